@@ -1,0 +1,102 @@
+# Compiler settings of the whole tree, and the functions by which each folder names what it builds.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_SCAN_FOR_MODULES OFF)
+set(CMAKE_CXX_FLAGS_RELEASE "-O2")
+set(CMAKE_CXX_FLAGS_DEBUG "-O1 -g1")
+
+# One place for executables and one for everything that is loaded, so that a built tree runs where it stands.
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(CMAKE_BUILD_RPATH "$ORIGIN/../lib;$ORIGIN")
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+
+add_compile_options(-Wall -Wextra -Werror -Wno-invalid-offsetof -fno-omit-frame-pointer)
+add_link_options(-Wl,--no-undefined)
+if(PEXA_SANITIZE)
+  add_compile_options(-fsanitize=${PEXA_SANITIZE} -fno-sanitize-recover=all)
+  add_link_options(-fsanitize=${PEXA_SANITIZE})
+endif()
+
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+find_package(Python3 3.11 EXACT REQUIRED COMPONENTS Interpreter Development.Module Development.Embed)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+pkg_check_modules(PUGIXML REQUIRED IMPORTED_TARGET pugixml)
+pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)
+find_package(spdlog REQUIRED)
+
+enable_testing()
+include(GoogleTest)
+
+# pexa_library(NAME [MODULE] [PREFIX lib] [SOURCES ...] LINKS ...)
+#   A shared library of all sources of the current folder, and its tests, *_test.cpp, in one program.
+#   Tests in *_race_test.cpp race on purpose: they also run in the thread sanitizer's build.
+#   TEST_LINKS adds what only the tests use.
+function(pexa_library name)
+  cmake_parse_arguments(ARG "MODULE" "" "SOURCES;LINKS;PRIVATE_LINKS;TEST_LINKS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz|main)\\.cpp$")
+  if(ARG_MODULE)
+    add_library(${name} MODULE ${sources} ${ARG_SOURCES})
+  else()
+    add_library(${name} SHARED ${sources} ${ARG_SOURCES})
+  endif()
+  # Names are given whole ("libwelmo", "PexaPerfQuery"), as other deliverables and scripts load them.
+  set_target_properties(${name} PROPERTIES PREFIX "")
+  target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
+  target_link_libraries(${name} PUBLIC ${ARG_LINKS} PRIVATE ${ARG_PRIVATE_LINKS} Threads::Threads)
+  pexa_note_folder(${name})
+  if(ARG_MODULE)
+    pexa_tests(${name} LINKS ${ARG_LINKS} ${ARG_PRIVATE_LINKS} ${ARG_TEST_LINKS})
+  else()
+    pexa_tests(${name} LINKS ${name} ${ARG_LINKS} ${ARG_PRIVATE_LINKS} ${ARG_TEST_LINKS})
+  endif()
+endfunction()
+
+# pexa_tests(NAME LINKS ...): the test programs of the current folder. Each test runs in a process of its own.
+function(pexa_tests name)
+  cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  set(racing ${tests})
+  list(FILTER racing INCLUDE REGEX "_race_test\\.cpp$")
+  list(FILTER tests EXCLUDE REGEX "_race_test\\.cpp$")
+  if(tests)
+    pexa_test_program(${name}_test "" "${tests}" "${ARG_LINKS}")
+  endif()
+  if(racing)
+    pexa_test_program(${name}_race_test race "${racing}" "${ARG_LINKS}")
+  endif()
+endfunction()
+
+function(pexa_test_program program label sources links)
+  add_executable(${program} ${sources})
+  target_include_directories(${program} PRIVATE ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
+  target_link_libraries(${program} PRIVATE ${links} GTest::gmock_main)
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES LABELS "${label}" TIMEOUT 120)
+endfunction()
+
+# pexa_program(NAME SOURCES ... LINKS ...): an executable in bin.
+function(pexa_program name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;LINKS" ${ARGN})
+  add_executable(${name} ${ARG_SOURCES})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
+  target_link_libraries(${name} PRIVATE ${ARG_LINKS})
+endfunction()
+
+# The arrows between folders: which folder builds which library, and what that library links. The lint step reads them.
+function(pexa_note_folder name)
+  file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  set_property(GLOBAL APPEND PROPERTY PEXA_LINK_TABLE
+    "${folder} ${name} $<JOIN:$<TARGET_PROPERTY:${name},LINK_LIBRARIES>, >")
+endfunction()
+
+function(pexa_write_link_table)
+  get_property(rows GLOBAL PROPERTY PEXA_LINK_TABLE)
+  list(JOIN rows "\n" table)
+  file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/link_table.txt CONTENT "${table}\n")
+endfunction()
