@@ -1,0 +1,148 @@
+// Data objects: typed records of the API. A class is described by constant tables, and the code here walks them to
+// copy, compare, diff, read and write any of them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "platform/object_framework/any.h"
+#include "platform/object_framework/array.h"
+
+namespace Ardel {
+
+class DataObjectType;
+
+/// How a property is stored. An optional boolean is one byte, the other optional plain values carry a flag behind them;
+/// from Any on, the member is a counted reference.
+enum class MemberKind : std::uint8_t {
+    String,
+    OptionalString,
+    Bool,
+    OptionalBool,
+    Int,
+    OptionalInt,
+    Long,
+    OptionalLong,
+    Float,
+    OptionalFloat,
+    DateTime,
+    OptionalDateTime,
+    Binary,
+    OptionalBinary,
+    Enum,
+    Any,
+    DataObject,
+    Reference,
+    Array,
+};
+
+struct MemberInfo {
+    std::uint32_t offset;
+    MemberKind kind;
+    std::uint8_t flags;  // the property's flags without the secret one
+    Ardel::Any* (*createArray)();
+};
+
+/// One for each class of data objects and faults.
+struct DataClass {
+    const DataTypeInfo* record;
+    const DataClass* parent;  // null for DynamicData
+    const MemberInfo* members;
+    std::uint32_t memberCount;
+    Type* const* type;  // where the library's registration keeps the type object
+};
+
+/// The base of all data objects. Objects of one class may be read by several threads at once; who changes one has it
+/// alone.
+class DynamicData : public Any {
+public:
+    DynamicData() = default;
+    DynamicData(const DynamicData&) = default;
+    DynamicData& operator=(const DynamicData&) = delete;
+
+    Type* _GetType() const final;
+    DynamicData* _Clone() const override;
+    bool _IsEqual(const Any* other, bool ignoreUnsetInOther) const override;
+    void _DiffProperties(const Any* other, const std::string& path, PropertyDiffSet& diffSet) const override;
+    Shape _GetShape() const final { return Shape::DataObject; }
+    const TypeInfo& _GetTypeInfo() const final { return *_GetClass().record->type; }
+    static const TypeInfo& _GetStaticTypeInfo() { return gArdlDynamicDataTypeInfo; }
+
+    /// Null until the class's library has been registered.
+    DataObjectType* _GetDataType() const;
+    virtual const DataClass& _GetClass() const { return sClass; }
+    static const DataClass sClass;
+};
+
+/// The registered type of a class; null until its library has been registered.
+template <class T>
+DataObjectType* GetDoType() {
+    return static_cast<DataObjectType*>(*T::sClass.type);
+}
+
+bool DerivesFrom(const DataClass& dataClass, const TypeInfo& ancestor);
+
+/// Copies the members that the table names; those of the parent are copied by the parent's constructor.
+void CopyMembers(DynamicData& target, const DynamicData& source, const DataClass& dataClass);
+
+void GetMember(DynamicData* object, const DataClass& dataClass, int index, void* variable);
+void* GetMemberPtr(const DynamicData* object, const DataClass& dataClass, int index);
+void SetMember(DynamicData* object, const DataClass& dataClass, int index, void* variable);
+void SwapMember(DynamicData* object, const DataClass& dataClass, int index, void* variable);
+bool IsMemberSet(const DynamicData* object, const DataClass& dataClass, int index);
+void ResetMember(DynamicData* object, const DataClass& dataClass, int index);
+
+/// The functions of one class's registration record.
+template <class T>
+struct Accessors {
+    static void Get(DynamicData* object, int index, void* variable) { GetMember(object, T::sClass, index, variable); }
+    static void* GetPtr(const DynamicData* object, int index) { return GetMemberPtr(object, T::sClass, index); }
+    static void Set(DynamicData* object, int index, void* variable) { SetMember(object, T::sClass, index, variable); }
+    static void Swap(DynamicData* object, int index, void* variable) { SwapMember(object, T::sClass, index, variable); }
+    static bool IsSet(const DynamicData* object, int index) { return IsMemberSet(object, T::sClass, index); }
+    static void Reset(DynamicData* object, int index) { ResetMember(object, T::sClass, index); }
+    static DynamicData* Create() { return new T; }
+    static Any* CreateArray() { return new DataArray<T>; }
+};
+
+/// A class without properties of its own leaves the accessors out, one without optional ones the reset.
+template <class T>
+constexpr DataTypeInfo MakeDataTypeInfo(const TypeInfo& type, const TypeInfo& parent, const PropertyInfo* properties,
+                                        bool hasProperties, bool hasOptional) {
+    using A = Accessors<T>;
+    return {&type,
+            &parent,
+            properties,
+            hasProperties ? &A::Get : nullptr,
+            hasProperties ? &A::GetPtr : nullptr,
+            hasProperties ? &A::Set : nullptr,
+            hasProperties ? &A::Swap : nullptr,
+            &A::IsSet,
+            hasOptional ? &A::Reset : nullptr,
+            &A::Create,
+            &A::CreateArray,
+            nullptr};
+}
+
+}  // namespace Ardel
+
+/// Declares what every class of data objects has. Its members stand before it.
+#define ARDEL_DATA_OBJECT(Class)                        \
+    Class();                                            \
+    Class(const Class& other);                          \
+    Class& operator=(const Class&) = delete;            \
+    ~Class() override;                                  \
+    Class* _Clone() const override;                     \
+    const Ardel::DataClass& _GetClass() const override; \
+    static const Ardel::TypeInfo& _GetStaticTypeInfo(); \
+    static const Ardel::DataClass sClass;
+
+/// Defines it. The class's sClass stands beside it in the same file.
+#define ARDEL_DEFINE_DATA_OBJECT(Class, Base, record)                                            \
+    Class::Class() = default;                                                                    \
+    Class::Class(const Class& other) : Base(other) { Ardel::CopyMembers(*this, other, sClass); } \
+    Class::~Class() = default;                                                                   \
+    Class* Class::_Clone() const { return new Class(*this); }                                    \
+    const Ardel::DataClass& Class::_GetClass() const { return sClass; }                          \
+    const Ardel::TypeInfo& Class::_GetStaticTypeInfo() { return record; }

@@ -1,0 +1,250 @@
+#include "platform/object_framework/text.h"
+
+#include <cctype>
+#include <charconv>
+
+#include "platform/object_framework/array.h"
+#include "platform/object_framework/data_object.h"
+#include "platform/object_framework/mo_ref.h"
+#include "platform/object_framework/type.h"
+
+namespace Ardel {
+
+namespace {
+
+void AppendText(std::string& out, const std::string& text) { out += '"' + text + '"'; }
+
+template <class Number>
+void AppendNumber(std::string& out, Number number) {
+    char buffer[32];
+    out.append(buffer, std::to_chars(buffer, buffer + sizeof(buffer), number).ptr);
+}
+
+/// A plain value where it is stored.
+void AppendPlain(std::string& out, const TypeInfo& type, const void* value) {
+    switch (type.kind) {
+        case KIND_BOOL:
+            out += *static_cast<const bool*>(value) ? "true" : "false";
+            break;
+        case KIND_INT:
+            AppendNumber(out, *static_cast<const int*>(value));
+            break;
+        case KIND_LONG:
+            AppendNumber(out, *static_cast<const long*>(value));
+            break;
+        case KIND_FLOAT:
+            AppendNumber(out, *static_cast<const float*>(value));
+            break;
+        case KIND_STRING:
+            AppendText(out, *static_cast<const std::string*>(value));
+            break;
+        case KIND_DATETIME:
+            out += static_cast<const Welmo::System::DateTime*>(value)->ToString();
+            break;
+        case KIND_BINARY:
+            out += "<";
+            AppendNumber(out, static_cast<const Binary*>(value)->size());
+            out += " bytes>";
+            break;
+        default:
+            out += static_cast<const EnumType*>(FindType(type))->GetTag(*static_cast<const int*>(value));
+    }
+}
+
+void AppendValue(std::string& out, const Any* value, bool skipUnset);
+
+void AppendObject(std::string& out, const DynamicData& object, bool skipUnset) {
+    const TypeInfo& type = object._GetTypeInfo();
+    out += "(";
+    out += type.name;
+    out += ") {";
+    const char* separator = "";
+    const DataObjectType* dataType = object._GetDataType();
+    if (dataType == nullptr) {  // not registered yet: nothing is known of its properties
+        out += "..}";
+        return;
+    }
+    for (const Property& property : dataType->Properties()) {
+        const void* value = property.GetPtr(&object);
+        if (value == nullptr && skipUnset) continue;
+        out += separator;
+        out += property.GetName();
+        out += " = ";
+        separator = ", ";
+        const PropertyInfo& info = *property.info;
+        if (value == nullptr) {
+            out += "<unset>";
+        } else if (info.IsSecret()) {
+            out += "<secret>";
+        } else if (!info.IsArray() && info.type->kind >= KIND_BOOL && info.type->kind <= KIND_ENUM) {
+            AppendPlain(out, *info.type, value);
+        } else {
+            AppendValue(out, static_cast<const Any*>(value), skipUnset);
+        }
+    }
+    out += "}";
+}
+
+template <class T>
+bool AppendItemsOf(std::string& out, const Any* value) {
+    const auto* array = dynamic_cast<const Array<T>*>(value);
+    if (array == nullptr) return false;
+    const char* separator = "";
+    for (const T& item : *array) {
+        out += separator;
+        separator = ", ";
+        AppendPlain(out, TypeInfoOf<T>::Get(), &item);
+    }
+    return true;
+}
+
+/// A boxed value of an enumeration, or an array of them, prints through the enumeration's own functions.
+void AppendEnum(std::string& out, const Any* value) {
+    const auto* type = static_cast<const EnumType*>(value->_GetType());
+    if (value->_GetShape() == Shape::Primitive) {
+        out += type->GetTag(type->GetFuncs().getValue(value));
+        return;
+    }
+    Welmo::Ref<Any> texts;
+    type->GetFuncs().toTexts(value, type, texts);
+    AppendItemsOf<std::string>(out, texts.Get());
+}
+
+template <class T>
+bool AppendBoxOf(std::string& out, const Any* value) {
+    const auto* box = dynamic_cast<const Primitive<T>*>(value);
+    if (box == nullptr) return false;
+    const T content = box->GetValue();
+    AppendPlain(out, TypeInfoOf<T>::Get(), &content);
+    return true;
+}
+
+template <template <class> class Append, class... T>
+void AppendFirst(std::string& out, const Any* value) {
+    (Append<T>()(out, value) || ...);
+}
+
+template <class T>
+struct AppendItems {
+    bool operator()(std::string& out, const Any* value) const { return AppendItemsOf<T>(out, value); }
+};
+template <class T>
+struct AppendBox {
+    bool operator()(std::string& out, const Any* value) const { return AppendBoxOf<T>(out, value); }
+};
+
+void AppendValue(std::string& out, const Any* value, bool skipUnset) {
+    if (value == nullptr) {
+        out += "<null>";
+        return;
+    }
+    switch (value->_GetShape()) {
+        case Shape::Primitive:
+            if (value->_GetTypeInfo().kind == KIND_ENUM) return AppendEnum(out, value);
+            AppendFirst<AppendBox, std::string, int, long, bool, float, Welmo::System::DateTime, Binary>(out, value);
+            break;
+        case Shape::DataObject:
+            AppendObject(out, *static_cast<const DynamicData*>(value), skipUnset);
+            break;
+        case Shape::Reference: {
+            const auto* ref = static_cast<const MoRef*>(value);
+            out += std::string("'") + (ref->GetType() != nullptr ? ref->GetType()->GetName() : "") + ":" +
+                   ref->GetId() + "'";
+            break;
+        }
+        case Shape::Array:
+            out += "[";
+            if (value->_GetTypeInfo().kind == KIND_ENUM) {
+                AppendEnum(out, value);
+            } else {
+                AppendFirst<AppendItems, std::string, int, long, bool, float, Welmo::System::DateTime>(out, value);
+            }
+            out += "]";
+            break;
+        case Shape::DataArray: {
+            const auto* array = static_cast<const DataArrayBase*>(value);
+            out += "[";
+            for (std::size_t i = 0; i < array->size(); i++) {
+                if (i > 0) out += ", ";
+                AppendValue(out, array->GetItem(i), skipUnset);
+            }
+            out += "]";
+        }
+    }
+}
+
+const char* GetPlainClass(TypeKind kind) {
+    switch (kind) {
+        case KIND_ANY:
+            return "Ardel::Any";
+        case KIND_BOOL:
+            return "bool";
+        case KIND_INT:
+            return "int";
+        case KIND_LONG:
+            return "long";
+        case KIND_FLOAT:
+            return "float";
+        case KIND_STRING:
+            return "std::string";
+        case KIND_DATETIME:
+            return "Welmo::System::DateTime";
+        case KIND_BINARY:
+            return "std::vector<unsigned char>";
+        default:
+            return nullptr;
+    }
+}
+
+std::string DescribeArray(const TypeInfo& items) {
+    if (items.kind == KIND_MANAGED_OBJECT) return "Ardel::DataArray<Ardel::MoRef>";
+    const bool counted = items.kind == KIND_DATA_OBJECT || items.kind == KIND_FAULT;
+    return std::string("Ardel::") + (counted ? "DataArray<" : "Array<") + GetClassName(items) + ">";
+}
+
+}  // namespace
+
+std::string GetClassName(const TypeInfo& type) {
+    if (const char* plain = GetPlainClass(type.kind)) return plain;
+    std::string name;
+    const std::string_view schemaName = type.name;
+    std::size_t start = 0;
+    while (start < schemaName.size()) {
+        const std::size_t end = std::min(schemaName.find('.', start), schemaName.size());
+        std::string component(schemaName.substr(start, end - start));
+        const bool isNamespace = end < schemaName.size();
+        if (isNamespace) component[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(component[0])));
+        if (start == 0 && component == "Ardl") component = "Ardel";
+        if (name == "Ardel" && component == "Query") component = "Core";
+        name += (start == 0 ? "" : "::") + component;
+        start = end + 1;
+    }
+    return name;
+}
+
+std::string DescribeType(const PropertyInfo& property) {
+    if (property.IsArray()) return DescribeArray(*property.type);
+    return property.type->kind == KIND_MANAGED_OBJECT ? "Ardel::MoRef" : GetClassName(*property.type);
+}
+
+std::string DescribeClass(const Any& value) {
+    switch (value._GetShape()) {
+        case Shape::Primitive:
+            return "Ardel::Primitive<" + GetClassName(value._GetTypeInfo()) + ">";
+        case Shape::DataObject:
+            return GetClassName(value._GetTypeInfo());
+        case Shape::Reference:
+            return "Ardel::MoRef";
+        default:
+            return DescribeArray(value._GetTypeInfo());
+    }
+}
+
+std::string FormatValue(const Any* value, bool skipUnset) {
+    if (const auto* text = dynamic_cast<const Primitive<std::string>*>(value)) return text->GetValue();
+    std::string out;
+    AppendValue(out, value, skipUnset);
+    return out;
+}
+
+}  // namespace Ardel
