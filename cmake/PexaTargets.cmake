@@ -33,16 +33,19 @@ find_package(spdlog REQUIRED)
 enable_testing()
 include(GoogleTest)
 
-# pexa_library(NAME [MODULE] [PREFIX lib] [SOURCES ...] LINKS ...)
-#   A shared library of all sources of the current folder, and its tests, *_test.cpp, in one program.
+# pexa_library(NAME [MODULE|STATIC] [PREFIX lib] [SOURCES ...] LINKS ...)
+#   A shared library (a module to load, a part that others link in) of all sources of the current folder,
+#   and its tests, *_test.cpp, in one program.
 #   Tests in *_race_test.cpp race on purpose: they also run in the thread sanitizer's build.
 #   TEST_LINKS adds what only the tests use.
 function(pexa_library name)
-  cmake_parse_arguments(ARG "MODULE" "" "SOURCES;LINKS;PRIVATE_LINKS;TEST_LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "MODULE;STATIC" "" "SOURCES;LINKS;PRIVATE_LINKS;TEST_LINKS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz|main)\\.cpp$")
   if(ARG_MODULE)
     add_library(${name} MODULE ${sources} ${ARG_SOURCES})
+  elseif(ARG_STATIC)
+    add_library(${name} STATIC ${sources} ${ARG_SOURCES})
   else()
     add_library(${name} SHARED ${sources} ${ARG_SOURCES})
   endif()

@@ -1,0 +1,156 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "types/directory/pexa_uuid.h"
+
+/// Kinds of payload fields, as their descriptors carry them.
+enum class QuilmFieldKind : uint32_t {
+    Uint64 = 0,
+    Uint32 = 1,
+    Boolean = 2,
+    UuidList = 3,
+    Uuid = 4,
+    Uint64Pair = 5,
+    Uint32Pair = 6,
+    Ipv6Address = 10,
+    Ipv4Address = 11,
+    RawBytes = 21,
+    Text = 22,
+    LongText = 23,
+    Int64 = 24,
+    IpAddressList = 29,
+    Sequence = 30,  // what a queued resync intent needs; only in QuilmSlackSpaceResyncBytes
+};
+
+struct QuilmIpv4Address {
+    uint8_t bytes[4];
+};
+struct QuilmIpv6Address {
+    uint8_t bytes[16];
+};
+struct QuilmUuidList {
+    uint32_t count;
+    PEXAUUID* uuids;
+};
+struct QuilmIpAddressList {
+    uint32_t count;
+    QuilmIpv6Address* addresses;  // IPv4 addresses in their mapped form
+};
+struct QuilmRawBytes {
+    uint32_t length;
+    uint8_t* bytes;
+};
+struct QuilmUint64Pair {
+    uint64_t values[2];
+};
+struct QuilmUint32Pair {
+    uint32_t values[2];
+};
+
+namespace QuilmDetail {
+template <int kind>
+struct FieldType;
+#define FIELD_TYPE(kind, type) \
+    template <>                \
+    struct FieldType<kind> {   \
+        using Type = type;     \
+    };
+FIELD_TYPE(0, uint64_t)
+FIELD_TYPE(1, uint32_t)
+FIELD_TYPE(2, bool)
+FIELD_TYPE(3, QuilmUuidList)
+FIELD_TYPE(4, PEXAUUID)
+FIELD_TYPE(5, QuilmUint64Pair)
+FIELD_TYPE(6, QuilmUint32Pair)
+FIELD_TYPE(10, QuilmIpv6Address)
+FIELD_TYPE(11, QuilmIpv4Address)
+FIELD_TYPE(21, QuilmRawBytes)
+FIELD_TYPE(22, char*)
+FIELD_TYPE(23, char*)
+FIELD_TYPE(24, int64_t)
+FIELD_TYPE(29, QuilmIpAddressList)
+#undef FIELD_TYPE
+}  // namespace QuilmDetail
+
+// The records. An attribute is followed by its mark: set when the payload had the attribute; else its value means
+// nothing.
+#define FIELD(name, kind) QuilmDetail::FieldType<kind>::Type name;
+#define ATTRIBUTE(name, kind)                \
+    QuilmDetail::FieldType<kind>::Type name; \
+    uint32_t name##Present;
+#define RECORD(name, fields) \
+    struct name {            \
+        fields               \
+    };
+#define ATTRIBUTE_LIST(name, attributes) \
+    struct name {                        \
+        attributes                       \
+    };
+#include "types/directory/payload_records.def"
+#undef FIELD
+#undef ATTRIBUTE
+
+/// Resync work of one kind that a host has queued and not begun.
+struct SlackSpaceResyncBytesPerIntent {
+    uint32_t intent;
+    uint32_t objectsToSync;
+    uint64_t bytesToSync;
+};
+struct QuilmSlackSpaceResyncBytes {
+    uint32_t numEntries;
+    SlackSpaceResyncBytesPerIntent entries[10];
+};
+
+/// One field of a record. A list of them ends with one that has no name.
+struct QuilmFieldDescriptor {
+    QuilmFieldKind kind;
+    uint32_t zero;
+    uint64_t valueOffset;
+    uint64_t presentOffset;  // attribute lists only
+    const char* name;
+    uint64_t unused[4];
+};
+static_assert(sizeof(QuilmFieldDescriptor) == 64);
+
+/// A record's name and descriptors: PayloadSchema<QuilmNodeEntry>::kFields.
+template <class Record>
+struct PayloadSchema;
+
+#define FIELD(name, kind) {QuilmFieldKind{kind}, 0, offsetof(Record, name), 0, #name, {}},
+#define ATTRIBUTE(name, kind) \
+    {QuilmFieldKind{kind}, 0, offsetof(Record, name), offsetof(Record, name##Present), #name, {}},
+#define PAYLOAD_SCHEMA(name, ...)                                          \
+    template <>                                                            \
+    struct PayloadSchema<name> {                                           \
+        using Record = name;                                               \
+        static constexpr const char* kName = #name;                        \
+        static constexpr QuilmFieldDescriptor kFields[] = {__VA_ARGS__{}}; \
+    };
+#define RECORD(name, fields) PAYLOAD_SCHEMA(name, fields)
+#define ATTRIBUTE_LIST(name, attributes) PAYLOAD_SCHEMA(name, attributes)
+#include "types/directory/payload_records.def"
+PAYLOAD_SCHEMA(SlackSpaceResyncBytesPerIntent, FIELD(intent, 1) FIELD(objectsToSync, 1) FIELD(bytesToSync, 0))
+#undef FIELD
+#undef ATTRIBUTE
+#undef PAYLOAD_SCHEMA
+
+template <>
+struct PayloadSchema<QuilmSlackSpaceResyncBytes> {
+    static constexpr const char* kName = "QuilmSlackSpaceResyncBytes";
+    static constexpr QuilmFieldDescriptor kFields[] = {
+        {QuilmFieldKind::Uint32, 0, 0, 0, "numEntries", {}}, {QuilmFieldKind::Sequence, 0, 0, 0, "numEntries", {}}, {}};
+};
+
+struct QuilmPayloadSchemaRow {
+    const char* name;
+    const QuilmFieldDescriptor* fields;  // null: a style without fields
+};
+
+/// The records by name; ends with a row that has none.
+extern const QuilmPayloadSchemaRow QuilmPayloadSchemaTable[];
+
+/// The record of this name or alias, also one that is not in the table; null when there is none.
+const QuilmPayloadSchemaRow* FindPayloadSchema(std::string_view name);
