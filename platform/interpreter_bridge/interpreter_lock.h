@@ -1,0 +1,141 @@
+// The interpreter lock as types, and the gate that every call into scripts passes.
+//
+// Scripts run while the lock is held. It is held to parse arguments, to build results and to set errors; work runs
+// without it. A thread that holds it gives it up by itself while it waits in the runtime.
+#pragma once
+
+#include <Python.h>
+
+#include <string>
+#include <utility>
+
+#include "platform/runtime/object.h"
+
+namespace Ardel {
+class RequestContext;
+}
+
+namespace PyCppArdel {
+
+/// An owned reference to an interpreter object. Made, copied and dropped with the interpreter lock held.
+class PyRef {
+public:
+    PyRef() = default;
+    /// Takes over a new reference, as most calls of the interpreter return it.
+    explicit PyRef(PyObject* owned) : _object(owned) {}
+    static PyRef Borrow(PyObject* object) { return PyRef(Py_XNewRef(object)); }
+    PyRef(const PyRef& other) : _object(Py_XNewRef(other._object)) {}
+    PyRef(PyRef&& other) noexcept : _object(std::exchange(other._object, nullptr)) {}
+    PyRef& operator=(PyRef other) noexcept {
+        std::swap(_object, other._object);
+        return *this;
+    }
+    ~PyRef() { Py_XDECREF(_object); }
+
+    PyObject* Get() const { return _object; }
+    PyObject* Release() { return std::exchange(_object, nullptr); }
+    explicit operator bool() const { return _object != nullptr; }
+
+private:
+    PyObject* _object = nullptr;
+};
+
+/// Gives the interpreter lock up around work, if this thread holds it, and takes it back at the end.
+class InterpreterUnlock {
+public:
+    InterpreterUnlock();
+    ~InterpreterUnlock();
+    InterpreterUnlock(const InterpreterUnlock&) = delete;
+    InterpreterUnlock& operator=(const InterpreterUnlock&) = delete;
+
+private:
+    PyThreadState* const _state;
+};
+
+/// The way from any thread into scripts: `PyCallScope scope; if (!scope) return;`. Holds the interpreter lock while it
+/// lives. Refused, without the lock, when there is no interpreter or it is about to end.
+class PyCallScope {
+public:
+    PyCallScope();
+    ~PyCallScope();
+    PyCallScope(const PyCallScope&) = delete;
+    PyCallScope& operator=(const PyCallScope&) = delete;
+
+    explicit operator bool() const { return _entered; }
+
+private:
+    const bool _entered;
+    PyGILState_STATE _state = PyGILState_UNLOCKED;
+};
+
+/// A callable, or None, that any thread may keep. Copies share one reference, which the last one drops; none of that
+/// needs the interpreter lock.
+class PyCallable {
+public:
+    PyCallable() = default;
+    /// Called with the interpreter lock held.
+    explicit PyCallable(PyObject* callable);
+
+    /// Borrowed; null when nothing is held.
+    PyObject* Get() const;
+    /// False for None and when nothing is held.
+    explicit operator bool() const;
+
+private:
+    class Holder;
+    Welmo::Ref<Welmo::Object> _holder;
+};
+
+/// Renders the pending interpreter error as an argument of a log line, "ValueError: no such disk".
+/// Made, used and dropped with the interpreter lock held.
+class PyErrFormatter {
+public:
+    /// With clear, the error is no longer pending when the formatter ends.
+    PyErrFormatter(bool withTraceback, bool clear) : _withTraceback(withTraceback), _clear(clear) {}
+    ~PyErrFormatter();
+    PyErrFormatter(const PyErrFormatter&) = delete;
+    PyErrFormatter& operator=(const PyErrFormatter&) = delete;
+
+    std::string ToString() const;
+    friend std::string ToLogText(const PyErrFormatter& formatter) { return formatter.ToString(); }
+
+private:
+    const bool _withTraceback;
+    const bool _clear;
+};
+
+/// A scope without effect of its own, around work that runs without the interpreter lock.
+class PyThreadEnlisted {
+public:
+    PyThreadEnlisted() {}
+    ~PyThreadEnlisted() {}
+};
+
+/// Waits of the runtime give the interpreter lock up by themselves, so there is nothing left to track.
+struct LockTracker {
+    template <class Lock>
+    static void TrackMutex(Lock&&, int) {}
+};
+
+namespace PyCppThread {
+
+/// A call into scripts on behalf of a request: a PyCallScope in which the request's context, if there is one, is
+/// current. Throws InvalidStateException when the interpreter takes no calls any more.
+class ScopedRequest {
+public:
+    ScopedRequest(Ardel::RequestContext* context, bool);
+    ~ScopedRequest();
+    ScopedRequest(const ScopedRequest&) = delete;
+    ScopedRequest& operator=(const ScopedRequest&) = delete;
+
+private:
+    PyCallScope _scope;
+    Welmo::Ref<Welmo::Object> _activation;
+};
+
+}  // namespace PyCppThread
+}  // namespace PyCppArdel
+
+/// Readies the bridge; may be called again. With an interpreter it also sees to it that the interpreter ends safely:
+/// call it before any script registers exit functions. False, with a line in the log, when that failed.
+bool PyCppArdelLib_Init();
