@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/object_framework/managed_object.h"
+#include "platform/runtime/locks.h"
+
+namespace Ardel {
+
+/// Calls objects that another process serves on a Unix socket. Each call has a connection to itself, so that calls from
+/// several threads run side by side; connections are kept for the next calls.
+class SocketAdapter : public StubAdapter {
+public:
+    /// Connects with the first call.
+    explicit SocketAdapter(std::string socket);
+    ~SocketAdapter() override;
+
+    /// Raises ConnectionException when nobody serves the socket or the connection breaks. It is then not known whether
+    /// the call was carried out. The next call connects again.
+    Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
+                           RequestContext* context) override;
+    std::string GetIdentity() const override;
+
+private:
+    const std::string _socket;
+    Welmo::System::MutexValue _lock;
+    std::vector<int> _idle GUARDED_BY(_lock);
+};
+
+}  // namespace Ardel
