@@ -1,0 +1,62 @@
+// Named threads, the edge at which their failures end, and waits that the runtime does not see.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/runtime/object.h"
+
+namespace Welmo::System {
+
+struct ThreadRecord;
+
+/// A thread of its own, for work that lasts as long as its owner. Short work goes to the ThreadPool.
+class Thread {
+public:
+    /// Starts at once. What the function throws is logged.
+    Thread(const std::string& name, std::function<void()> function);
+    /// Waits for the function's end. A thread that destroys its own object goes on without it.
+    ~Thread();
+    Thread(const Thread&) = delete;
+    Thread& operator=(const Thread&) = delete;
+
+    /// Returns when the function has ended. Once is enough, twice does no harm.
+    void Join();
+    bool HasEnded() const;
+
+private:
+    struct State;
+    const Ref<State> _state;
+};
+
+/// Runs the function at the edge of a work item, a callback or a request: whatever it throws is logged and goes no
+/// further. The forced end of a thread passes.
+void RunGuarded(const std::string& name, const std::function<void()>& function);
+
+/// Scope for a wait that the runtime cannot see: on a socket, another process, a foreign lock.
+/// On the real clock it only tells the pool that the thread is not at work.
+class OutsideWait {
+public:
+    enum Kind {
+        /// Something that will come soon, from another process. A driven clock stands still meanwhile.
+        Answer,
+        /// An answer that a thread of this process will give once it has read the question. A driven clock stands
+        /// still until that thread has done so, and then goes on with it.
+        OwnAnswer,
+        /// The next question. The thread takes no part in the driven clock until it has come.
+        Question,
+        /// The program's end. A driven clock moves only by Advance.
+        Stop,
+    };
+
+    explicit OutsideWait(Kind kind = Answer);
+    ~OutsideWait() noexcept(false);
+    OutsideWait(const OutsideWait&) = delete;
+    OutsideWait& operator=(const OutsideWait&) = delete;
+};
+
+/// Two functions to call around every wait that may block the calling thread, in that thread. They must not wait in the
+/// runtime themselves. Null for none.
+void SetWaitHooks(void (*before)(), void (*after)());
+
+}  // namespace Welmo::System
