@@ -6,7 +6,6 @@
 
 #include <Python.h>
 
-#include <string>
 #include <utility>
 
 #include "platform/runtime/object.h"
@@ -84,24 +83,6 @@ public:
 private:
     class Holder;
     Welmo::Ref<Welmo::Object> _holder;
-};
-
-/// Renders the pending interpreter error as an argument of a log line, "ValueError: no such disk".
-/// Made, used and dropped with the interpreter lock held.
-class PyErrFormatter {
-public:
-    /// With clear, the error is no longer pending when the formatter ends.
-    PyErrFormatter(bool withTraceback, bool clear) : _withTraceback(withTraceback), _clear(clear) {}
-    ~PyErrFormatter();
-    PyErrFormatter(const PyErrFormatter&) = delete;
-    PyErrFormatter& operator=(const PyErrFormatter&) = delete;
-
-    std::string ToString() const;
-    friend std::string ToLogText(const PyErrFormatter& formatter) { return formatter.ToString(); }
-
-private:
-    const bool _withTraceback;
-    const bool _clear;
 };
 
 /// A scope without effect of its own, around work that runs without the interpreter lock.

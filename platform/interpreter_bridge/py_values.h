@@ -18,10 +18,6 @@
 #include "platform/object_framework/array.h"
 #include "platform/object_framework/type.h"
 
-namespace Ardel {
-class MethodFault;
-}
-
 /// The framework value of an object; null for None. What is wanted, an array or a single value of a type, decides how
 /// numbers, texts and lists are read, and an empty list becomes an empty array of it. When nothing is wanted, a list of
 /// data objects becomes the array of their nearest common class and an empty list an array of texts.
@@ -30,12 +26,6 @@ Welmo::Ref<Ardel::Any> PyObject_AsArdelAny(PyObject* object, Ardel::Type* wanted
 
 /// A new reference. Throws InvalidStateException when the interpreter has ended.
 PyObject* PyObject_FromArdelAny(const Ardel::Any* value);
-
-/// Sets the interpreter's error: the fault as an exception of its own class. There are no backtraces to pass on.
-void PyCppArdel_SetFault(Ardel::MethodFault* fault, const void* backtrace = nullptr);
-/// The pending interpreter error as a fault, which is then no longer pending; null without an error. A raised fault
-/// stays itself, any other error becomes a RuntimeFault "type: text". Called with the interpreter lock held.
-Welmo::Ref<Ardel::MethodFault> PyCppArdel_GetFault();
 
 namespace PyCppArdel {
 
@@ -69,11 +59,6 @@ Welmo::Ref<T> As(PyObject* object) {
     Welmo::Ref<Ardel::Any> value = PyObject_AsArdelAny(object, wanted, Item::kIsArray);
     return Welmo::Ref<T>(Ardel::NarrowAnyTo<T>(value.Get()));
 }
-
-/// Turns the C++ exception that is being handled into the interpreter's error, unless one is pending already: a fault
-/// stays itself, an exception of the runtime becomes a RuntimeFault "type: message". Called inside a catch block, with
-/// the interpreter lock held.
-void SetErrorFromException();
 
 }  // namespace PyCppArdel
 
