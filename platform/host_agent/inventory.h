@@ -1,0 +1,41 @@
+// What the host agent shows of the host it runs on.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/object_framework/array.h"
+
+namespace Kor::Host {
+class ScsiLun;
+}
+
+namespace HostAgent {
+
+struct DatastoreEntry {
+    std::string id;
+    std::string name;
+    std::string type;
+    std::string containerId;
+};
+
+/// The host's devices. Its operations may be called from any thread.
+class Inventory {
+public:
+    virtual ~Inventory() = default;
+
+    /// The devices present now, as new objects that belong to the caller.
+    virtual Welmo::Ref<Ardel::DataArray<Kor::Host::ScsiLun>> Luns() = 0;
+    virtual std::vector<DatastoreEntry> Datastores() = 0;
+    /// Looks for devices that came or went.
+    virtual void Rescan() = 0;
+    /// Called after each change of the devices, on the thread that made it, without a lock held. Null for none.
+    virtual void SetChangeHandler(std::function<void()> handler) = 0;
+};
+
+/// The inventory of the host this process runs on. Whichever library stands for the host defines it; the first call
+/// reads the host's state and throws when that can't be read.
+Inventory& GetHostInventory();
+
+}  // namespace HostAgent
