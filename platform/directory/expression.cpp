@@ -1,0 +1,147 @@
+#include "platform/directory/expression.h"
+
+#include <array>
+#include <cstring>
+
+namespace {
+
+enum Tag : uint8_t { kInteger = 1, kUuid = 2, kText = 3, kList = 4 };
+
+constexpr size_t kSmallestElement = 2;  // a tag and one byte
+
+}  // namespace
+
+void ExpressionWriter::Start(uint8_t tag, uint64_t number) {
+    _bytes.push_back(tag);
+    for (; number >= 0x80; number >>= 7) _bytes.push_back(static_cast<uint8_t>(number | 0x80));
+    _bytes.push_back(static_cast<uint8_t>(number));
+}
+
+ExpressionWriter& ExpressionWriter::Integer(uint64_t value) {
+    Start(kInteger, value);
+    return *this;
+}
+
+ExpressionWriter& ExpressionWriter::Uuid(const PEXAUUID& uuid) {
+    _bytes.push_back(kUuid);
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&uuid);
+    _bytes.insert(_bytes.end(), bytes, bytes + sizeof uuid);
+    return *this;
+}
+
+ExpressionWriter& ExpressionWriter::Text(std::string_view text) {
+    Start(kText, text.size());
+    _bytes.insert(_bytes.end(), text.begin(), text.end());
+    return *this;
+}
+
+ExpressionWriter& ExpressionWriter::List(uint32_t count) {
+    Start(kList, count);
+    return *this;
+}
+
+bool ExpressionReader::Start(uint8_t tag, uint64_t& number) {
+    if (Left() < kSmallestElement || *_next != tag) return false;
+    const uint8_t* next = _next + 1;
+    number = 0;
+    for (unsigned shift = 0; next != _end; shift += 7) {
+        const uint64_t part = *next & 0x7f;
+        if (shift == 63 && part > 1) return false;
+        number |= part << shift;
+        if ((*next++ & 0x80) == 0) {
+            _next = next;
+            return true;
+        }
+        if (shift == 63) return false;
+    }
+    return false;
+}
+
+bool ExpressionReader::Integer(uint64_t& value) { return Start(kInteger, value); }
+
+bool ExpressionReader::Uuid(PEXAUUID& uuid) {
+    if (Left() < 1 + sizeof uuid || *_next != kUuid) return false;
+    std::memcpy(&uuid, _next + 1, sizeof uuid);
+    _next += 1 + sizeof uuid;
+    return true;
+}
+
+bool ExpressionReader::Text(std::string_view& text) {
+    uint64_t length = 0;
+    if (!Start(kText, length) || length > Left()) return false;
+    text = {reinterpret_cast<const char*>(_next), static_cast<size_t>(length)};
+    _next += length;
+    return true;
+}
+
+bool ExpressionReader::List(uint32_t& count) {
+    uint64_t number = 0;
+    if (!Start(kList, number) || number > Left() / kSmallestElement || number > UINT32_MAX) return false;
+    count = static_cast<uint32_t>(number);
+    return true;
+}
+
+bool ExpressionReader::Absent() {
+    if (Left() < kSmallestElement || _next[0] != kList || _next[1] != 0) return false;
+    _next += kSmallestElement;
+    return true;
+}
+
+bool ExpressionReader::Skip() {
+    std::array<uint32_t, kDeepestNesting> open;  // elements still to come in each list that we are in
+    size_t depth = 0;
+    do {
+        uint64_t integer;
+        PEXAUUID uuid;
+        std::string_view text;
+        uint32_t count = 0;
+        if (depth > 0) --open[depth - 1];
+        switch (Left() > 0 ? *_next : 0) {
+            case kInteger:
+                if (!Integer(integer)) return false;
+                break;
+            case kUuid:
+                if (!Uuid(uuid)) return false;
+                break;
+            case kText:
+                if (!Text(text)) return false;
+                break;
+            case kList:
+                if (depth == open.size() || !List(count)) return false;
+                open[depth++] = count;
+                break;
+            default:
+                return false;
+        }
+        while (depth > 0 && open[depth - 1] == 0) --depth;
+    } while (depth > 0);
+    return true;
+}
+
+bool PexaExprScanner_IsValidExpr(const void* payload, uint32_t length) {
+    ExpressionReader reader(payload, length);
+    return reader.Skip() && reader.AtEnd();
+}
+
+KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PexaExprArg* args,
+                                          uint32_t* count) {
+    ExpressionReader reader(payload, length);
+    uint32_t found = 0;
+    if (std::strcmp(format, "%E") != 0 || !reader.List(found)) return KELM_BAD_PARAM;
+    for (uint32_t i = 0; i < found; ++i) {
+        const uint8_t* start = reader.Position();
+        if (!reader.Skip()) return KELM_BAD_PARAM;
+        if (i < *count) args[i] = {start, static_cast<uint32_t>(reader.Position() - start)};
+    }
+    if (!reader.AtEnd()) return KELM_BAD_PARAM;
+    *count = found;
+    return KELM_OK;
+}
+
+KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PEXAUUID* uuid) {
+    ExpressionReader reader(payload, length);
+    PEXAUUID found;
+    if (std::strcmp(format, "%u") != 0 || !reader.Uuid(found) || !reader.AtEnd()) return KELM_BAD_PARAM;
+    *uuid = found;
+    return KELM_OK;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "types/directory/kernel_status_codes.h"
+#include "types/directory/payload_records.h"
+
+/// Where full entries, texts and lists come from; a block goes back through the allocator that it came from.
+struct ExprAllocator {
+    void* (*alloc)(void* context, size_t size);
+    void (*free)(void* context, void* block);
+    void* context;
+};
+extern const ExprAllocator exprDefaultAlloc;
+
+// Payloads to records and back, by the record's descriptors. The record's name is for the log. A payload that isn't
+// this record's answers KELM_BAD_PARAM. The record must be zeroed before it is read; after a failure it holds nothing
+// to free.
+
+KELM_ReturnStatus ExprMsh_UmshSingleStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors,
+                                              const void* payload, uint32_t length, const char* name, void* record);
+
+/// Sets the mark of each attribute that the payload has. Attributes without a descriptor are passed over.
+KELM_ReturnStatus ExprMsh_UmshSingleAttributeList(const ExprAllocator* allocator,
+                                                  const QuilmFieldDescriptor* descriptors, const void* payload,
+                                                  uint32_t length, const char* name, void* record);
+
+/// `length` comes in as the size of `payload` and goes out as what the record takes, also with KELM_BUFFER_TOO_SMALL.
+KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descriptors, const char* name,
+                                             const void* record, uint32_t* length, void* payload);
+KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char* name,
+                                                 const void* record, uint32_t* length, void* payload);
+
+/// Frees the texts and lists of a record or attribute list, which may be used or released again afterwards.
+void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record);
+
+/// One element of the resync record's sequence.
+KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload, uint32_t length,
+                                                             SlackSpaceResyncBytesPerIntent* element);

@@ -1,0 +1,54 @@
+// Hostile payloads: each reader must answer a status, leak nothing, and what it accepts must survive being written
+// again.
+
+#include <cstdlib>
+#include <vector>
+
+#include "platform/directory/expression.h"
+#include "platform/directory/payload_codec.h"
+
+namespace {
+
+struct Schema {
+    const QuilmFieldDescriptor* fields;
+    size_t size;
+    bool isAttributeList;
+};
+
+constexpr Schema kSchemas[] = {
+#define RECORD(name, fields) {PayloadSchema<name>::kFields, sizeof(name), false},
+#define ATTRIBUTE_LIST(name, attributes) {PayloadSchema<name>::kFields, sizeof(name), true},
+#include "types/directory/payload_records.def"
+    {PayloadSchema<QuilmSlackSpaceResyncBytes>::kFields, sizeof(QuilmSlackSpaceResyncBytes), false},
+};
+
+void Require(bool condition) {
+    if (!condition) std::abort();
+}
+
+}  // namespace
+
+// The first byte chooses the record, the rest is its payload.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    if (size == 0) return 0;
+    const Schema& schema = kSchemas[data[0] % std::size(kSchemas)];
+    const std::vector<uint8_t> payload(data + 1, data + size);
+    const auto length = static_cast<uint32_t>(payload.size());
+    PexaExprArg args[4];
+    uint32_t count = 4;
+    const bool isList = PexaExprScanner_GetArgs(payload.data(), length, "%E", args, &count) == KELM_OK;
+    Require(!isList || PexaExprScanner_IsValidExpr(payload.data(), length));
+
+    const auto unmarshal = schema.isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
+    const auto marshal = schema.isAttributeList ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
+    std::vector<uint8_t> record(schema.size);
+    if (unmarshal(&exprDefaultAlloc, schema.fields, payload.data(), length, "record", record.data()) != KELM_OK)
+        return 0;
+    Require(isList);
+    // Equal numbers can be written at greater length, never at less.
+    std::vector<uint8_t> again(payload.size());
+    uint32_t room = length;
+    Require(marshal(schema.fields, "record", record.data(), &room, again.data()) == KELM_OK);
+    ExprMsh_DeallocStructure(&exprDefaultAlloc, schema.fields, record.data());
+    return 0;
+}
