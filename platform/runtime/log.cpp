@@ -1,0 +1,155 @@
+#include "platform/runtime/log.h"
+
+#include <algorithm>
+#include <atomic>
+#include <charconv>
+#include <cstdio>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "platform/runtime/clock.h"
+
+namespace Welmo {
+
+std::string ToLogText(const char* text) { return text != nullptr ? text : "<null>"; }
+std::string ToLogText(std::string_view text) { return std::string(text); }
+std::string ToLogText(const std::string& text) { return text; }
+std::string ToLogText(bool value) { return value ? "true" : "false"; }
+std::string ToLogText(long long value) { return std::to_string(value); }
+std::string ToLogText(unsigned long long value) { return std::to_string(value); }
+std::string ToLogText(double value) {
+    char buffer[64];
+    return {buffer, std::to_chars(buffer, buffer + sizeof(buffer), value).ptr};
+}
+std::string ToLogText(const void* address) {
+    if (address == nullptr) return "<null>";
+    char buffer[32];
+    std::snprintf(buffer, sizeof(buffer), "%p", address);
+    return buffer;
+}
+std::string ToLogText(const std::exception& exception) { return exception.what(); }
+std::string ToLogText(const Object* object) { return object != nullptr ? object->ToString() : "<null>"; }
+
+std::string FormatText(std::string_view text, const LogDetail::Argument* arguments, std::size_t count) {
+    std::string line;
+    line.reserve(text.size() + 16 * count);
+    for (std::size_t i = 0; i < text.size(); i++) {
+        const std::size_t index =
+            text[i] == '%' && i + 1 < text.size() ? static_cast<std::size_t>(text[i + 1] - '1') : count;
+        if (index < count && index < 9) {
+            line += arguments[index].render(arguments[index].value);
+            i++;
+        } else {
+            line += text[i];
+        }
+    }
+    return line;
+}
+
+namespace Service {
+
+namespace {
+
+/// Writes to standard error what is at least a warning, as long as nobody has configured a log.
+class FallbackSink : public LogSink {
+public:
+    void Write(const LogLine& line) override {
+        if (line.level <= LOG_WARNING) std::fprintf(stderr, "%s: %s\n", line.logger.c_str(), line.text.c_str());
+    }
+};
+
+struct Sinks {
+    static Sinks& Instance() {
+        static Sinks* const sinks = new Sinks;
+        return *sinks;
+    }
+    std::recursive_mutex lock;  // a sink may log what it could not write
+    std::vector<LogSink*> list;
+    FallbackSink fallback;
+    bool writing = false;
+};
+
+std::map<std::string, std::string>& Context() {
+    thread_local std::map<std::string, std::string> context;
+    return context;
+}
+
+}  // namespace
+
+struct Logger::State {
+    std::string name;
+    Ref<Logger> parent;
+    std::atomic<int> level{-1};  // -1: the parent's
+};
+
+Logger::Logger(Logger* parent, std::string name) : _state(new State{std::move(name), parent}) {}
+Logger::~Logger() = default;
+
+Logger* const Logger::sDefaultLogger = [] {
+    auto* logger = new Logger(nullptr, "Default");
+    logger->IncRef();  // for ever
+    logger->SetLevel(LOG_INFO);
+    return logger;
+}();
+
+Ref<Logger> Logger::CreateLogger(Logger* parent, const std::string& name) {
+    return Ref<Logger>(new Logger(parent != nullptr ? parent : sDefaultLogger, name));
+}
+
+int Logger::GetLevel() const {
+    for (const Logger* logger = this; logger != nullptr; logger = logger->_state->parent.Get()) {
+        const int level = logger->_state->level.load(std::memory_order_relaxed);
+        if (level >= 0) return level;
+    }
+    return LOG_INFO;
+}
+
+void Logger::SetLevel(int level) { _state->level = level; }
+const std::string& Logger::GetName() const { return _state->name; }
+
+void Logger::Write(int level, std::string_view text, const LogDetail::Argument* arguments, std::size_t count) const {
+    const auto& context = Context();
+    const auto opId = context.find("opID");
+    const LogLine line{Clock::UtcMicros(), level, _state->name, FormatText(text, arguments, count),
+                       opId != context.end() ? opId->second : ""};
+    Sinks& sinks = Sinks::Instance();
+    std::lock_guard guard(sinks.lock);
+    if (sinks.writing) {
+        sinks.fallback.Write(line);
+        return;
+    }
+    sinks.writing = true;
+    if (sinks.list.empty()) sinks.fallback.Write(line);
+    for (LogSink* sink : sinks.list) sink->Write(line);
+    sinks.writing = false;
+}
+
+Ref<Logger> CreateLogger(const std::string& name) { return Logger::CreateLogger(Logger::sDefaultLogger, name); }
+
+std::string SetLogContext(const std::string& key, const std::string& value) {
+    std::string& slot = Context()[key];
+    return std::exchange(slot, value);
+}
+
+void SetUsingLogFastPath(bool) {}
+
+void BaseLogFunc(int level, const char* text) { Logger::sDefaultLogger->Log(level, "%1", text); }
+
+void AddSink(LogSink* sink) {
+    std::lock_guard guard(Sinks::Instance().lock);
+    Sinks::Instance().list.push_back(sink);
+}
+
+void RemoveSink(LogSink* sink) {
+    std::lock_guard guard(Sinks::Instance().lock);
+    std::erase(Sinks::Instance().list, sink);
+}
+
+void FlushLog() {
+    std::lock_guard guard(Sinks::Instance().lock);
+    for (LogSink* sink : Sinks::Instance().list) sink->Flush();
+}
+
+}  // namespace Service
+}  // namespace Welmo

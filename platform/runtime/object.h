@@ -1,0 +1,169 @@
+// Counted objects and the handles that keep them.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+namespace Welmo {
+
+/// The interface of an object that lives as long as somebody holds a reference. Everything derives from it virtually.
+class Object {
+public:
+    virtual void IncRef() const = 0;
+    /// The last one destroys the object.
+    virtual void DecRef() const = 0;
+    virtual std::string ToString() const = 0;
+    virtual std::int32_t GetRefCount() const = 0;
+
+protected:
+    virtual ~Object() = default;
+};
+
+/// Counts its references from 0: the first holder takes the first one. A copy starts at 0.
+class ObjectImpl : public virtual Object {
+public:
+    ObjectImpl() = default;
+    ObjectImpl(const ObjectImpl&) : Object() {}
+    ObjectImpl& operator=(const ObjectImpl&) { return *this; }
+
+    void IncRef() const override { _references.fetch_add(1, std::memory_order_relaxed); }
+    void DecRef() const override {
+        if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+    }
+    /// The class and the address, where a class has nothing better to say.
+    std::string ToString() const override;
+    std::int32_t GetRefCount() const override { return _references.load(std::memory_order_relaxed); }
+
+protected:
+    ~ObjectImpl() override = default;
+
+private:
+    mutable std::atomic<std::int32_t> _references{0};
+};
+
+/// The same for values, which exist in great numbers: counting is no virtual call. The virtual table, then the count.
+class Counted {
+public:
+    void IncRef() const { _references.fetch_add(1, std::memory_order_relaxed); }
+    void DecRef() const {
+        if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+    }
+    std::int32_t GetRefCount() const { return _references.load(std::memory_order_relaxed); }
+
+protected:
+    Counted() = default;
+    Counted(const Counted&) {}
+    Counted& operator=(const Counted&) { return *this; }
+    virtual ~Counted() = default;
+
+private:
+    mutable std::atomic<std::int32_t> _references{0};
+};
+
+/// Holds one reference to a counted object, or none.
+template <class T>
+class Ref {
+public:
+    using element_type = T;
+
+    Ref() = default;
+    Ref(std::nullptr_t) {}              // NOLINT(google-explicit-constructor)
+    Ref(T* object) : _object(object) {  // NOLINT(google-explicit-constructor)
+        if (_object != nullptr) _object->IncRef();
+    }
+    Ref(const Ref& other) : Ref(other._object) {}
+    Ref(Ref&& other) noexcept : _object(std::exchange(other._object, nullptr)) {}
+    template <class U>
+        requires std::is_convertible_v<U*, T*>
+    Ref(const Ref<U>& other) : Ref(static_cast<T*>(other.Get())) {}  // NOLINT(google-explicit-constructor)
+    ~Ref() {
+        if (_object != nullptr) _object->DecRef();
+    }
+
+    /// Takes the new object before it drops the old one.
+    Ref& operator=(const Ref& other) {
+        Ref(other).Swap(*this);
+        return *this;
+    }
+    Ref& operator=(Ref&& other) noexcept {
+        Ref(std::move(other)).Swap(*this);
+        return *this;
+    }
+
+    T* Get() const { return _object; }
+    T* operator->() const { return _object; }
+    T& operator*() const { return *_object; }
+    explicit operator bool() const { return _object != nullptr; }
+    void Swap(Ref& other) noexcept { std::swap(_object, other._object); }
+
+    template <class U>
+    bool operator==(const Ref<U>& other) const {
+        return _object == other.Get();
+    }
+    bool operator==(const T* object) const { return _object == object; }
+    bool operator==(std::nullptr_t) const { return _object == nullptr; }
+
+private:
+    T* _object = nullptr;
+};
+
+/// A slot that several threads fill and read without a lock. What it holds stays until Take or the slot's end.
+template <class T>
+class AtomicRef {
+public:
+    AtomicRef() = default;
+    AtomicRef(const AtomicRef&) = delete;
+    AtomicRef& operator=(const AtomicRef&) = delete;
+    ~AtomicRef() { Take(); }
+
+    T* Get() const { return _object.load(std::memory_order_acquire); }
+    /// The object that the slot holds afterwards: this one, or that of a thread that was faster, and then this one is
+    /// released.
+    T* InstallIfEmpty(T* object) {
+        Ref<T> offered(object);
+        T* held = nullptr;
+        if (!_object.compare_exchange_strong(held, object, std::memory_order_acq_rel)) return held;
+        if (object != nullptr) object->IncRef();  // the slot's own reference
+        return object;
+    }
+    /// Empties the slot.
+    Ref<T> Take() {
+        T* object = _object.exchange(nullptr, std::memory_order_acq_rel);
+        Ref<T> taken(object);
+        if (object != nullptr) object->DecRef();
+        return taken;
+    }
+
+private:
+    std::atomic<T*> _object{nullptr};
+};
+
+/// Guards one member for a moment. Nothing is called while it is held.
+class AtomicGuard {
+public:
+    using Slot = std::atomic_flag;
+    explicit AtomicGuard(Slot& slot) : _slot(slot) {
+        while (_slot.test_and_set(std::memory_order_acquire)) _slot.wait(true, std::memory_order_relaxed);
+    }
+    ~AtomicGuard() {
+        _slot.clear(std::memory_order_release);
+        _slot.notify_one();
+    }
+    AtomicGuard(const AtomicGuard&) = delete;
+    AtomicGuard& operator=(const AtomicGuard&) = delete;
+
+private:
+    Slot& _slot;
+};
+
+}  // namespace Welmo
+
+template <class T>
+struct std::hash<Welmo::Ref<T>> {
+    std::size_t operator()(const Welmo::Ref<T>& ref) const { return std::hash<T*>()(ref.Get()); }
+};

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+namespace Welmo {
+
+/// A value, then a one-byte flag that tells whether it counts. Unsetting leaves the value where it is.
+template <class T>
+class Optional {
+public:
+    Optional() = default;
+    Optional(T value) : _value(std::move(value)), _isSet(true) {}  // NOLINT(google-explicit-constructor)
+
+    bool IsSet() const { return _isSet; }
+    const T& GetValue() const { return _value; }
+    const T& GetValueOr(const T& other) const { return _isSet ? _value : other; }
+    void SetValue(T value) {
+        _value = std::move(value);
+        _isSet = true;
+    }
+    void Unset() { _isSet = false; }
+
+    explicit operator bool() const = delete;  // an optional boolean would be read wrongly
+    bool operator==(const Optional& other) const {
+        return _isSet == other._isSet && (!_isSet || _value == other._value);
+    }
+
+private:
+    T _value{};
+    bool _isSet = false;
+};
+
+/// One byte: 0 false, 1 true, 255 unset.
+template <>
+class Optional<bool> {
+public:
+    Optional() = default;
+    Optional(bool value) : _state(value ? 1 : 0) {}  // NOLINT(google-explicit-constructor)
+
+    bool IsSet() const { return _state >= 0; }
+    const bool& GetValue() const { return reinterpret_cast<const bool&>(_state); }
+    bool GetValueOr(bool other) const { return IsSet() ? _state > 0 : other; }
+    void SetValue(bool value) { _state = value ? 1 : 0; }
+    void Unset() { _state = -1; }
+
+    explicit operator bool() const = delete;
+    bool operator==(const Optional& other) const { return _state == other._state; }
+
+private:
+    std::int8_t _state = -1;
+};
+
+static_assert(sizeof(Optional<bool>) == 1 && sizeof(Optional<int>) == 8 && sizeof(Optional<long>) == 16);
+
+}  // namespace Welmo
