@@ -8,6 +8,10 @@
 
 namespace Welmo {
 
+namespace System {
+class Scheduler;
+}
+
 /// Every "now" and every delay. Real time, unless a Test::DrivenClock is installed.
 class Clock {
 public:
@@ -17,6 +21,10 @@ public:
     static int64_t MonotonicMicros();
     /// False, at once or early: the thread pool is shutting down, leave your loop.
     static bool Sleep(int64_t micros);
+
+private:
+    friend class System::Scheduler;
+    static int64_t RealMonotonicMicros();
 };
 
 namespace System {

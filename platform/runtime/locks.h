@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <source_location>
+#include <utility>
 
 #include "platform/runtime/object.h"
 #include "platform/runtime/thread_safety.h"
@@ -12,6 +13,9 @@ namespace Welmo::System {
 
 /// Where a lock was taken. Filled in by the compiler.
 using Place = std::source_location;
+
+/// Names the calling thread while it lives. Even, and never 0.
+inline uintptr_t ThisThreadId() { return reinterpret_cast<uintptr_t>(__builtin_thread_pointer()); }
 
 /// A lock to hold as a plain member. Given back by the thread that took it.
 class CAPABILITY("mutex") MutexValue {
@@ -22,30 +26,33 @@ public:
 
     void Lock(Place place = Place::current()) ACQUIRE() {
         uintptr_t free = 0;
-        if (!_state.compare_exchange_strong(free, ThisThread(), std::memory_order_acquire)) LockContended(place);
+        if (!_state.compare_exchange_strong(free, ThisThreadId(), std::memory_order_acquire)) LockContended(place);
         _place = place;
     }
     void Unlock() RELEASE() {
-        uintptr_t held = ThisThread();
+        uintptr_t held = ThisThreadId();
         if (!_state.compare_exchange_strong(held, 0, std::memory_order_release)) UnlockContended();
     }
     bool TryLock(Place place = Place::current()) TRY_ACQUIRE(true) {
         uintptr_t free = 0;
-        if (!_state.compare_exchange_strong(free, ThisThread(), std::memory_order_acquire)) return false;
+        if (!_state.compare_exchange_strong(free, ThisThreadId(), std::memory_order_acquire)) return false;
         _place = place;
         return true;
     }
     /// False: not free within that time.
     bool LockFor(int64_t micros, Place place = Place::current()) TRY_ACQUIRE(true);
     /// By the calling thread.
-    bool IsHeld() const { return (_state.load(std::memory_order_relaxed) & ~kWaiters) == ThisThread(); }
+    bool IsHeld() const { return (_state.load(std::memory_order_relaxed) & ~kWaiters) == ThisThreadId(); }
+
+    /// The thread that holds it, 0 for none, and where it took it. For reports while nobody changes it.
+    std::pair<uintptr_t, Place> GetHolder() const {
+        return {_state.load(std::memory_order_relaxed) & ~kWaiters, _place};
+    }
 
 private:
-    friend class ConditionVariable;
     friend struct MutexSlowPath;
 
     static constexpr uintptr_t kWaiters = 1;
-    static uintptr_t ThisThread() { return reinterpret_cast<uintptr_t>(__builtin_thread_pointer()); }
 
     void LockContended(Place place);
     void UnlockContended();
@@ -86,10 +93,18 @@ public:
     bool IsHeld() const;
 
 private:
-    void LockContended(uint64_t wanted, Place place);
-    void HandOnLocked();
+    static constexpr uint64_t kWaiters = 1;
+    static constexpr uint64_t kWriter = 2;
+    static constexpr uint64_t kReader = 4;
 
+    void CheckNotHeld(Place place) const;
+    void LockContended(uint64_t wanted, Place place);
+    void HandOn();
+
+    // kWaiters, kWriter, and kReader for each reader. With kWaiters, everybody else goes through the scheduler.
     std::atomic<uint64_t> _state{0};
+    std::atomic<uintptr_t> _writer{0};
+    Place _place;
 };
 
 /// An object that lends its lock to callers, so that several calls see one state.

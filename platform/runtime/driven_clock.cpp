@@ -1,0 +1,203 @@
+#include "platform/runtime/driven_clock.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <sstream>
+
+#include "platform/runtime/exception.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/scheduler.h"
+
+namespace Welmo::System {
+
+namespace {
+
+constexpr int64_t kSecond = 1'000'000;
+constexpr int64_t kDay = 86'400 * kSecond;
+
+std::string Seconds(int64_t micros) {
+    std::ostringstream text;
+    text << static_cast<double>(micros) / kSecond << " s";
+    return text.str();
+}
+
+std::string ToText(const std::source_location& place) {
+    return place.line() == 0 ? "" : std::string(" at ") + place.file_name() + ":" + std::to_string(place.line());
+}
+
+int64_t ProcessWorkMicros() {
+    timespec used{};
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+    return used.tv_sec * kSecond + used.tv_nsec / 1000;
+}
+
+}  // namespace
+
+void Scheduler::Install(int64_t utcMicros) {
+    ThreadRecord& self = Self();
+    const Held held(_mutex);
+    if (IsDriven()) Panic("A driven clock is installed already\n");
+    // Whole seconds, so that whoever rounds a time gets the same in every run.
+    const int64_t now = (Clock::MonotonicMicros() / kSecond + 1) * kSecond;
+    sNow = now;
+    sUtcOffset = utcMicros - now;
+    _running = &self;
+    _owner = &self;
+    sDriven = true;
+}
+
+void Scheduler::Uninstall() {
+    const Held held(_mutex);
+    sAdded += sNow - Clock::RealMonotonicMicros();
+    sDriven = false;
+    _running = nullptr;
+    _owner = nullptr;
+    for (ThreadRecord* thread : _ready) thread->go = true;
+    _ready.clear();
+    for (ThreadRecord* thread : _threads) thread->wake.notify_one();
+}
+
+void Scheduler::DispatchLocked() {
+    while (IsDriven() && _running == nullptr) {
+        if (!_ready.empty()) {
+            _running = _ready.front();
+            _ready.pop_front();
+            ++_moves;
+            _running->go = true;
+            _running->wake.notify_one();
+            return;
+        }
+        ThreadRecord* next = nullptr;
+        for (const auto& [object, thread] : _parked) {
+            if (thread->deadline == kNever) continue;
+            if (next == nullptr ||
+                std::pair(thread->deadline, thread->order) < std::pair(next->deadline, next->order)) {
+                next = thread;
+            }
+        }
+        if (next == nullptr || !MayTimePassLocked()) return;
+        MoveTimeLocked(next->deadline);
+        EndWaitLocked(*next, true);
+    }
+}
+
+bool Scheduler::MayTimePassLocked() const {
+    int asked = 0;
+    int answering = 0;
+    bool stopped = false;
+    bool advanced = false;
+    for (const ThreadRecord* thread : _threads) {
+        if (thread->answers) ++answering;
+        if (thread->waitsFor != nullptr && thread->order == kLast) advanced = true;
+        if (!thread->isOutside) continue;
+        if (thread->outside == OutsideWait::Answer) return false;
+        if (thread->outside == OutsideWait::OwnAnswer) ++asked;
+        if (thread->outside == OutsideWait::Stop) stopped = true;
+    }
+    return asked <= answering && (!stopped || advanced);
+}
+
+void Scheduler::MoveTimeLocked(int64_t to) {
+    ++_moves;
+    if (to <= sNow) return;
+    sNow = to;
+    if (_owner == nullptr || to - _owner->since <= kDay) return;
+    if (_owner->isOutside ? _owner->outside == OutsideWait::OwnAnswer
+                          : _owner->waitsFor != nullptr && _owner->order != kLast) {
+        FailLocked("A wait lasts more than 24 hours of the driven clock.");
+    }
+}
+
+void Scheduler::Watch(int64_t patience, const bool& end, std::condition_variable& ended) {
+    Held held(_mutex);
+    uint64_t moves = _moves;
+    int64_t work = ProcessWorkMicros();
+    while (!ended.wait_for(held, std::chrono::microseconds(patience), [&end] { return end; })) {
+        const bool worked = ProcessWorkMicros() - work > patience / 100;
+        const bool idles = _running == nullptr && std::any_of(_threads.begin(), _threads.end(), [](const auto* thread) {
+                               return thread->isOutside && thread->outside == OutsideWait::Stop;
+                           });
+        if (moves == _moves && !worked && !idles) {
+            FailLocked("Nothing has moved for " + Seconds(patience) +
+                       " of real time. Is a standard lock held over a wait of the runtime, or does a wait on something "
+                       "else lack its OutsideWait?");
+        }
+        moves = _moves;
+        work = ProcessWorkMicros();
+    }
+}
+
+void Scheduler::SetLocked(bool& flag, std::condition_variable& condition) {
+    const Held held(_mutex);
+    flag = true;
+    condition.notify_all();
+}
+
+std::string Scheduler::DescribeLocked(const ThreadRecord& thread) const {
+    static constexpr const char* kOutside[] = {"an answer from outside", "an answer of this process", "a question",
+                                               "the program's end"};
+    std::string text = "  " + thread.name;
+    if (const WorkName* work = thread.work) text += ", in " + work->ToText();
+    if (&thread == _running) return text + ": has the turn";
+    if (thread.isOutside) return text + ": waits for " + kOutside[thread.outside];
+    if (thread.waitsFor == nullptr) return text + (thread.go ? ": runs outside the clock" : ": ready");
+    text += std::string(": waits for ") + thread.reason + ToText(thread.place);
+    if (thread.deadline != kNever) text += ", " + Seconds(thread.deadline - sNow) + " left";
+    if (thread.mutex != nullptr) {
+        const auto [holder, place] = thread.mutex->GetHolder();
+        const auto found = std::find_if(_threads.begin(), _threads.end(),
+                                        [id = holder](const ThreadRecord* other) { return other->id == id; });
+        text += ", held by " + (found != _threads.end() ? (*found)->name : "another thread") + " since" + ToText(place);
+    }
+    return text;
+}
+
+void Scheduler::FailLocked(const std::string& why) const {
+    std::string text = why + "\n";
+    for (const ThreadRecord* thread : _threads) text += DescribeLocked(*thread) + "\n";
+    // Not through the log: a thread may be stuck in it.
+    std::fputs(text.c_str(), stderr);
+    std::abort();
+}
+
+}  // namespace Welmo::System
+
+namespace Welmo::Test {
+
+using System::Scheduler;
+
+struct DrivenClock::Watch {
+    bool end = false;
+    std::condition_variable ended;
+    std::thread thread;
+};
+
+DrivenClock::DrivenClock(int64_t startUtcMicros, int64_t patienceMicros) : _watch(new Watch) {
+    Scheduler::Get().Install(startUtcMicros);
+    _watch->thread =
+        std::thread([this, patienceMicros] { Scheduler::Get().Watch(patienceMicros, _watch->end, _watch->ended); });
+}
+
+DrivenClock::~DrivenClock() {
+    Scheduler::Get().SetLocked(_watch->end, _watch->ended);
+    _watch->thread.join();
+    Scheduler::Get().Uninstall();
+}
+
+void DrivenClock::Advance(int64_t micros) {
+    if (!IsInstalled()) throw InvalidStateException("No driven clock is installed");
+    Scheduler& scheduler = Scheduler::Get();
+    scheduler.Block([&](Scheduler::Held& held) {
+        return scheduler.Park(held, {.object = &scheduler,
+                                     .reason = "the others",
+                                     .deadline = Scheduler::DeadlineAfter(micros),
+                                     .order = Scheduler::kLast});
+    });
+}
+
+bool DrivenClock::IsInstalled() { return Scheduler::IsDriven(); }
+
+}  // namespace Welmo::Test

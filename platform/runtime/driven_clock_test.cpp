@@ -1,0 +1,220 @@
+#include "platform/runtime/driven_clock.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <mutex>
+
+#include "platform/runtime/clock.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/thread.h"
+#include "platform/runtime/thread_pool.h"
+
+namespace Welmo {
+namespace {
+
+using System::MutexValue;
+using System::OutsideWait;
+using System::ScheduledItem;
+using System::ScopedLock;
+using System::Thread;
+using System::ThreadPool;
+using Test::DrivenClock;
+using testing::ElementsAre;
+
+constexpr int64_t kSecond = 1'000'000;
+
+/// What happened, with the driven second. Needs no lock: one thread runs at a time.
+class Events {
+public:
+    void Add(const std::string& what) {
+        _list.push_back(std::to_string((Clock::MonotonicMicros() - _start) / kSecond) + " " + what);
+    }
+    std::vector<std::string> Take() { return std::exchange(_list, {}); }
+
+private:
+    int64_t _start = Clock::MonotonicMicros();
+    std::vector<std::string> _list;
+};
+
+class DrivenClockTest : public testing::Test {
+protected:
+    void After(int64_t seconds, const std::string& what) {
+        Ref<ScheduledItem> item;
+        pool.ScheduleTimer<void>([this, what](ScheduledItem*) { events.Add(what); }, seconds * kSecond, item);
+    }
+
+    DrivenClock clock;
+    Events events;
+    ThreadPool pool;
+};
+
+TEST_F(DrivenClockTest, RunsTheOthersOnlyWhileTheTestWaits) {
+    EXPECT_EQ(Clock::UtcMicros(), DrivenClock::kDefaultStart);
+    pool.Post([this] {
+        events.Add("first begins");
+        Clock::Sleep(2 * kSecond);
+        events.Add("first ends");
+    });
+    pool.Post([this] { events.Add("second"); });
+    const Thread thread("actor", [this] { events.Add("actor"); });
+    events.Add("test");
+    clock.Settle();
+    EXPECT_THAT(events.Take(), ElementsAre("0 test", "0 first begins", "0 second", "0 actor"));
+    clock.Advance(2 * kSecond);
+    EXPECT_THAT(events.Take(), ElementsAre("2 first ends"));
+    EXPECT_EQ(Clock::UtcMicros(), DrivenClock::kDefaultStart + 2 * kSecond);
+}
+
+TEST_F(DrivenClockTest, ServesDeadlinesInOrderNewOnesToo) {
+    int beats = 0;
+    std::function<void(ScheduledItem*)> beat = [&](ScheduledItem*) {
+        ++beats;
+        Ref<ScheduledItem> next;
+        pool.ScheduleTimer<void>(beat, 10 * kSecond, next);
+    };
+    Ref<ScheduledItem> first;
+    pool.ScheduleTimer<void>(beat, 10 * kSecond, first);
+    clock.Advance(300 * kSecond);
+    EXPECT_EQ(beats, 30);
+
+    // At the same moment the order is that in which they were asked for, whether timer or sleep.
+    events = Events();
+    After(5, "timer 1");
+    const Thread sleeper("sleeper", [&] {
+        Clock::Sleep(5 * kSecond);
+        events.Add("sleeper");
+        After(0, "posted at the last moment");
+    });
+    clock.Settle();
+    After(5, "timer 2");
+    After(3, "earlier");
+    clock.Advance(5 * kSecond);
+    EXPECT_THAT(events.Take(),
+                ElementsAre("3 earlier", "5 timer 1", "5 sleeper", "5 posted at the last moment", "5 timer 2"));
+}
+
+TEST_F(DrivenClockTest, GoesOnByItselfWhileABlockingOperationWaits) {
+    MutexValue mutex;
+    System::ConditionVariable changed;
+    bool isCancelled = false;
+    Ref<ScheduledItem> cancel;
+    pool.ScheduleTimer<void>(
+        [&](ScheduledItem*) {
+            const ScopedLock lock(mutex);
+            events.Add("cancel");
+            isCancelled = true;
+            changed.Signal();
+        },
+        10 * kSecond, cancel);
+    {
+        const ScopedLock lock(mutex);
+        EXPECT_FALSE(changed.WaitFor(mutex, 4 * kSecond));
+        events.Add("time over");
+        while (!isCancelled) EXPECT_TRUE(changed.WaitFor(mutex, 240 * kSecond));
+        events.Add("removal ends");
+    }
+    EXPECT_THAT(events.Take(), ElementsAre("4 time over", "10 cancel", "10 removal ends"));
+}
+
+TEST_F(DrivenClockTest, HandsLocksOnInTheOrderOfArrival) {
+    const auto mutex = System::SystemFactory::CreateTimedMutex();
+    const auto work = [&](const std::string& name, int64_t patience) {
+        if (!mutex->LockFor(patience * kSecond)) return events.Add(name + " refused");
+        events.Add(name + " begins");
+        Clock::Sleep(100 * kSecond);  // held over a timed wait
+        mutex->Unlock();
+        events.Add(name + " ends");
+    };
+    pool.Post([&] {
+        work("first", 1);
+        work("first again", 240);
+    });
+    pool.Post([&] { work("second", 240); });
+    pool.Post([&] { work("third", 90); });
+    clock.Advance(300 * kSecond);
+    EXPECT_THAT(events.Take(), ElementsAre("0 first begins", "90 third refused", "100 first ends", "100 second begins",
+                                           "200 second ends", "200 first again begins", "300 first again ends"));
+}
+
+TEST_F(DrivenClockTest, StandsStillForWaitsOutside) {
+    int question[2];
+    int answer[2];
+    ASSERT_EQ(pipe(question) + pipe(answer), 0);
+    char byte = 'x';
+    const Thread server("server", [&] {
+        for (;;) {
+            {
+                const OutsideWait wait(OutsideWait::Question);
+                if (read(question[0], &byte, 1) != 1) return;
+            }
+            events.Add("handles " + std::string(1, byte));
+            Clock::Sleep(3 * kSecond);
+            if (write(answer[1], &byte, 1) != 1) return;
+        }
+    });
+    After(2, "timer");
+    const auto ask = [&](char what) {
+        if (write(question[1], &what, 1) != 1) return;
+        const OutsideWait wait(OutsideWait::OwnAnswer);
+        EXPECT_EQ(read(answer[0], &byte, 1), 1);
+    };
+    ask('a');
+    events.Add("answered");
+    EXPECT_THAT(events.Take(), ElementsAre("0 handles a", "2 timer", "3 answered"));
+
+    // An answer from another process takes no time here.
+    After(1, "late");
+    pool.Post([&] {
+        events.Add("runs meanwhile");
+        EXPECT_EQ(write(answer[1], &byte, 1), 1);
+    });
+    {
+        const OutsideWait wait;
+        EXPECT_EQ(read(answer[0], &byte, 1), 1);
+    }
+    clock.Settle();
+    EXPECT_THAT(events.Take(), ElementsAre("3 runs meanwhile"));
+    close(question[1]);
+}
+
+TEST(DrivenClockReport, NamesWhoWaitsForWhat) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    EXPECT_DEATH(
+        {
+            const DrivenClock clock(0, kSecond / 20);
+            ThreadPool pool;
+            MutexValue mutex;
+            std::mutex foreign;
+            pool.GetWorkQueue({"DiskTask"})->Post([&] {
+                const ScopedLock lock(mutex);
+                const std::lock_guard held(foreign);
+                Clock::Sleep(kSecond);
+            });
+            pool.Post([&] { const ScopedLock lock(mutex); });
+            clock.Settle();
+            const std::lock_guard stuck(foreign);
+        },
+        "Nothing has moved for 0.05 s(.|\n)*main: has the turn\n(.|\n)*in DiskTask .*: waits for a time, 1 s left\n"
+        "(.|\n)*waits for a lock at .*driven_clock_test.cpp:[0-9]+, held by worker since at .*driven_clock_test.cpp");
+}
+
+TEST(DrivenClockReport, EndsAWaitWithoutEnd) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    EXPECT_DEATH(
+        {
+            const DrivenClock clock;
+            const Thread heart("heart", [] {
+                while (Clock::Sleep(10 * kSecond)) {
+                }
+            });
+            System::ConditionVariable never;
+            MutexValue mutex;
+            const ScopedLock lock(mutex);
+            never.Wait(mutex);
+        },
+        "more than 24 hours(.|\n)*main: waits for a condition at");
+}
+
+}  // namespace
+}  // namespace Welmo

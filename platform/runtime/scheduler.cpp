@@ -1,0 +1,249 @@
+#include "platform/runtime/scheduler.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "platform/runtime/exception.h"
+#include "platform/runtime/locks.h"
+
+namespace Welmo::System {
+
+constinit std::atomic<bool> Scheduler::sDriven{false};
+constinit std::atomic<int64_t> Scheduler::sNow{0};
+constinit std::atomic<int64_t> Scheduler::sUtcOffset{0};
+constinit std::atomic<int64_t> Scheduler::sAdded{0};
+
+namespace {
+
+thread_local ThreadRecord* tSelf = nullptr;
+thread_local bool tHasEnded = false;
+
+std::string NameOfThisThread() {
+    if (getpid() == gettid()) return "main";
+    char name[16] = "";
+    pthread_getname_np(pthread_self(), name, sizeof(name));
+    return name;
+}
+
+}  // namespace
+
+/// Takes the thread off the list when everything else of it is gone.
+struct ThreadEnd {
+    ~ThreadEnd() {
+        tHasEnded = true;
+        Scheduler::Get().Forget(std::exchange(tSelf, nullptr));
+    }
+};
+
+std::string WorkName::ToText() const {
+    if (function == nullptr) return text;
+    const std::string name = GetReadableName(*function);
+    return text.empty() ? name : text + " (" + name + ")";
+}
+
+Scheduler& Scheduler::Get() {
+    static auto* const scheduler = new Scheduler;
+    return *scheduler;
+}
+
+ThreadRecord& Scheduler::Self() {
+    if (tSelf == nullptr) {
+        auto* thread = new ThreadRecord;
+        thread->name = NameOfThisThread();
+        thread->free = tHasEnded;
+        {
+            Scheduler& scheduler = Get();
+            const Held held(scheduler._mutex);
+            scheduler._threads.push_back(thread);
+        }
+        Adopt(thread);
+    }
+    return *tSelf;
+}
+
+void Scheduler::Adopt(ThreadRecord* thread) {
+    thread->id = ThisThreadId();
+    tSelf = thread;
+    // Made first in a thread of the runtime, hence destroyed last.
+    if (!tHasEnded) static thread_local const ThreadEnd end;
+}
+
+void Scheduler::Forget(ThreadRecord* thread) {
+    {
+        const Held held(_mutex);
+        std::erase(_threads, thread);
+        std::erase(_ready, thread);
+        if (_owner == thread) _owner = nullptr;
+        if (_running == thread) {
+            _running = nullptr;
+            DispatchLocked();
+        }
+    }
+    delete thread;
+}
+
+int64_t Scheduler::DeadlineAfter(int64_t micros) {
+    const int64_t now = Clock::MonotonicMicros();
+    if (micros <= 0) return now;
+    return micros < kNever - now ? now + micros : kNever;
+}
+
+void Scheduler::SetHooks(void (*before)(), void (*after)()) {
+    _beforeWait.store(before, std::memory_order_release);
+    _afterWait.store(after, std::memory_order_release);
+}
+
+void Scheduler::Rest(Held& held, ThreadRecord& self) {
+    ThreadRecord* successor = nullptr;
+    if (self.employer != nullptr && !self.rests) {
+        self.rests = true;
+        successor = self.employer->OnBlockedLocked();
+    }
+    if (_running == &self) _running = nullptr;
+    DispatchLocked();
+    if (successor != nullptr) {
+        held.unlock();
+        self.employer->Start(successor);
+        held.lock();
+    }
+}
+
+void Scheduler::MakeReadyLocked(ThreadRecord& thread) {
+    if (thread.rests) {
+        thread.rests = false;
+        thread.employer->OnResumedLocked();
+    }
+    if (IsDriven() && !thread.free) {
+        _ready.push_back(&thread);
+        DispatchLocked();
+    } else {
+        thread.go = true;
+        thread.wake.notify_one();
+    }
+}
+
+bool Scheduler::Park(Held& held, const Wait& wait) {
+    ThreadRecord& self = *tSelf;
+    const bool wasOutside = std::exchange(self.isOutside, false);
+    self.waitsFor = wait.object;
+    self.reason = wait.reason;
+    self.place = wait.place;
+    self.mutex = wait.mutex;
+    self.since = Clock::MonotonicMicros();
+    self.deadline = wait.deadline;
+    self.order = wait.order != 0 ? wait.order : NextOrderLocked();
+    self.wanted = wait.wanted;
+    self.timedOut = false;
+    self.go = false;
+    _parked.emplace_back(wait.object, &self);
+
+    Rest(held, self);
+    while (!self.go) {
+        // The clock may change hands meanwhile; whoever does that wakes all who wait.
+        if (self.waitsFor == nullptr || self.deadline == kNever || IsDriven()) {
+            self.wake.wait(held);
+            continue;
+        }
+        const int64_t left = self.deadline - Clock::MonotonicMicros();
+        constexpr int64_t kHour = 3'600'000'000;
+        if (left <= 0) {
+            EndWaitLocked(self, true);
+        } else {
+            self.wake.wait_for(held, std::chrono::microseconds(std::min(left, kHour)));
+        }
+    }
+    if (wasOutside) {
+        self.isOutside = true;
+        Rest(held, self);
+    }
+    return !self.timedOut;
+}
+
+ThreadRecord* Scheduler::FindWaiterLocked(const void* object, bool newest) const {
+    const auto waitsForIt = [object](const auto& entry) { return entry.first == object; };
+    if (newest) {
+        const auto found = std::find_if(_parked.rbegin(), _parked.rend(), waitsForIt);
+        return found != _parked.rend() ? found->second : nullptr;
+    }
+    const auto found = std::find_if(_parked.begin(), _parked.end(), waitsForIt);
+    return found != _parked.end() ? found->second : nullptr;
+}
+
+void Scheduler::EndWaitLocked(ThreadRecord& thread, bool timedOut) {
+    std::erase_if(_parked, [&thread](const auto& entry) { return entry.second == &thread; });
+    thread.waitsFor = nullptr;
+    thread.timedOut = timedOut;
+    MakeReadyLocked(thread);
+}
+
+void Scheduler::EndWaitsLocked(const void* object) {
+    while (ThreadRecord* thread = FindWaiterLocked(object)) EndWaitLocked(*thread);
+}
+
+bool Scheduler::Sleep(int64_t micros) {
+    return Block([&](Held& held) {
+        return _sleepsEnded == 0 &&
+               !Park(held, {.object = &_sleepsEnded, .reason = "a time", .deadline = DeadlineAfter(micros)});
+    });
+}
+
+void Scheduler::EndSleepsLocked() {
+    ++_sleepsEnded;
+    EndWaitsLocked(&_sleepsEnded);
+}
+
+void Scheduler::EnterOutside(OutsideWait::Kind kind) {
+    CallHook(_beforeWait);
+    ThreadRecord& self = Self();
+    Held held(_mutex);
+    self.isOutside = true;
+    self.outside = kind;
+    self.since = Clock::MonotonicMicros();
+    if (kind == OutsideWait::Question) self.answers = false;
+    Rest(held, self);
+}
+
+void Scheduler::LeaveOutside() {
+    {
+        ThreadRecord& self = Self();
+        Held held(_mutex);
+        self.isOutside = false;
+        if (self.outside == OutsideWait::Question) self.answers = true;
+        self.go = false;
+        MakeReadyLocked(self);
+        self.wake.wait(held, [&self] { return self.go; });
+    }
+    CallHook(_afterWait);
+}
+
+ThreadRecord* Scheduler::PrepareThreadLocked(const std::string& name, Employer* employer) {
+    auto* thread = new ThreadRecord;
+    thread->name = name;
+    thread->employer = employer;
+    thread->go = false;
+    _threads.push_back(thread);
+    MakeReadyLocked(*thread);
+    return thread;
+}
+
+std::thread Scheduler::StartThread(ThreadRecord* thread, std::function<void()> function) {
+    try {
+        return std::thread([this, thread, function = std::move(function)] {
+            Adopt(thread);
+            pthread_setname_np(pthread_self(), thread->name.substr(0, 15).c_str());
+            {
+                Held held(_mutex);
+                thread->wake.wait(held, [thread] { return thread->go; });
+            }
+            function();
+        });
+    } catch (...) {
+        Forget(thread);
+        throw;
+    }
+}
+
+}  // namespace Welmo::System

@@ -1,0 +1,391 @@
+#include "platform/runtime/thread_pool.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+#include <optional>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "platform/runtime/exception.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/scheduler.h"
+
+namespace Welmo::System {
+
+namespace {
+
+constexpr int64_t kSecond = 1'000'000;
+constexpr int64_t kIdleTime = 60 * kSecond;
+constexpr int64_t kShutdownTime = 10 * kSecond;
+constexpr int kMinThreads = 4;
+
+using Held = Scheduler::Held;
+using Function = std::function<void(ScheduledItem*)>;
+
+thread_local const std::string* tQueueName = nullptr;
+
+class Queue;
+
+/// One piece of work. Guarded by the scheduler's lock; once started, the function belongs to its thread.
+class Item : public ScheduledItem {
+public:
+    enum State { Waiting, Queued, Started, Dropped };
+
+    Item(const std::shared_ptr<PoolState>& pool, Queue* queue, Function function, const std::type_info& type);
+
+    bool Cancel() override;
+    /// The function is handed out, so that what it holds goes without the lock.
+    Function DropLocked() {
+        state = Dropped;
+        return std::exchange(function, nullptr);
+    }
+    WorkName Name() const;
+
+    const std::weak_ptr<PoolState> pool;
+    const Ref<Queue> queue;
+    Function function;
+    const std::type_info& type;
+    State state = Queued;
+    std::pair<int64_t, uint64_t> due;
+};
+
+class Queue : public WorkQueue {
+public:
+    Queue(const std::shared_ptr<PoolState>& pool, const WorkQueueSpec& spec)
+        : name(spec.name), concurrency(std::max(spec.concurrency, 1)), _pool(pool) {}
+
+    void Post(std::function<void()> function) override;
+    Ref<ScheduledItem> PostAfter(std::function<void()> function, int64_t micros) override;
+
+    const std::string name;
+    const int concurrency;
+    int active = 0;
+    std::deque<Ref<Item>> pending;
+
+private:
+    const std::shared_ptr<PoolState> _pool;
+};
+
+Function WithoutItem(std::function<void()> function) {
+    return [function = std::move(function)](ScheduledItem*) { function(); };
+}
+
+}  // namespace
+
+/// Guarded by the scheduler's lock. Its threads share it, so that it outlives them.
+struct PoolState final : Employer, std::enable_shared_from_this<PoolState> {
+    ThreadRecord* OnBlockedLocked() override;
+    void OnResumedLocked() override { ++working; }
+    void Start(ThreadRecord* thread) override;
+
+    void Add(const Ref<Item>& item, int64_t micros);
+    bool Shutdown();
+
+    /// Null, or a thread to start once the lock is free.
+    ThreadRecord* EnqueueLocked(const Ref<Item>& item);
+    ThreadRecord* CallWorkerLocked();
+    ThreadRecord* NewWorkerLocked();
+    void Work();
+    void RunItem(Held& held, const Ref<Item>& item);
+    void ServeTimers();
+
+    std::deque<Ref<Item>> items;
+    std::map<std::pair<int64_t, uint64_t>, Ref<Item>> timers;
+    std::map<std::string, Ref<Queue>> queues;
+    std::vector<Item*> running;
+    int threads = 0;
+    /// Threads that don't wait.
+    int working = 0;
+    /// Threads that were woken or made for an item and have not looked for it yet.
+    size_t called = 0;
+    bool servesTimers = false;
+    bool stopping = false;
+};
+
+Item::Item(const std::shared_ptr<PoolState>& pool, Queue* queue, Function function, const std::type_info& type)
+    : pool(pool), queue(queue), function(std::move(function)), type(type) {}
+
+WorkName Item::Name() const { return {.text = queue ? queue->name : "", .function = &type}; }
+
+bool Item::Cancel() {
+    const auto owner = pool.lock();
+    Function dropped;
+    Ref<Item> timer;
+    const auto held = Scheduler::Get().Take();
+    if (state == Started) return false;
+    if (state == Waiting) {
+        const auto entry = owner->timers.find(due);
+        timer.Swap(entry->second);
+        owner->timers.erase(entry);
+    }
+    dropped = DropLocked();
+    return true;
+}
+
+ThreadRecord* PoolState::OnBlockedLocked() {
+    --working;
+    return items.size() > called ? CallWorkerLocked() : nullptr;
+}
+
+ThreadRecord* PoolState::CallWorkerLocked() {
+    Scheduler& scheduler = Scheduler::Get();
+    if (ThreadRecord* idle = scheduler.FindWaiterLocked(this, true)) {
+        ++called;
+        scheduler.EndWaitLocked(*idle);
+        return nullptr;
+    }
+    // The order of events on a driven clock is the same on every machine.
+    const int cores = Scheduler::IsDriven() ? 0 : static_cast<int>(std::thread::hardware_concurrency());
+    return working < std::max(kMinThreads, cores) ? NewWorkerLocked() : nullptr;
+}
+
+ThreadRecord* PoolState::NewWorkerLocked() {
+    ++threads;
+    ++working;
+    ++called;
+    return Scheduler::Get().PrepareThreadLocked("worker", this);
+}
+
+void PoolState::Start(ThreadRecord* thread) {
+    if (thread == nullptr) return;
+    try {
+        Scheduler::Get().StartThread(thread, [self = shared_from_this()] { self->Work(); }).detach();
+    } catch (const std::system_error& error) {
+        const bool isAlone = [&] {
+            const auto held = Scheduler::Get().Take();
+            --working;
+            --called;
+            return --threads == 0;
+        }();
+        if (isAlone) throw;
+        Service::Logger::sDefaultLogger->Log(LOG_WARNING, "The thread pool cannot grow: %1", error);
+    }
+}
+
+ThreadRecord* PoolState::EnqueueLocked(const Ref<Item>& item) {
+    item->state = Item::Queued;
+    if (Queue* queue = item->queue.Get()) {
+        if (queue->active == queue->concurrency) {
+            queue->pending.push_back(item);
+            return nullptr;
+        }
+        ++queue->active;
+    }
+    items.push_back(item);
+    return CallWorkerLocked();
+}
+
+void PoolState::Add(const Ref<Item>& item, int64_t micros) {
+    Scheduler& scheduler = Scheduler::Get();
+    auto held = scheduler.Take();
+    if (stopping) throw InvalidStateException("The thread pool is shutting down");
+    if (micros <= 0) {
+        ThreadRecord* thread = EnqueueLocked(item);
+        held.unlock();
+        try {
+            Start(thread);
+        } catch (...) {
+            item->Cancel();
+            throw;
+        }
+        return;
+    }
+    if (!servesTimers) {
+        // With a worker from the start, a timer that is due never lacks a thread.
+        ThreadRecord* worker = threads == 0 ? NewWorkerLocked() : nullptr;
+        held.unlock();
+        Start(worker);
+        held.lock();
+    }
+    if (!servesTimers) {
+        servesTimers = true;
+        ThreadRecord* thread = scheduler.PrepareThreadLocked("timers", nullptr);
+        held.unlock();
+        try {
+            scheduler.StartThread(thread, [self = shared_from_this()] { self->ServeTimers(); }).detach();
+        } catch (...) {
+            held.lock();
+            servesTimers = false;
+            throw;
+        }
+        held.lock();
+    }
+    item->state = Item::Waiting;
+    item->due = {Scheduler::DeadlineAfter(micros), scheduler.NextOrderLocked()};
+    const auto entry = timers.emplace(item->due, item).first;
+    if (entry == timers.begin()) scheduler.EndWaitsLocked(&timers);
+}
+
+void PoolState::ServeTimers() {
+    Scheduler& scheduler = Scheduler::Get();
+    auto held = scheduler.Take();
+    while (!stopping) {
+        Scheduler::Wait wait{.object = &timers, .reason = "the next timer"};
+        if (!timers.empty()) std::tie(wait.deadline, wait.order) = timers.begin()->first;
+        if (scheduler.Park(held, wait)) continue;
+        // One at a time on a driven clock, because sleeps of the same moment may have their place in between.
+        while (!timers.empty() && timers.begin()->first.first <= Clock::MonotonicMicros()) {
+            const Ref<Item> item = timers.begin()->second;
+            timers.erase(timers.begin());
+            ThreadRecord* thread = EnqueueLocked(item);
+            held.unlock();
+            Start(thread);
+            held.lock();
+            if (Scheduler::IsDriven()) break;
+        }
+    }
+    servesTimers = false;
+    scheduler.EndWaitsLocked(&threads);
+}
+
+void PoolState::Work() {
+    Scheduler& scheduler = Scheduler::Get();
+    auto held = scheduler.Take();
+    // Also when the thread is forced to end.
+    const struct End {
+        ~End() {
+            if (!held.owns_lock()) held.lock();
+            --pool.threads;
+            --pool.working;
+            Scheduler::Get().EndWaitsLocked(&pool.threads);
+        }
+        PoolState& pool;
+        Held& held;
+    } end{*this, held};
+
+    --called;
+    for (;;) {
+        if (!items.empty()) {
+            Ref<Item> item;
+            item.Swap(items.front());
+            items.pop_front();
+            RunItem(held, item);
+        } else if (stopping) {
+            return;
+        } else if (scheduler.Park(
+                       held, {.object = this,
+                              .reason = "work",
+                              .deadline = threads > 1 ? Scheduler::DeadlineAfter(kIdleTime) : Scheduler::kNever})) {
+            if (!stopping) --called;
+        } else if (items.empty() && threads > 1) {
+            return;
+        }
+    }
+}
+
+void PoolState::RunItem(Held& held, const Ref<Item>& item) {
+    if (item->state == Item::Queued) {
+        item->state = Item::Started;
+        running.push_back(item.Get());
+        held.unlock();
+        tQueueName = item->queue ? &item->queue->name : nullptr;
+        RunWork(item->Name(), [&item] { item->function(item.Get()); });
+        tQueueName = nullptr;
+        item->function = nullptr;
+        held.lock();
+        std::erase(running, item.Get());
+    }
+    if (Queue* queue = item->queue.Get()) {
+        if (queue->pending.empty()) {
+            --queue->active;
+        } else {
+            items.push_back(queue->pending.front());
+            queue->pending.pop_front();
+        }
+    }
+}
+
+bool PoolState::Shutdown() {
+    Scheduler& scheduler = Scheduler::Get();
+    std::vector<Function> dropped;
+    decltype(queues) droppedQueues;
+    {
+        const auto held = scheduler.Take();
+        const auto drop = [&dropped](const Ref<Item>& item) { dropped.push_back(item->DropLocked()); };
+        if (!stopping) {
+            stopping = true;
+            scheduler.EndSleepsLocked();
+        }
+        for (const auto& item : items) drop(item);
+        for (const auto& [due, item] : timers) drop(item);
+        for (const auto& [name, queue] : queues) {
+            for (const auto& item : queue->pending) drop(item);
+            queue->pending.clear();
+        }
+        timers.clear();
+        droppedQueues.swap(queues);
+        scheduler.EndWaitsLocked(this);
+        scheduler.EndWaitsLocked(&timers);
+    }
+    dropped.clear();
+
+    std::vector<std::string> left;
+    const bool hasEnded = scheduler.Block([&](Held& held) {
+        const int64_t deadline = Scheduler::DeadlineAfter(kShutdownTime);
+        // Called by one of its own items, it doesn't wait for that one.
+        const int own = Scheduler::Self().employer == this ? 1 : 0;
+        while (threads > own || servesTimers) {
+            if (scheduler.Park(held, {.object = &threads, .reason = "the pool's end", .deadline = deadline})) continue;
+            for (const Item* item : running) left.push_back(item->Name().ToText());
+            return false;
+        }
+        return true;
+    });
+    for (const std::string& name : left)
+        Service::Logger::sDefaultLogger->Log(LOG_WARNING, "Still running after the thread pool's end: %1", name);
+    return hasEnded;
+}
+
+void Queue::Post(std::function<void()> function) {
+    const std::type_info& type = function.target_type();
+    _pool->Add(Ref<Item>(new Item(_pool, this, WithoutItem(std::move(function)), type)), 0);
+}
+
+Ref<ScheduledItem> Queue::PostAfter(std::function<void()> function, int64_t micros) {
+    const std::type_info& type = function.target_type();
+    const Ref<Item> item(new Item(_pool, this, WithoutItem(std::move(function)), type));
+    _pool->Add(item, micros);
+    return item;
+}
+
+std::string WorkQueue::Current() { return tQueueName != nullptr ? *tQueueName : ""; }
+
+ThreadPool::ThreadPool() : _state(std::make_shared<PoolState>()) {}
+
+ThreadPool::~ThreadPool() {
+    if (!Shutdown()) return;
+    const auto held = Scheduler::Get().Take();
+    Scheduler::Get().AllowSleepsLocked();
+}
+
+void ThreadPool::Post(std::function<void()> function) {
+    const std::type_info& type = function.target_type();
+    _state->Add(Ref<Item>(new Item(_state, nullptr, WithoutItem(std::move(function)), type)), 0);
+}
+
+void ThreadPool::Schedule(std::function<void(ScheduledItem*)> function, int64_t micros, Ref<ScheduledItem>& item) {
+    const std::type_info& type = function.target_type();
+    const Ref<Item> added(new Item(_state, nullptr, std::move(function), type));
+    Ref<ScheduledItem> other(added);
+    item.Swap(other);
+    try {
+        _state->Add(added, micros);
+    } catch (...) {
+        item.Swap(other);
+        throw;
+    }
+}
+
+Ref<WorkQueue> ThreadPool::GetWorkQueue(const WorkQueueSpec& spec) {
+    const auto held = Scheduler::Get().Take();
+    Ref<Queue> queue = _state->stopping ? Ref<Queue>() : _state->queues[spec.name];
+    if (!queue) queue = Ref<Queue>(new Queue(_state, spec));
+    if (!_state->stopping) _state->queues[spec.name] = queue;
+    return queue;
+}
+
+bool ThreadPool::Shutdown() { return _state->Shutdown(); }
+
+}  // namespace Welmo::System
