@@ -85,6 +85,14 @@ function(pexa_test_program program label sources links)
   gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES LABELS "${label}" TIMEOUT 120)
 endfunction()
 
+# pexa_script_test(FILE): runs a test script in this build's interpreter, which finds this build's modules.
+function(pexa_script_test file)
+  get_filename_component(name ${file} NAME_WE)
+  add_test(NAME ${name} COMMAND python ${CMAKE_CURRENT_SOURCE_DIR}/${file})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 120
+    ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1")
+endfunction()
+
 # pexa_program(NAME SOURCES ... LINKS ...): an executable in bin.
 function(pexa_program name)
   cmake_parse_arguments(ARG "" "" "SOURCES;LINKS" ${ARGN})

@@ -1,0 +1,125 @@
+#include "platform/config_store/database.h"
+
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <system_error>
+
+#include "platform/config_store/store_object.h"
+#include "platform/runtime/thread.h"
+
+namespace TekuSettingStore {
+
+namespace {
+
+constexpr int kFormat = 1;
+constexpr int kWaitMillis = 10'000;
+
+// An object's own values have the empty sub-key. A sub-object without values has one row, with no value in it.
+constexpr char kTables[] = R"(
+    CREATE TABLE objects (
+        id INTEGER PRIMARY KEY, component, "group", key, instance, boot INTEGER NOT NULL DEFAULT 0,
+        UNIQUE (component, "group", key, instance));
+    CREATE TABLE fields (
+        object INTEGER, sub_key, sub_instance, name, value,
+        PRIMARY KEY (object, sub_key, sub_instance, name)) WITHOUT ROWID;
+    CREATE TRIGGER delete_fields AFTER DELETE ON objects BEGIN DELETE FROM fields WHERE object = old.id; END;
+    PRAGMA user_version = 1;
+)";
+
+// Made here, because SQLite would let others read it, and without opening it, because closing any descriptor of the
+// file drops the locks that this process holds on it.
+void CreateFileFor(const std::string& path) {
+    std::error_code error;
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), error);
+    mknod(path.c_str(), S_IFREG | S_IRUSR | S_IWUSR, 0);
+}
+
+/// Repeats a call for as long as another process is in the way, up to 10 s.
+template <typename Call>
+int WaitingForOthers(Call call) {
+    for (int waitedMillis = 0;;) {
+        const int result = call();
+        if (result != SQLITE_BUSY || waitedMillis >= kWaitMillis) return result;
+        const Welmo::System::OutsideWait outside;
+        waitedMillis += sqlite3_sleep(waitedMillis < 20 ? 1 : 10);
+    }
+}
+
+}  // namespace
+
+Database::Database(const std::string& path) {
+    CreateFileFor(path);
+    sqlite3* connection = nullptr;
+    const int result = sqlite3_open_v2(path.c_str(), &connection, SQLITE_OPEN_READWRITE, nullptr);
+    _connection.reset(connection);
+    if (result != SQLITE_OK) throw SettingStoreException("GetStore: " + path + ": " + sqlite3_errstr(result));
+    // A truncated journal is synced before the commit returns, a deleted one isn't. Nothing is written ahead of the
+    // commit, so that readers wait for the commit only and not for the whole transaction. What a statement may have to
+    // undo is noted in small pieces of memory: a third less time for large writes.
+    Execute("GetStore",
+            "PRAGMA journal_mode = TRUNCATE; PRAGMA synchronous = FULL;"
+            "PRAGMA cache_spill = OFF; PRAGMA temp_store = MEMORY");
+    CreateTables();
+}
+
+void Database::CreateTables() {
+    const auto version = [this] {
+        Statement statement(*this, "GetStore", "PRAGMA user_version");
+        statement.Bind().Step();
+        return statement.Integer(0);
+    };
+    if (version() == kFormat) return;
+    Execute("GetStore", "BEGIN IMMEDIATE");
+    // Another process may have been faster.
+    if (version() == 0) Execute("GetStore", kTables);
+    Execute("GetStore", "COMMIT");
+    if (version() != kFormat) throw SettingStoreException("GetStore: the store has an unknown format");
+}
+
+void Database::Execute(const char* operation, const char* sql) {
+    const int result =
+        WaitingForOthers([&] { return sqlite3_exec(_connection.get(), sql, nullptr, nullptr, nullptr); });
+    if (result != SQLITE_OK) Fail(operation);
+}
+
+void Database::Fail(const char* operation) const {
+    throw SettingStoreException(std::string(operation) + ": " + sqlite3_errmsg(_connection.get()));
+}
+
+void Statement::Prepare() {
+    if (_statement) {
+        sqlite3_reset(_statement);
+        return;
+    }
+    const int result = WaitingForOthers(
+        [&] { return sqlite3_prepare_v2(_database._connection.get(), _sql, -1, &_statement, nullptr); });
+    if (result != SQLITE_OK) _database.Fail(_operation);
+}
+
+void Statement::BindOne(int index, std::string_view text) {
+    // A null pointer would bind no text instead of an empty one.
+    const char* data = text.data() ? text.data() : "";
+    if (sqlite3_bind_text64(_statement, index, data, text.size(), SQLITE_STATIC, SQLITE_UTF8) != SQLITE_OK) {
+        _database.Fail(_operation);
+    }
+}
+
+void Statement::BindOne(int index, int64_t number) {
+    if (sqlite3_bind_int64(_statement, index, number) != SQLITE_OK) _database.Fail(_operation);
+}
+
+void Statement::BindOne(int index, std::nullptr_t) { sqlite3_bind_null(_statement, index); }
+
+bool Statement::Step() {
+    const int result = WaitingForOthers([&] { return sqlite3_step(_statement); });
+    if (result != SQLITE_ROW && result != SQLITE_DONE) _database.Fail(_operation);
+    return result == SQLITE_ROW;
+}
+
+std::string_view Statement::Text(int column) const {
+    const void* data = sqlite3_column_blob(_statement, column);
+    return {static_cast<const char*>(data), static_cast<size_t>(sqlite3_column_bytes(_statement, column))};
+}
+
+}  // namespace TekuSettingStore
