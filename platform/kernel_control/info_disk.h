@@ -55,6 +55,10 @@ public:
 
     /// Task reference, number of steps, step, percent of the step.
     static HostCtl::Pexa::Hook<void(const std::string&, int, int, int)> diskOpProgFun;
+
+private:
+    static HostCtl::Pexa::Hook<void(std::function<void()>)> _diskOpEnqueuer;
+    static HostCtl::Pexa::Hook<void(const Luns&, HostCtl::Pexa::TaskProgressCbData)> _wipeStoragePoolDisks;
 };
 
 }  // namespace KelmCtl::Pexa

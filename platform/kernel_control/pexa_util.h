@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <set>
 #include <string>
@@ -26,7 +25,7 @@ public:
 #undef SWITCH
 
     /// The library's own lines go to this function from now on, up to the given level. False: refused.
-    static bool InitLibLogger(std::function<void(int, const std::string&)> log, int level);
+    static bool InitLibLogger(void (*log)(int level, const char* text), int level);
     /// 8-4-4-4-12 hexadecimal digits.
     static bool IsValidUuid(const std::string& text);
     static bool IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type);

@@ -1,0 +1,49 @@
+#include "platform/kernel_control/operation.h"
+
+#include <algorithm>
+#include <array>
+
+#include "platform/kernel_control/exceptions.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/clock.h"
+
+namespace KelmCtl::Pexa {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::SequentialProgressStep;
+using SimulatedHost::World;
+
+void EnterGate(std::string_view call, const std::string& disk) {
+    if (int64_t status = Welmo::CallGate::Enter(call, disk)) {
+        throw PexaCtlException(std::string(call) + " failed with status " + std::to_string(status));
+    }
+}
+
+void EnterGate(std::string_view call, const std::vector<std::string>& disks) {
+    if (disks.empty()) EnterGate(call);
+    for (const std::string& disk : disks) EnterGate(call, disk);
+}
+
+void ChangeAfterEvacuation(const std::string& mode, const SequentialProgressStep& step, const World::Change& change) {
+    constexpr std::array kModes = {"NoAction", "EnsureObjectAccessibility", "EvacuateAllData"};
+    if (std::find(kModes.begin(), kModes.end(), mode) == kModes.end()) {
+        throw PexaCtlException("Unknown data evacuation mode \"" + mode + "\"");
+    }
+    World& world = World::Get();
+    world.Try(change);
+    const int64_t seconds = mode == "NoAction" ? 0 : world.Read().evacuationSeconds;
+    for (int tenth = 1; tenth <= 10 && seconds > 0; tenth++) {
+        if (!Welmo::Clock::Sleep(seconds * 100'000)) {
+            throw PexaCtlException("The data evacuation ended early, because the process stops");
+        }
+        if (tenth < 10) step.Report(tenth * 10);
+    }
+    world.Apply(change);
+    step.Report(100);
+}
+
+void ReportFinishedDisks(const SequentialProgressStep& step, size_t count) {
+    for (size_t finished = 1; finished <= count; finished++) step.Report(static_cast<int>(finished * 100 / count));
+}
+
+}  // namespace KelmCtl::Pexa

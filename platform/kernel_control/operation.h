@@ -1,0 +1,28 @@
+// What the library's operations have in common.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/kernel_control/progress.h"
+#include "platform/simulated_host/world.h"
+
+namespace KelmCtl::Pexa {
+
+/// The first line of every operation: passes the call gate, on behalf of one disk or of none.
+void EnterGate(std::string_view call, const std::string& disk = {});
+/// The same for a call on several disks, which passes once for each.
+void EnterGate(std::string_view call, const std::vector<std::string>& disks);
+
+/// Writes a line through the function of InitLibLogger.
+void LogLibraryLine(int level, const std::string& text);
+
+/// Moves the data off when the mode says so, then changes the host's state. What would be refused is refused first.
+void ChangeAfterEvacuation(const std::string& mode, const HostCtl::Pexa::SequentialProgressStep& step,
+                           const SimulatedHost::World::Change& change);
+
+/// Reports each of so many finished disks, the last with 100 percent.
+void ReportFinishedDisks(const HostCtl::Pexa::SequentialProgressStep& step, size_t count);
+
+}  // namespace KelmCtl::Pexa

@@ -1,0 +1,59 @@
+#include "platform/kernel_control/pexa_info.h"
+
+#include "platform/kernel_control/operation.h"
+
+namespace KelmCtl::Pexa {
+
+using HostCtl::Pexa::SequentialProgressStep;
+using SimulatedHost::HostState;
+using SimulatedHost::World;
+
+Welmo::Ref<PexaInfo> PexaPluginImpl::GetPexaInfo() const {
+    EnterGate("PexaPluginImpl.GetPexaInfo");
+    return new PexaInfo;
+}
+
+// Every answer is read from the host at once, so nothing here can be out of date.
+void PexaInfo::Refresh() const { EnterGate("PexaInfo.Refresh"); }
+
+void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
+                               const SequentialProgressStep& step, uint8_t /*formatMode*/) const {
+    std::vector<std::string> disks = capacityDisks;
+    disks.insert(disks.begin(), cacheDisk);
+    EnterGate("PexaInfo.FormatDiskGroup", disks);
+    size_t formatted = 0;
+    World::Get().Apply([&](HostState& state) {
+        const uint32_t before = state.formatCount;
+        SimulatedHost::FormatGroup(state, cacheDisk, capacityDisks);
+        formatted = state.formatCount - before;
+    });
+    LogLibraryLine(5, "Formatted " + std::to_string(formatted) + " disks for the disk group of " + cacheDisk);
+    ReportFinishedDisks(step, formatted);
+}
+
+void PexaInfo::UnmountDiskGroup(const std::string& cacheDisk, const std::string& mode,
+                                const SequentialProgressStep& step, const std::string& reason, bool) const {
+    EnterGate("PexaInfo.UnmountDiskGroup", cacheDisk);
+    ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
+    LogLibraryLine(5, "Unmounted the disk group of " + cacheDisk + ", reason: " + reason);
+}
+
+void PexaInfo::UnmountDiskGroupByCacheName(const std::string& cacheDisk, bool) const {
+    EnterGate("PexaInfo.UnmountDiskGroupByCacheName", cacheDisk);
+    World::Get().Apply([&](HostState& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
+    LogLibraryLine(5, "Unmounted the disk group of " + cacheDisk);
+}
+
+void PexaInfo::RemoveByUuid(const std::string& uuid, const SequentialProgressStep& step, const std::string& mode,
+                            const std::string& reason) const {
+    EnterGate("PexaInfo.RemoveByUuid", uuid);
+    ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::RemoveByUuid(state, uuid); });
+    LogLibraryLine(5, "Removed what has the storage uuid " + uuid + ", reason: " + reason);
+}
+
+bool PexaInfo::IsAutoMountRequired() const {
+    EnterGate("PexaInfo.IsAutoMountRequired");
+    return SimulatedHost::HasDisksToMount(World::Get().Read());
+}
+
+}  // namespace KelmCtl::Pexa

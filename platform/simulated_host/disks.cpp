@@ -1,0 +1,341 @@
+#include "platform/simulated_host/disks.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <set>
+
+namespace SimulatedHost {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Lib::Pexa::PexaExceptionHasPartition;
+using HostCtl::Lib::Pexa::PexaExceptionIncompatibleDiskMapping;
+using HostCtl::Lib::Pexa::PexaExceptionLastRemainingHDD;
+using HostCtl::Lib::Pexa::PexaStorageException;
+using HostCtl::Pexa::DiskGroupRecord;
+using HostCtl::Pexa::PexaDiskRecord;
+
+namespace {
+
+constexpr uint64_t kGigabyte = 1'000'000'000;
+constexpr uint64_t kMinimumSize = 5 * kGigabyte;
+constexpr uint8_t kFormatVersion = 20;
+const std::string kUuidPrefix = "pexa:";
+
+template <class Exception = PexaStorageException>
+[[noreturn]] void Refuse(const std::string& disk, const std::string& reason) {
+    throw Exception("Disk " + disk + " " + reason, disk);
+}
+
+Disk& GetDisk(HostState& state, const std::string& name) {
+    const Disk* disk = FindDisk(state, name);
+    if (disk == nullptr) Refuse(name, "is unknown on this host");
+    return const_cast<Disk&>(*disk);
+}
+
+Disk& GetPresentDisk(HostState& state, const std::string& name) {
+    Disk& disk = GetDisk(state, name);
+    if (!disk.present) Refuse(name, "is lost");
+    return disk;
+}
+
+DiskGroup* FindGroup(HostState& state, const Disk& cacheDisk) {
+    auto found = std::find_if(state.groups.begin(), state.groups.end(),
+                              [&](const DiskGroup& group) { return group.cacheDisk == cacheDisk.name; });
+    return found == state.groups.end() ? nullptr : &*found;
+}
+
+bool Contains(const DiskGroup& group, const std::string& capacityDisk) {
+    return std::count(group.capacityDisks.begin(), group.capacityDisks.end(), capacityDisk) != 0;
+}
+
+/// The group of this cache disk, which is present.
+DiskGroup& GetGroup(HostState& state, const std::string& cacheDisk) {
+    DiskGroup* group = FindGroup(state, GetPresentDisk(state, cacheDisk));
+    if (group == nullptr) Refuse(cacheDisk, "is no disk group's cache disk");
+    return *group;
+}
+
+template <class Action>
+void ForEachDisk(HostState& state, const DiskGroup& group, Action action) {
+    action(GetDisk(state, group.cacheDisk));
+    for (const std::string& name : group.capacityDisks) action(GetDisk(state, name));
+}
+
+/// Why a free disk can't be used, or NONE.
+int32_t GetIneligibility(const Disk& disk) {
+    if (disk.usb) return PexaDiskRecord::USB;
+    if (!disk.local) return PexaDiskRecord::NON_LOCAL;
+    if (disk.partitions) return PexaDiskRecord::HAS_PARTITIONS;
+    if (disk.size < kMinimumSize) return PexaDiskRecord::TOO_SMALL;
+    if (disk.sector4k) return PexaDiskRecord::SECTORS_4K;
+    return PexaDiskRecord::NONE;
+}
+
+Disk& GetFreeDisk(HostState& state, const std::string& name) {
+    Disk& disk = GetPresentDisk(state, name);
+    if (disk.IsClaimed()) Refuse(name, "is in use");
+    int32_t reason = GetIneligibility(disk);
+    if (reason == PexaDiskRecord::HAS_PARTITIONS) Refuse<PexaExceptionHasPartition>(name, "has partitions");
+    if (reason != PexaDiskRecord::NONE) Refuse(name, "can't be used, reason " + std::to_string(reason));
+    return disk;
+}
+
+void Claim(HostState& state, Disk& disk) {
+    char prefix[9];
+    std::snprintf(prefix, sizeof prefix, "%08x", 0xd0000000U + ++state.formatCount);
+    disk.storageUuid = prefix + state.nodeUuid.substr(8);
+    disk.formatVersion = kFormatVersion;
+    disk.mounted = true;
+}
+
+void Free(Disk& disk) {
+    disk.storageUuid.clear();
+    disk.formatVersion = 0;
+    disk.mounted = false;
+    disk.heldUnmounted = false;
+}
+
+void FreeGroup(HostState& state, const DiskGroup& group) {
+    ForEachDisk(state, group, Free);
+    std::erase(state.groups, DiskGroup(group));
+}
+
+void FreeCapacityDisk(HostState& state, const std::string& name) {
+    Disk& disk = GetDisk(state, name);
+    for (DiskGroup& group : state.groups) {
+        auto found = std::find(group.capacityDisks.begin(), group.capacityDisks.end(), disk.name);
+        if (found == group.capacityDisks.end()) continue;
+        if (group.capacityDisks.size() == 1) {
+            Refuse<PexaExceptionLastRemainingHDD>(name, "is the last capacity disk of its group");
+        }
+        group.capacityDisks.erase(found);
+        Free(disk);
+        return;
+    }
+    Refuse(name, "is no capacity disk of a disk group");
+}
+
+void Mount(Disk& disk) {
+    disk.mounted = disk.present;
+    disk.heldUnmounted = false;
+}
+
+}  // namespace
+
+HostState MakeDefaultHost() {
+    HostState state;
+    state.nodeUuid = "0a000000-0000-0000-0000-000000000001";
+    state.hostName = "host-a";
+    for (const char* name : {"naa.ssd0", "naa.ssd1"}) {
+        state.disks.push_back({.name = name, .size = 400 * kGigabyte, .ssd = true});
+    }
+    for (const char* name : {"naa.cap0", "naa.cap1", "naa.cap2", "naa.cap3"}) {
+        state.disks.push_back({.name = name, .size = 1000 * kGigabyte});
+    }
+    return state;
+}
+
+void CheckState(const HostState& state) {
+    auto require = [](bool condition, const std::string& complaint) {
+        if (!condition) throw PexaCtlException(complaint);
+    };
+    require(state.nodeUuid.size() == 36, "The node uuid \"" + state.nodeUuid + "\" is malformed");
+    require(state.evacuationSeconds >= 0, "The evacuation time is negative");
+    require(state.groups.size() <= kMaxGroups, "There are more than 5 disk groups");
+
+    std::set<std::string> names;
+    for (const Disk& disk : state.disks) {
+        require(!disk.name.empty(), "A disk has no name");
+        require(names.insert(disk.name).second, "There are two disks " + disk.name);
+        require(!disk.mounted || (disk.present && disk.IsClaimed()), "Disk " + disk.name + " can't be mounted");
+    }
+    std::set<std::string> members;
+    auto checkMember = [&](const std::string& name) {
+        const Disk* disk = FindDisk(state, name);
+        require(disk != nullptr && disk->IsClaimed(), "Disk " + name + " belongs to a group and is not in use");
+        require(members.insert(name).second, "Disk " + name + " belongs to two groups");
+    };
+    for (const DiskGroup& group : state.groups) {
+        checkMember(group.cacheDisk);
+        require(FindDisk(state, group.cacheDisk)->ssd, "Cache disk " + group.cacheDisk + " is no flash disk");
+        require(!group.capacityDisks.empty() && group.capacityDisks.size() <= kMaxCapacityDisks,
+                "The group of " + group.cacheDisk + " has no capacity disk, or more than 7");
+        for (const std::string& name : group.capacityDisks) checkMember(name);
+    }
+    for (const Disk& disk : state.disks) {
+        require(!disk.IsClaimed() || members.count(disk.name) != 0, "Disk " + disk.name + " is in use by no group");
+    }
+}
+
+bool IsCalled(const Disk& disk, const std::string& name) {
+    return (disk.present && disk.name == name) || (disk.IsClaimed() && kUuidPrefix + disk.storageUuid == name);
+}
+
+const Disk* FindDisk(const HostState& state, const std::string& name) {
+    for (const Disk& disk : state.disks) {
+        if (disk.name == name || IsCalled(disk, name)) return &disk;
+    }
+    return nullptr;
+}
+
+PexaDiskRecord DescribeDisk(const Disk& disk) {
+    PexaDiskRecord record;
+    record.name = disk.present ? disk.name : "";
+    record.pexaUuid = disk.storageUuid;
+    record.isSsd = disk.ssd;
+    record.absent = !disk.present;
+    record.capacityFlash = disk.capacityFlash;
+    record.formatVersion = disk.formatVersion;
+    record.pexaDirectTagged = disk.directTagged;
+    if (disk.IsClaimed()) {
+        record.state = PexaDiskRecord::IN_USE;
+        record.reason = disk.mounted ? PexaDiskRecord::NONE : PexaDiskRecord::OFF;
+        record.state2 = PexaDiskRecord::INELIGIBLE;
+        record.reason2 = PexaDiskRecord::IN_USE_BY_DISK_GROUP;
+    } else {
+        record.reason = record.reason2 = GetIneligibility(disk);
+        record.state = record.state2 =
+            record.reason == PexaDiskRecord::NONE ? PexaDiskRecord::ELIGIBLE : PexaDiskRecord::INELIGIBLE;
+    }
+    return record;
+}
+
+std::vector<DiskGroupRecord> DescribeGroups(const HostState& state, bool withLostCacheDisk) {
+    std::vector<DiskGroupRecord> records;
+    for (const DiskGroup& group : state.groups) {
+        const Disk& cacheDisk = *FindDisk(state, group.cacheDisk);
+        if (!cacheDisk.present && !withLostCacheDisk) continue;
+        DiskGroupRecord record;
+        record.cacheDiskName = cacheDisk.present ? cacheDisk.name : "";
+        record.cacheDiskUuid = cacheDisk.storageUuid;
+        record.formatVersion = cacheDisk.formatVersion;
+        record.excluded = !cacheDisk.mounted;
+        for (const std::string& name : group.capacityDisks) {
+            const Disk& disk = *FindDisk(state, name);
+            record.capacityDisks.push_back({disk.present ? disk.name : "", disk.storageUuid});
+            record.allFlash = disk.ssd;
+        }
+        records.push_back(std::move(record));
+    }
+    return records;
+}
+
+bool IsMounted(const HostState& state, const std::string& name, const std::string& cacheDisk) {
+    const Disk* disk = FindDisk(state, name);
+    if (disk == nullptr) Refuse(name, "is unknown on this host");
+    if (cacheDisk.empty()) return disk->mounted;
+    return disk->mounted && std::any_of(state.groups.begin(), state.groups.end(), [&](const DiskGroup& group) {
+               return group.cacheDisk == cacheDisk && (disk->name == cacheDisk || Contains(group, disk->name));
+           });
+}
+
+void FormatGroup(HostState& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
+    Disk& cache = GetPresentDisk(state, cacheDisk);
+    if (!cache.ssd) Refuse(cacheDisk, "is no flash disk and can't be a cache disk");
+    if (capacityDisks.empty()) Refuse(cacheDisk, "is given without capacity disks");
+
+    DiskGroup* group = FindGroup(state, cache);
+    if (group == nullptr) {
+        GetFreeDisk(state, cacheDisk);
+        if (state.groups.size() == kMaxGroups) Refuse(cacheDisk, "would make a sixth disk group");
+        Claim(state, cache);
+        group = &state.groups.emplace_back(DiskGroup{cache.name, {}});
+    } else if (!cache.mounted) {
+        Refuse(cacheDisk, "belongs to a disk group that is not mounted");
+    }
+    for (const std::string& name : capacityDisks) {
+        Disk& disk = GetFreeDisk(state, name);
+        if (group->capacityDisks.size() == kMaxCapacityDisks) Refuse(name, "would be the group's eighth capacity disk");
+        if (!group->capacityDisks.empty() && GetDisk(state, group->capacityDisks[0]).ssd != disk.ssd) {
+            Refuse<PexaExceptionIncompatibleDiskMapping>(name, "would mix flash and hard disks as capacity disks");
+        }
+        Claim(state, disk);
+        group->capacityDisks.push_back(disk.name);
+    }
+}
+
+void RemoveCapacityDisk(HostState& state, const std::string& name) {
+    GetPresentDisk(state, name);
+    FreeCapacityDisk(state, name);
+}
+
+void RemoveGroup(HostState& state, const std::string& cacheDisk) { FreeGroup(state, GetGroup(state, cacheDisk)); }
+
+void RemoveByUuid(HostState& state, const std::string& uuid) {
+    const std::string name = kUuidPrefix + uuid;
+    if (const DiskGroup* group = FindGroup(state, GetDisk(state, name))) {
+        FreeGroup(state, *group);
+    } else {
+        FreeCapacityDisk(state, name);
+    }
+}
+
+void UnmountGroup(HostState& state, const std::string& cacheDisk) {
+    const DiskGroup& group = GetGroup(state, cacheDisk);
+    if (!GetDisk(state, cacheDisk).mounted) Refuse(cacheDisk, "is not mounted");
+    ForEachDisk(state, group, [](Disk& disk) {
+        disk.mounted = false;
+        disk.heldUnmounted = true;
+    });
+}
+
+size_t RestampGroup(HostState& state, const std::string& cacheDisk) {
+    size_t mounted = 0;
+    ForEachDisk(state, GetGroup(state, cacheDisk), [&](Disk& disk) {
+        Mount(disk);
+        if (disk.mounted) mounted++;
+    });
+    return mounted;
+}
+
+void RestampMembers(HostState& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
+    const DiskGroup& group = GetGroup(state, cacheDisk);
+    Mount(GetDisk(state, cacheDisk));
+    for (const std::string& name : capacityDisks) {
+        Disk& disk = GetDisk(state, name);
+        if (!Contains(group, disk.name)) Refuse(name, "is no capacity disk of the group of " + cacheDisk);
+        Mount(disk);
+    }
+}
+
+bool HasDisksToMount(const HostState& state) {
+    return std::any_of(state.disks.begin(), state.disks.end(), [](const Disk& disk) {
+        return disk.IsClaimed() && disk.present && !disk.mounted && !disk.heldUnmounted;
+    });
+}
+
+void MountDisks(HostState& state) {
+    for (const DiskGroup& group : state.groups) {
+        const Disk& cacheDisk = GetDisk(state, group.cacheDisk);
+        ForEachDisk(state, group, [&](Disk& disk) {
+            // The cache disk comes first, and carries the others.
+            if (!disk.heldUnmounted && (&disk == &cacheDisk || cacheDisk.mounted)) disk.mounted = disk.present;
+        });
+    }
+}
+
+void SetCapacityFlash(HostState& state, const std::string& name, bool tagged) {
+    Disk& disk = GetPresentDisk(state, name);
+    if (!tagged && !disk.capacityFlash) {
+        throw PexaStorageException("Disk is not marked as capacity flash: " + name, name);
+    }
+    if (!disk.ssd) Refuse(name, "is no flash disk");
+    if (disk.IsClaimed() && disk.capacityFlash != tagged) Refuse(name, "is in use");
+    disk.capacityFlash = tagged;
+}
+
+void PullDisk(HostState& state, const std::string& name) {
+    Disk& disk = GetPresentDisk(state, name);
+    disk.present = disk.mounted = false;
+    if (const DiskGroup* group = FindGroup(state, disk)) {
+        ForEachDisk(state, *group, [](Disk& member) { member.mounted = false; });
+    }
+}
+
+void ReturnDisk(HostState& state, const std::string& name) {
+    Disk& disk = GetDisk(state, name);
+    if (disk.present) Refuse(name, "is present");
+    disk.present = true;
+}
+
+}  // namespace SimulatedHost

@@ -1,0 +1,63 @@
+// The simulated host's structures as JSON, by their lists of fields.
+#pragma once
+
+#include <boost/json.hpp>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "platform/simulated_host/disks.h"
+
+namespace SimulatedHost {
+
+template <class T>
+concept Record = requires(T& record) { VisitFields(record, [](const char*, auto&) {}); };
+
+template <class T>
+boost::json::value WriteFields(T& value) {
+    if constexpr (Record<T>) {
+        boost::json::object object;
+        VisitFields(value, [&](const char* name, auto& field) { object[name] = WriteFields(field); });
+        return object;
+    } else {
+        return boost::json::value_from(value);
+    }
+}
+
+template <Record T>
+boost::json::value WriteFields(std::vector<T>& items) {
+    boost::json::array array;
+    for (T& item : items) array.push_back(WriteFields(item));
+    return array;
+}
+
+/// Sets what the JSON value names and leaves the rest. Throws a std::exception that names the field.
+template <class T>
+void ReadFields(const boost::json::value& json, T& value) {
+    if constexpr (Record<T>) {
+        boost::json::object rest = json.as_object();
+        VisitFields(value, [&](const char* name, auto& field) {
+            const boost::json::value* found = rest.if_contains(name);
+            if (found == nullptr) return;
+            try {
+                ReadFields(*found, field);
+            } catch (const boost::system::system_error& e) {
+                throw std::runtime_error(std::string(name) + ": " + e.code().message());
+            } catch (const std::exception& e) {
+                throw std::runtime_error(std::string(name) + ": " + e.what());
+            }
+            rest.erase(name);
+        });
+        if (!rest.empty()) throw std::runtime_error("unknown field " + std::string(rest.begin()->key()));
+    } else {
+        value = boost::json::value_to<T>(json);
+    }
+}
+
+template <Record T>
+void ReadFields(const boost::json::value& json, std::vector<T>& items) {
+    items.clear();
+    for (const boost::json::value& item : json.as_array()) ReadFields(item, items.emplace_back());
+}
+
+}  // namespace SimulatedHost

@@ -1,0 +1,50 @@
+#include "platform/simulated_host/world.h"
+
+#include "platform/runtime/on_exit.h"
+
+namespace SimulatedHost {
+
+using Welmo::System::ScopedLock;
+
+World& World::Get() {
+    static World* const world = new World("/etc/orvanta/simulated_host.json");
+    return *world;
+}
+
+World::World(const std::string& path) : _file(path), _state(_file.Load()) {}
+
+bool World::Own() {
+    ScopedLock lock(_mutex);
+    if (!_file.IsLocked() && _file.Lock()) _state = _file.Load();
+    return _file.IsLocked();
+}
+
+HostState World::Read() {
+    ScopedLock lock(_mutex);
+    return _file.IsLocked() ? _state : _file.Load();
+}
+
+void World::Apply(const Change& change, bool save) {
+    ScopedLock lock(_mutex);
+    const bool owned = _file.IsLocked();
+    if (!_file.Lock()) {
+        throw HostCtl::Lib::Pexa::PexaCtlException("Another process manages this host's disks; nothing was changed");
+    }
+    Welmo::OnExit unlocking([&] {
+        if (!owned) _file.Unlock();
+    });
+    HostState state = owned ? _state : _file.Load();
+    const HostState before = state;
+    change(state);
+    CheckState(state);
+    if (!save || state == before) return;
+    _file.Save(state);
+    _state = std::move(state);
+}
+
+void World::ApplyToDevices(const Change& change) {
+    Apply(change);
+    deviceHandler();
+}
+
+}  // namespace SimulatedHost

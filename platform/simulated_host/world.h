@@ -1,0 +1,47 @@
+// The simulated host: all its state, for this process.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/kernel_control/hooks.h"
+#include "platform/runtime/locks.h"
+#include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/saved_state.h"
+
+namespace SimulatedHost {
+
+/// Every change is saved before it counts; one that throws, or can't be saved, changes nothing.
+class World {
+public:
+    using Change = std::function<void(HostState& state)>;
+
+    /// The host of this process, from /etc/orvanta/simulated_host.json. Throws when that file is damaged.
+    static World& Get();
+
+    explicit World(const std::string& path);
+
+    /// Keeps other processes from changing the state as long as this one lives. They see its changes. False: another
+    /// process was first.
+    bool Own();
+
+    HostState Read();
+    /// Throws PexaCtlException while another process owns the state.
+    void Apply(const Change& change) { Apply(change, true); }
+    /// Throws what Apply would throw now, and changes nothing.
+    void Try(const Change& change) { Apply(change, false); }
+    /// For changes of the devices themselves: calls the device handler afterwards.
+    void ApplyToDevices(const Change& change);
+
+    /// Called on the thread that changed the devices, without a lock held.
+    HostCtl::Pexa::Hook<void()> deviceHandler;
+
+private:
+    void Apply(const Change& change, bool save);
+
+    Welmo::System::MutexValue _mutex;
+    StateFile _file GUARDED_BY(_mutex);
+    HostState _state GUARDED_BY(_mutex);  // current while the file is locked
+};
+
+}  // namespace SimulatedHost
