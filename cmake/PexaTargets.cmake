@@ -31,6 +31,7 @@ find_package(benchmark REQUIRED)
 pkg_check_modules(PUGIXML REQUIRED IMPORTED_TARGET pugixml)
 pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)
 find_package(spdlog REQUIRED)
+find_package(Boost 1.81 REQUIRED COMPONENTS json)
 
 enable_testing()
 include(GoogleTest)
@@ -61,6 +62,16 @@ function(pexa_library name)
   else()
     pexa_tests(${name} LINKS ${name} ${ARG_LINKS} ${ARG_PRIVATE_LINKS} ${ARG_TEST_LINKS})
   endif()
+endfunction()
+
+# pexa_headers(NAME LINKS ...)
+#   Headers of the current folder that need no library of that folder, for those who implement what it declares.
+function(pexa_headers name)
+  cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
+  add_library(${name} INTERFACE)
+  target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
+  target_link_libraries(${name} INTERFACE ${ARG_LINKS})
+  pexa_note_folder(${name} INTERFACE_)
 endfunction()
 
 # pexa_tests(NAME LINKS ...): the test programs of the current folder. Each test runs in a process of its own.
@@ -105,7 +116,7 @@ endfunction()
 function(pexa_note_folder name)
   file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   set_property(GLOBAL APPEND PROPERTY PEXA_LINK_TABLE
-    "${folder} ${name} $<JOIN:$<TARGET_PROPERTY:${name},LINK_LIBRARIES>, >")
+    "${folder} ${name} $<JOIN:$<TARGET_PROPERTY:${name},${ARGV1}LINK_LIBRARIES>, >")
 endfunction()
 
 function(pexa_write_link_table)

@@ -1,0 +1,288 @@
+#include "platform/simulated_host/disks.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace SimulatedHost {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaExceptionHasPartition;
+using HostCtl::Lib::Pexa::PexaExceptionIncompatibleDiskMapping;
+using HostCtl::Lib::Pexa::PexaExceptionLastRemainingHDD;
+using HostCtl::Lib::Pexa::PexaStorageException;
+
+/// s1 to s6 are flash disks, h1 to h9 hard disks.
+HostState MakeHost() {
+    HostState state = MakeDefaultHost();
+    state.disks.clear();
+    auto add = [&](char kind, int count) {
+        for (int i = 1; i <= count; i++) {
+            Disk& disk = state.disks.emplace_back();
+            disk.name = kind + std::to_string(i);
+            disk.size = 100'000'000'000;
+            disk.ssd = kind == 's';
+        }
+    };
+    add('s', 6);
+    add('h', 9);
+    return state;
+}
+
+Disk& Get(HostState& state, const std::string& name) { return const_cast<Disk&>(*FindDisk(state, name)); }
+std::string Uuid(const HostState& state, const std::string& name) { return FindDisk(state, name)->storageUuid; }
+
+/// "s1: h1 h2- | s2: h3?", where "-" is unmounted, "--" unmounted on purpose and "?" lost.
+std::string Describe(const HostState& state) {
+    auto mark = [&](const std::string& name) {
+        const Disk& disk = *FindDisk(state, name);
+        return name + (disk.present ? "" : "?") +
+               (disk.heldUnmounted              ? "--"
+                : disk.mounted || !disk.present ? ""
+                                                : "-");
+    };
+    std::string text;
+    for (const DiskGroup& group : state.groups) {
+        text += (text.empty() ? "" : " | ") + mark(group.cacheDisk) + ":";
+        for (const std::string& name : group.capacityDisks) text += " " + mark(name);
+    }
+    return text;
+}
+
+/// The exception's class and disk, or the groups as they are afterwards.
+std::string Act(HostState& state, const std::function<void(HostState&)>& action) {
+    try {
+        action(state);
+        CheckState(state);
+        return Describe(state);
+    } catch (const PexaExceptionHasPartition& e) {
+        return "partitions " + e.GetDiskName();
+    } catch (const PexaExceptionLastRemainingHDD& e) {
+        return "last " + e.GetDiskName();
+    } catch (const PexaExceptionIncompatibleDiskMapping& e) {
+        return "incompatible " + e.GetDiskName();
+    } catch (const PexaStorageException& e) {
+        return "refused " + e.GetDiskName();
+    }
+}
+
+TEST(SimulatedDisks, ShowTheirStateAndReason) {
+    struct Case {
+        const char* name;
+        std::function<void(HostState&)> change;
+        int state, reason, state2, reason2;
+    };
+    auto claim = [](HostState& state) { FormatGroup(state, "s1", {"h1", "h2"}); };
+    for (const Case& c : {
+             Case{"free", [](HostState&) {}, 1, 0, 1, 0},
+             Case{"usb wins over all", [](HostState& s) { Get(s, "h1").usb = Get(s, "h1").sector4k = true; }, 2, 3, 2,
+                  3},
+             Case{"not local", [](HostState& s) { Get(s, "h1").local = false; }, 2, 1, 2, 1},
+             Case{"partitions", [](HostState& s) { Get(s, "h1").partitions = true; }, 2, 2, 2, 2},
+             Case{"under 5 GB", [](HostState& s) { Get(s, "h1").size = 4'999'999'999; }, 2, 5, 2, 5},
+             Case{"5 GB", [](HostState& s) { Get(s, "h1").size = 5'000'000'000; }, 1, 0, 1, 0},
+             Case{"4K sectors", [](HostState& s) { Get(s, "h1").sector4k = true; }, 2, 8, 2, 8},
+             Case{"in a group", claim, 0, 0, 2, 9},
+             Case{"unmounted", [&](HostState& s) { claim(s), UnmountGroup(s, "s1"); }, 0, 6, 2, 9},
+             Case{"lost", [&](HostState& s) { claim(s), PullDisk(s, "h1"); }, 0, 6, 2, 9},
+             Case{"back", [&](HostState& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"); }, 0, 6, 2, 9},
+             Case{"restamped",
+                  [&](HostState& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"), RestampGroup(s, "s1"); }, 0, 0,
+                  2, 9},
+         }) {
+        SCOPED_TRACE(c.name);
+        HostState state = MakeHost();
+        c.change(state);
+        const Disk& disk = Get(state, "h1");
+        const auto record = DescribeDisk(disk);
+        EXPECT_EQ(record.state, c.state);
+        EXPECT_EQ(record.reason, c.reason);
+        EXPECT_EQ(record.state2, c.state2);
+        EXPECT_EQ(record.reason2, c.reason2);
+        EXPECT_EQ(record.name, disk.present ? "h1" : "");
+        EXPECT_EQ(record.absent, !disk.present);
+        EXPECT_EQ(record.pexaUuid.empty(), record.state != 0);
+    }
+}
+
+TEST(SimulatedDisks, FormatWithinTheRules) {
+    struct Case {
+        const char* name;
+        std::function<void(HostState&)> before;
+        const char* cacheDisk;
+        std::vector<std::string> capacityDisks;
+        const char* result;
+    };
+    auto none = [](HostState&) {};
+    auto group = [](HostState& s) { FormatGroup(s, "s1", {"h1"}); };
+    for (const Case& c : {
+             Case{"hybrid", none, "s1", {"h1", "h2"}, "s1: h1 h2"},
+             Case{"all flash", none, "s1", {"s2", "s3"}, "s1: s2 s3"},
+             Case{"more capacity", group, "s1", {"h3", "h2"}, "s1: h1 h3 h2"},
+             Case{"second group", group, "s2", {"h2"}, "s1: h1 | s2: h2"},
+             Case{"unknown cache disk", none, "x1", {"h1"}, "refused x1"},
+             Case{"unknown capacity disk", none, "s1", {"h1", "x1"}, "refused x1"},
+             Case{"lost", [](HostState& s) { PullDisk(s, "h1"); }, "s1", {"h1"}, "refused h1"},
+             Case{"claimed", group, "s2", {"h1"}, "refused h1"},
+             Case{"claimed by its uuid",
+                  group,
+                  "s2",
+                  {"pexa:d0000002-0000-0000-0000-000000000001"},
+                  "refused pexa:d0000002-0000-0000-0000-000000000001"},
+             Case{"given twice", none, "s1", {"h1", "h1"}, "refused h1"},
+             Case{"cache disk as its own capacity", none, "s1", {"s1"}, "refused s1"},
+             Case{"capacity disk as cache",
+                  [](HostState& s) { FormatGroup(s, "s1", {"s2"}); },
+                  "s2",
+                  {"s3"},
+                  "refused s2"},
+             Case{"cache disk not flash", none, "h1", {"h2"}, "refused h1"},
+             Case{"no capacity disk", none, "s1", {}, "refused s1"},
+             Case{"seven", none, "s1", {"h1", "h2", "h3", "h4", "h5", "h6", "h7"}, "s1: h1 h2 h3 h4 h5 h6 h7"},
+             Case{"eight", group, "s1", {"h2", "h3", "h4", "h5", "h6", "h7", "h8"}, "refused h8"},
+             Case{"sixth group",
+                  [](HostState& s) {
+                      for (const char* i : {"1", "2", "3", "4", "5"}) {
+                          FormatGroup(s, std::string("s") + i, {std::string("h") + i});
+                      }
+                  },
+                  "s6",
+                  {"h6"},
+                  "refused s6"},
+             Case{"partitions",
+                  [](HostState& s) { Get(s, "h2").partitions = true; },
+                  "s1",
+                  {"h1", "h2"},
+                  "partitions h2"},
+             Case{"ineligible", [](HostState& s) { Get(s, "h1").usb = true; }, "s1", {"h1"}, "refused h1"},
+             Case{"mixed", none, "s1", {"h1", "s2"}, "incompatible s2"},
+             Case{"mixed with what is there", group, "s1", {"s2"}, "incompatible s2"},
+             Case{"more capacity for an unmounted group",
+                  [&](HostState& s) { group(s), UnmountGroup(s, "s1"); },
+                  "s1",
+                  {"h2"},
+                  "refused s1"},
+         }) {
+        SCOPED_TRACE(c.name);
+        HostState state = MakeHost();
+        c.before(state);
+        EXPECT_EQ(Act(state, [&](HostState& s) { FormatGroup(s, c.cacheDisk, c.capacityDisks); }), c.result);
+    }
+}
+
+TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
+    struct Case {
+        const char* name;
+        std::function<void(HostState&)> action;
+        const char* result;
+    };
+    for (const Case& c : {
+             Case{"remove a disk", [](HostState& s) { RemoveCapacityDisk(s, "h1"); }, "s1: h2 | s2: h3"},
+             Case{"remove the last", [](HostState& s) { RemoveCapacityDisk(s, "h3"); }, "last h3"},
+             Case{"remove a free disk", [](HostState& s) { RemoveCapacityDisk(s, "h4"); }, "refused h4"},
+             Case{"remove a cache disk alone", [](HostState& s) { RemoveCapacityDisk(s, "s1"); }, "refused s1"},
+             Case{"remove a lost disk by name", [](HostState& s) { PullDisk(s, "h1"), RemoveCapacityDisk(s, "h1"); },
+                  "refused h1"},
+             Case{"remove a lost disk by uuid", [](HostState& s) { PullDisk(s, "h1"), RemoveByUuid(s, Uuid(s, "h1")); },
+                  "s1: h2 | s2: h3"},
+             Case{"remove a lost group by uuid",
+                  [](HostState& s) { PullDisk(s, "s1"), RemoveByUuid(s, Uuid(s, "s1")); }, "s2: h3"},
+             Case{"remove the last by uuid", [](HostState& s) { PullDisk(s, "h3"), RemoveByUuid(s, Uuid(s, "h3")); },
+                  "last pexa:d0000005-0000-0000-0000-000000000001"},
+             Case{"remove an unknown uuid", [](HostState& s) { RemoveByUuid(s, ""); }, "refused pexa:"},
+             Case{"remove a group", [](HostState& s) { RemoveGroup(s, "s1"); }, "s2: h3"},
+             Case{"remove no group", [](HostState& s) { RemoveGroup(s, "h1"); }, "refused h1"},
+             Case{"unmount", [](HostState& s) { UnmountGroup(s, "s1"); }, "s1--: h1-- h2-- | s2: h3"},
+             Case{"unmount twice", [](HostState& s) { UnmountGroup(s, "s1"), UnmountGroup(s, "s1"); }, "refused s1"},
+             Case{"lose a capacity disk", [](HostState& s) { PullDisk(s, "h1"); }, "s1: h1? h2 | s2: h3"},
+             Case{"lose a cache disk", [](HostState& s) { PullDisk(s, "s1"); }, "s1?: h1- h2- | s2: h3"},
+             Case{"lose twice", [](HostState& s) { PullDisk(s, "h1"), PullDisk(s, "h1"); }, "refused h1"},
+             Case{"return a present disk", [](HostState& s) { ReturnDisk(s, "h1"); }, "refused h1"},
+             Case{"back and not taken back", [](HostState& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"); },
+                  "s1-: h1- h2- | s2: h3"},
+             Case{"taken back", [](HostState& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), RestampGroup(s, "s1"); },
+                  "s1: h1 h2 | s2: h3"},
+             Case{"taken back by uuid, a disk still lost",
+                  [](HostState& s) {
+                      PullDisk(s, "h1"), UnmountGroup(s, "s1"), RestampGroup(s, "pexa:" + Uuid(s, "s1"));
+                  },
+                  "s1: h1? h2 | s2: h3"},
+             Case{"not taken back without the cache disk",
+                  [](HostState& s) { PullDisk(s, "s1"), RestampGroup(s, "s1"); }, "refused s1"},
+             Case{"some members", [](HostState& s) { UnmountGroup(s, "s1"), RestampMembers(s, "s1", {"h2"}); },
+                  "s1: h1-- h2 | s2: h3"},
+             Case{"another group's member", [](HostState& s) { RestampMembers(s, "s1", {"h3"}); }, "refused h3"},
+             Case{"mounted by itself", [](HostState& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), MountDisks(s); },
+                  "s1: h1 h2 | s2: h3"},
+             Case{"not what is held unmounted", [](HostState& s) { UnmountGroup(s, "s1"), MountDisks(s); },
+                  "s1--: h1-- h2-- | s2: h3"},
+             Case{"not without the cache disk", [](HostState& s) { PullDisk(s, "s1"), MountDisks(s); },
+                  "s1?: h1- h2- | s2: h3"},
+         }) {
+        SCOPED_TRACE(c.name);
+        HostState state = MakeHost();
+        FormatGroup(state, "s1", {"h1", "h2"});
+        FormatGroup(state, "s2", {"h3"});
+        const std::string uuid = Uuid(state, "h2");
+        EXPECT_EQ(Act(state, c.action), c.result);
+        // A disk keeps its storage uuid as long as it is in use.
+        EXPECT_EQ(Uuid(state, "h2"), Get(state, "h2").IsClaimed() ? uuid : "");
+    }
+}
+
+TEST(SimulatedDisks, TellWhatIsLeftToMount) {
+    HostState state = MakeHost();
+    FormatGroup(state, "s1", {"h1"});
+    EXPECT_FALSE(HasDisksToMount(state));
+    PullDisk(state, "s1");
+    EXPECT_TRUE(HasDisksToMount(state));  // h1
+    ReturnDisk(state, "s1");
+    MountDisks(state);
+    EXPECT_FALSE(HasDisksToMount(state));
+    UnmountGroup(state, "s1");
+    EXPECT_FALSE(HasDisksToMount(state));
+}
+
+TEST(SimulatedDisks, AreMarkedAsCapacityFlash) {
+    HostState state = MakeHost();
+    SetCapacityFlash(state, "s1", true);
+    EXPECT_TRUE(DescribeDisk(Get(state, "s1")).capacityFlash);
+    SetCapacityFlash(state, "s1", false);
+    EXPECT_FALSE(Get(state, "s1").capacityFlash);
+    try {
+        SetCapacityFlash(state, "s1", false);
+        FAIL();
+    } catch (const PexaStorageException& e) {
+        EXPECT_NE(e.GetMessage().find("Disk is not marked as capacity flash"), std::string::npos);
+        EXPECT_EQ(e.GetDiskName(), "s1");
+    }
+    EXPECT_THROW(SetCapacityFlash(state, "h1", true), PexaStorageException);
+    FormatGroup(state, "s1", {"h1"});
+    EXPECT_THROW(SetCapacityFlash(state, "s1", true), PexaStorageException);
+}
+
+TEST(SimulatedDisks, ListGroupsInTheOrderOfClaiming) {
+    HostState state = MakeHost();
+    FormatGroup(state, "s2", {"s3"});
+    FormatGroup(state, "s1", {"h1", "h2"});
+    PullDisk(state, "s2");
+    PullDisk(state, "h1");
+    auto groups = DescribeGroups(state, true);
+    ASSERT_EQ(groups.size(), 2U);
+    EXPECT_EQ(groups[0].cacheDiskName, "");
+    EXPECT_EQ(groups[0].cacheDiskUuid, Uuid(state, "s2"));
+    EXPECT_TRUE(groups[0].allFlash);
+    EXPECT_TRUE(groups[0].excluded);
+    EXPECT_EQ(groups[1].cacheDiskName, "s1");
+    EXPECT_FALSE(groups[1].allFlash);
+    EXPECT_FALSE(groups[1].excluded);
+    ASSERT_EQ(groups[1].capacityDisks.size(), 2U);
+    EXPECT_EQ(groups[1].capacityDisks[0].name, "");
+    EXPECT_EQ(groups[1].capacityDisks[0].pexaUuid, Uuid(state, "h1"));
+    EXPECT_EQ(groups[1].capacityDisks[1].name, "h2");
+
+    EXPECT_EQ(DescribeGroups(state, false).size(), 1U);
+}
+
+}  // namespace
+}  // namespace SimulatedHost

@@ -1,0 +1,148 @@
+#include "platform/simulated_host/world.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "platform/runtime/files.h"
+
+namespace SimulatedHost {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+
+constexpr const char* kPath = "/etc/orvanta/simulated_host.json";
+
+class SavedHost : public testing::Test {
+protected:
+    SavedHost() {
+        char folder[] = "/tmp/simulated_host.XXXXXX";
+        _root = mkdtemp(folder);
+        Welmo::System::SetRootPrefix(_root);
+    }
+    ~SavedHost() override { std::filesystem::remove_all(_root); }
+
+    static void FormatOne(HostState& state) { FormatGroup(state, "naa.ssd0", {"naa.cap0"}); }
+    static void FormatTwo(HostState& state) { FormatGroup(state, "naa.ssd1", {"naa.cap1"}); }
+    static void Write(const std::string& text) {
+        std::filesystem::create_directories(_root + "/etc/orvanta");
+        std::ofstream(Welmo::System::RealPath(kPath)) << text;
+    }
+
+    static inline std::string _root;
+};
+
+TEST_F(SavedHost, OutlivesItsProcess) {
+    HostState saved;
+    {
+        World world(kPath);
+        EXPECT_EQ(world.Read(), MakeDefaultHost());
+        world.Apply(FormatOne);
+        world.Apply(
+            [](HostState& state) { state.switches["IsPexaScClientEnabled"] = true, PullDisk(state, "naa.cap0"); });
+        saved = world.Read();
+    }
+    EXPECT_EQ(World(kPath).Read(), saved);
+}
+
+TEST_F(SavedHost, KeepsTheOldStateWhenTheProcessDiesWhileItWrites) {
+    World(kPath).Apply(FormatOne);
+    const HostState before = World(kPath).Read();
+    auto dieWhileWriting = [] {
+        const rlimit limit{100, 100};
+        setrlimit(RLIMIT_FSIZE, &limit);  // the write that crosses it ends the process
+        World(kPath).Apply(FormatTwo);
+    };
+    EXPECT_EXIT(dieWhileWriting(), testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_TRUE(std::filesystem::exists(Welmo::System::RealPath(kPath) + ".new"));
+
+    World world(kPath);
+    EXPECT_EQ(world.Read(), before);
+    world.Apply(FormatTwo);
+    EXPECT_EQ(World(kPath).Read().groups.size(), 2U);
+}
+
+TEST_F(SavedHost, ChangesNothingWhenItCantBeSaved) {
+    World world(kPath);
+    ASSERT_TRUE(world.Own());
+    world.Apply(FormatOne);
+    const HostState before = world.Read();
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit tooSmall{100, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &tooSmall);
+    EXPECT_THROW(world.Apply(FormatTwo), PexaCtlException);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(world.Read(), before);
+    EXPECT_EQ(World(kPath).Read(), before);
+}
+
+TEST_F(SavedHost, DoesNotStartFromADamagedFile) {
+    World(kPath).Apply(FormatOne);
+    std::string good;
+    std::getline(std::ifstream(Welmo::System::RealPath(kPath)), good);
+    auto replace = [&](const std::string& what, const std::string& by) {
+        std::string text = good;
+        EXPECT_NE(text.find(what), std::string::npos);
+        return text.replace(text.find(what), what.size(), by);
+    };
+    for (const std::string& text : {
+             std::string(),
+             good.substr(0, good.size() / 2),
+             replace("\"ssd\":true", "\"ssd\":7"),
+             replace("\"ssd\":true", "\"ssdd\":true"),
+             replace("\"cacheDisk\":\"naa.ssd0\"", "\"cacheDisk\":\"naa.ssd1\""),
+             replace("\"capacityDisks\":[\"naa.cap0\"]", "\"capacityDisks\":[]"),
+             replace("\"name\":\"naa.cap1\"", "\"name\":\"naa.cap2\""),
+         }) {
+        SCOPED_TRACE(text);
+        Write(text);
+        try {
+            World world(kPath);
+            ADD_FAILURE() << "started";
+        } catch (const PexaCtlException& e) {
+            EXPECT_NE(e.GetMessage().find(kPath), std::string::npos) << e.GetMessage();
+        }
+    }
+}
+
+// A lock belongs to the open file, so two objects stand for two processes.
+TEST_F(SavedHost, IsReadByOthersAndChangedByItsOwner) {
+    World owner(kPath);
+    World other(kPath);
+    ASSERT_TRUE(owner.Own());
+    EXPECT_FALSE(other.Own());
+    owner.Apply(FormatOne);
+    EXPECT_EQ(other.Read(), owner.Read());
+    EXPECT_THROW(other.Apply(FormatTwo), PexaCtlException);
+    EXPECT_EQ(owner.Read().groups.size(), 1U);
+}
+
+TEST_F(SavedHost, WithoutAnOwnerIsChangedByAnyone) {
+    World one(kPath);
+    World other(kPath);
+    one.Apply(FormatOne);
+    other.Apply(FormatTwo);
+    EXPECT_EQ(one.Read().groups.size(), 2U);
+    EXPECT_TRUE(one.Own());
+    EXPECT_EQ(one.Read().groups.size(), 2U);
+}
+
+TEST_F(SavedHost, TellsOfChangedDevices) {
+    World world(kPath);
+    int calls = 0;
+    world.deviceHandler = [&] {
+        calls++;
+        EXPECT_FALSE(FindDisk(world.Read(), "naa.cap0")->present);
+    };
+    world.ApplyToDevices([](HostState& state) { PullDisk(state, "naa.cap0"); });
+    EXPECT_THROW(world.ApplyToDevices([](HostState& state) { PullDisk(state, "naa.cap0"); }), PexaCtlException);
+    EXPECT_EQ(calls, 1);
+}
+
+}  // namespace
+}  // namespace SimulatedHost
