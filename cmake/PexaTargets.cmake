@@ -116,7 +116,7 @@ endfunction()
 function(pexa_note_folder name)
   file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   set_property(GLOBAL APPEND PROPERTY PEXA_LINK_TABLE
-    "${folder} ${name} $<JOIN:$<TARGET_PROPERTY:${name},${ARGV1}LINK_LIBRARIES>, >")
+    "${folder} ${name} $<JOIN:$<TARGET_PROPERTY:${name},${ARGN}LINK_LIBRARIES>, >")
 endfunction()
 
 function(pexa_write_link_table)

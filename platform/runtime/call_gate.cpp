@@ -89,7 +89,8 @@ int64_t CallGate::Enter(std::string_view call, std::string_view subject) {
         }
     }
     if (const auto* status = std::get_if<int64_t>(&failure)) return *status;
-    std::get<std::function<void()>>(failure)();
+    if (const auto* fail = std::get_if<std::function<void()>>(&failure)) (*fail)();
+    if (const auto* fail = std::get_if<std::function<void(std::string_view)>>(&failure)) (*fail)(subject);
     return 0;
 }
 

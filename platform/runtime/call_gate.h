@@ -13,8 +13,8 @@ namespace Welmo {
 /// Without a test it does nothing. It listens once a driven clock is installed or one of the test functions was called.
 class CallGate {
 public:
-    /// A status to answer, or a function that throws.
-    using Failure = std::variant<int64_t, std::function<void()>>;
+    /// A status to answer, or a function that throws; it may ask for the call's subject.
+    using Failure = std::variant<int64_t, std::function<void()>, std::function<void(std::string_view subject)>>;
 
     /// The first line of an operation: Enter("PexaInfoDisk.RemoveCapacityDisk", disk). Returns the injected status, 0
     /// for none; throws what was injected. Waits while the call is held. The caller holds no lock.
