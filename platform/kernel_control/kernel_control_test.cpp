@@ -1,0 +1,239 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "platform/kernel_control/pexa_info.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/files.h"
+#include "platform/runtime/thread_pool.h"
+#include "platform/simulated_host/world.h"
+
+namespace KelmCtl::Pexa {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Lib::Pexa::PexaStorageException;
+using HostCtl::Pexa::EqualSequentialProgress;
+using HostCtl::Pexa::PexaDiskRecord;
+using HostCtl::Pexa::RestampProgressInfo;
+using HostCtl::Pexa::SequentialProgressStep;
+using SimulatedHost::HostState;
+using SimulatedHost::World;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Welmo::CallGate;
+
+/// The default host with {naa.ssd0: naa.cap0, naa.cap1}.
+class KernelControl : public testing::Test {
+protected:
+    KernelControl() {
+        char folder[] = "/tmp/kernel_control.XXXXXX";
+        root = mkdtemp(folder);
+        Welmo::System::SetRootPrefix(root);
+        World::Get().Apply(
+            [](HostState& state) { SimulatedHost::FormatGroup(state, "naa.ssd0", {"naa.cap0", "naa.cap1"}); });
+        PexaInfoDisk::diskOpProgFun = [this](const std::string& task, int count, int index, int percent) {
+            const int64_t second = (Welmo::Clock::MonotonicMicros() - start) / 1'000'000;
+            reports.push_back(task + " " + std::to_string(index) + "/" + std::to_string(count) + " " +
+                              std::to_string(percent) + "% at " + std::to_string(second));
+        };
+    }
+    ~KernelControl() override { std::filesystem::remove_all(root); }
+
+    static std::string Uuid(const std::string& disk) {
+        return SimulatedHost::FindDisk(World::Get().Read(), disk)->storageUuid;
+    }
+    static void SetEvacuationSeconds(int64_t seconds) {
+        World::Get().Apply([&](HostState& state) { state.evacuationSeconds = seconds; });
+    }
+
+    std::string root;
+    Welmo::Test::DrivenClock clock;
+    int64_t start = Welmo::Clock::MonotonicMicros();
+    std::vector<std::string> reports;
+    Welmo::Ref<PexaInfo> info = PexaPluginImpl().GetPexaInfo();
+    const PexaInfoDisk& disks = info->GetInfoDisk();
+    EqualSequentialProgress progress{"task", 3};
+    SequentialProgressStep step{1, progress};
+};
+
+TEST_F(KernelControl, FindsDisksByNameOrUuid) {
+    World::Get().Apply([](HostState& state) {
+        SimulatedHost::PullDisk(state, "naa.cap1");
+        SimulatedHost::PullDisk(state, "naa.cap3");
+    });
+    auto query = [&](const std::vector<std::string>& names, bool withLost) {
+        std::vector<PexaDiskRecord> records{{}};
+        disks.QueryDisks(names, records, withLost);
+        std::string found;
+        for (const PexaDiskRecord& record : records) found += record.name + (record.absent ? "? " : " ");
+        return found;
+    };
+    EXPECT_EQ(query({}, true), "naa.ssd0 naa.ssd1 naa.cap0 ? naa.cap2 ");
+    EXPECT_EQ(query({}, false), "naa.ssd0 naa.ssd1 naa.cap0 naa.cap2 ");
+    EXPECT_EQ(query({"naa.cap2", "naa.none", "naa.cap1", "naa.ssd1"}, true), "naa.ssd1 naa.cap2 ");
+    EXPECT_EQ(query({"pexa:" + Uuid("naa.cap1")}, true), "? ");
+
+    EXPECT_EQ(PexaUtil::GetPexaDisks(1, false).size(), 2U);
+    EXPECT_TRUE(disks.IsPexaDiskMounted({}, "naa.cap0"));
+    EXPECT_TRUE(disks.IsPexaDiskMounted({}, "naa.cap0", "naa.ssd0"));
+    EXPECT_FALSE(disks.IsPexaDiskMounted({}, "naa.cap0", "naa.ssd1"));
+    EXPECT_FALSE(disks.IsPexaDiskMounted({}, "naa.cap1"));
+    EXPECT_FALSE(disks.IsPexaDiskMounted({}, "naa.cap2"));
+    EXPECT_THROW(disks.IsPexaDiskMounted({}, "naa.none"), PexaStorageException);
+}
+
+TEST_F(KernelControl, ReportsEachFinishedDisk) {
+    info->FormatDiskGroup("naa.ssd1", {"naa.cap2", "naa.cap3"}, step, 2);
+    EXPECT_THAT(std::exchange(reports, {}),
+                ElementsAre("task 1/3 33% at 0", "task 1/3 66% at 0", "task 1/3 100% at 0"));
+    disks.RestampDiskGroup("naa.ssd0", RestampProgressInfo{"task", 2, 0}, false);
+    EXPECT_THAT(std::exchange(reports, {}),
+                ElementsAre("task 0/2 33% at 0", "task 0/2 66% at 0", "task 0/2 100% at 0"));
+    disks.RestampDiskGroup("naa.ssd0", RestampProgressInfo{}, false);
+    EXPECT_THAT(reports, IsEmpty());
+}
+
+TEST_F(KernelControl, MovesDataBeforeItRemovesADisk) {
+    SetEvacuationSeconds(100);
+    bool wasThere = false;
+    Welmo::System::ThreadPool pool;
+    Welmo::Ref<Welmo::System::ScheduledItem> item;
+    pool.ScheduleTimer<void>([&](auto*) { wasThere = !Uuid("naa.cap0").empty(); }, 99'000'000, item);
+    disks.RemoveCapacityDisk("naa.cap0", "EvacuateAllData", "User", step);
+    EXPECT_TRUE(wasThere);
+    EXPECT_EQ(Uuid("naa.cap0"), "");
+    ASSERT_EQ(reports.size(), 10U);
+    EXPECT_EQ(reports[0], "task 1/3 10% at 10");
+    EXPECT_EQ(reports[8], "task 1/3 90% at 90");
+    EXPECT_EQ(reports[9], "task 1/3 100% at 100");
+
+    // Without moving data nothing takes time, and what would be refused is refused at once.
+    reports.clear();
+    EXPECT_THROW(disks.RemoveCapacityDisk("naa.cap1", "EvacuateAllData", "User", step), PexaStorageException);
+    EXPECT_THROW(disks.RemoveDiskGroup("naa.ssd0", "Whatever", "User", step), PexaCtlException);
+    disks.RemoveDiskGroup("naa.ssd0", "NoAction", "User", step);
+    EXPECT_THAT(reports, ElementsAre("task 1/3 100% at 100"));
+}
+
+TEST_F(KernelControl, SucceedsWhenAReportFails) {
+    PexaInfoDisk::diskOpProgFun = [](const std::string&, int, int, int) { throw PexaCtlException("no task"); };
+    info->UnmountDiskGroup("naa.ssd0", "NoAction", step, "User", false);
+    EXPECT_FALSE(disks.IsPexaDiskMounted({}, "naa.ssd0"));
+}
+
+TEST_F(KernelControl, MountsWhatIsUnmounted) {
+    EXPECT_FALSE(info->IsAutoMountRequired());
+    World::Get().Apply([](HostState& state) { SimulatedHost::PullDisk(state, "naa.ssd0"); });
+    EXPECT_TRUE(info->IsAutoMountRequired());
+    EXPECT_FALSE(disks.ClaimUnmountedDiskgroup());
+    World::Get().Apply([](HostState& state) { SimulatedHost::ReturnDisk(state, "naa.ssd0"); });
+    EXPECT_TRUE(disks.ClaimUnmountedDiskgroup());
+    EXPECT_TRUE(disks.IsPexaDiskMounted({}, "naa.cap1"));
+}
+
+TEST_F(KernelControl, HasNoClusterAndTheSwitchesThatWereSet) {
+    World::Get().Apply([](HostState& state) {
+        state.mode = "Mode_Storage";
+        state.switches["IsPexaScClientEnabled"] = true;
+    });
+    EXPECT_FALSE(info->GetInfoCluster().GetClusterInfo(true)->enabled);
+    EXPECT_EQ(info->GetInfoCluster().GetModeConfig(), "Mode_Storage");
+    EXPECT_TRUE(PexaUtil::IsPexaScClientEnabled());
+    EXPECT_FALSE(PexaUtil::IsPexaDP2FssEnabled());
+    EXPECT_TRUE(PexaUtil::IsValidUuid(PexaUtil::GetNodeUuid()));
+    for (const char* text : {"", "0a000000-0000-0000-0000-00000000000", "0a000000-0000-0000-0000-00000000000g",
+                             "0a0000000000-0000-0000-0000-00000001"}) {
+        EXPECT_FALSE(PexaUtil::IsValidUuid(text)) << text;
+    }
+}
+
+// Each operation passes the gate, and a failure there changes nothing. A call on several disks passes for each.
+TEST_F(KernelControl, OperationsPassTheGate) {
+    const std::vector<std::string> two = {"naa.cap2", "naa.cap3"};
+    const std::string cacheUuid = Uuid("naa.ssd0");
+    const std::string capacityUuid = Uuid("naa.cap1");
+    const RestampProgressInfo restamp{"task", 1, 0};
+    std::vector<PexaDiskRecord> records;
+    std::vector<HostCtl::Pexa::DiskGroupRecord> groups;
+    HostCtl::Pexa::PexaClusterInfoDetailed cluster;
+    std::set<std::string> nodes;
+    const PexaInfoCluster& clusterInfo = info->GetInfoCluster();
+
+    struct Case {
+        const char* call;
+        std::string disk;  // the last one that passes
+        std::function<void()> run;
+    };
+    const Case cases[] = {
+        {"PexaPluginImpl.GetPexaInfo", "", [&] { PexaPluginImpl().GetPexaInfo(); }},
+        {"PexaInfo.Refresh", "", [&] { info->Refresh(); }},
+        {"PexaInfo.FormatDiskGroup", "naa.cap3", [&] { info->FormatDiskGroup("naa.ssd1", two, step, 2); }},
+        {"PexaInfo.UnmountDiskGroup", "naa.ssd0",
+         [&] { info->UnmountDiskGroup("naa.ssd0", "NoAction", step, "", false); }},
+        {"PexaInfo.UnmountDiskGroupByCacheName", "naa.ssd0",
+         [&] { info->UnmountDiskGroupByCacheName("naa.ssd0", true); }},
+        {"PexaInfo.RemoveByUuid", capacityUuid, [&] { info->RemoveByUuid(capacityUuid, step, "NoAction", ""); }},
+        {"PexaInfo.IsAutoMountRequired", "", [&] { info->IsAutoMountRequired(); }},
+        {"PexaInfoDisk.QueryDisks", "naa.cap3", [&] { disks.QueryDisks(two, records, true); }},
+        {"PexaInfoDisk.ListDiskGroups", "", [&] { disks.ListDiskGroups(groups, true); }},
+        {"PexaInfoDisk.ListDiskMappings", "", [&] { disks.ListDiskMappings({}, groups, false); }},
+        {"PexaInfoDisk.IsPexaDiskMounted", "naa.cap0", [&] { disks.IsPexaDiskMounted({}, "naa.cap0"); }},
+        {"PexaInfoDisk.RemoveCapacityDisk", "naa.cap0",
+         [&] { disks.RemoveCapacityDisk("naa.cap0", "NoAction", "", step); }},
+        {"PexaInfoDisk.RemoveDiskGroup", "naa.ssd0", [&] { disks.RemoveDiskGroup("naa.ssd0", "NoAction", "", step); }},
+        {"PexaInfoDisk.RestampDiskGroupByUuid", cacheUuid, [&] { disks.RestampDiskGroupByUuid(cacheUuid, restamp); }},
+        {"PexaInfoDisk.RestampDiskGroupMembers", "naa.cap1",
+         [&] { disks.RestampDiskGroupMembers("naa.ssd0", {"naa.cap0", "naa.cap1"}); }},
+        {"PexaInfoDisk.RestampDiskGroup", "naa.ssd0", [&] { disks.RestampDiskGroup("naa.ssd0", restamp, false); }},
+        {"PexaInfoDisk.ClaimUnmountedDiskgroup", "", [&] { disks.ClaimUnmountedDiskgroup(); }},
+        {"PexaInfoDisk.TagCapacityFlash", "naa.ssd1", [&] { disks.TagCapacityFlash("naa.ssd1"); }},
+        {"PexaInfoDisk.UntagCapacityFlash", "naa.ssd1", [&] { disks.UntagCapacityFlash("naa.ssd1"); }},
+        {"PexaInfoDisk.SetDiskOpEnqueuer", "", [&] { disks.SetDiskOpEnqueuer(nullptr); }},
+        {"PexaInfoDisk.SetWipeStoragePoolDisksCallback", "", [&] { disks.SetWipeStoragePoolDisksCallback(nullptr); }},
+        {"PexaInfoCluster.GetClusterInfo", "", [&] { clusterInfo.GetClusterInfo(true); }},
+        {"PexaInfoCluster.GetClusterInfoDetailed", "", [&] { clusterInfo.GetClusterInfoDetailed(cluster, ""); }},
+        {"PexaInfoCluster.GetFirstClusterUuid", "", [&] { clusterInfo.GetFirstClusterUuid(); }},
+        {"PexaInfoCluster.GetModeConfig", "", [&] { clusterInfo.GetModeConfig(); }},
+        {"PexaInfoCluster.IsComputeMode", "", [&] { clusterInfo.IsComputeMode(); }},
+        {"PexaInfoCluster.IsPexaKrennEnabled", "", [&] { clusterInfo.IsPexaKrennEnabled(true); }},
+        {"PexaInfoNetwork.GetKelmNicConfigs", "", [&] { info->GetInfoNetwork().GetKelmNicConfigs(); }},
+        {"PexaInfoFaultDomain.GetHostFaultDomain", "", [&] { info->GetInfoFaultDomain().GetHostFaultDomain(); }},
+        {"PexaUtil.GetPexaDisks", "", [&] { PexaUtil::GetPexaDisks(1, false); }},
+        {"PexaUtil.GetNodeUuid", "", [&] { PexaUtil::GetNodeUuid(); }},
+        {"PexaUtil.GetNodeType", "", [&] { PexaUtil::GetNodeType(); }},
+        {"PexaUtil.GetWitnessNodesFromQuilm", "", [&] { PexaUtil::GetWitnessNodesFromQuilm(nodes); }},
+        {"PexaUtil.SetOpenDeviceTimeout", "", [&] { PexaUtil::SetOpenDeviceTimeout(1, 1); }},
+        {"PexaUtil.ResetMatchInUseDiskOption", "", [&] { PexaUtil::ResetMatchInUseDiskOption(); }},
+        {"PexaUtil.OnPexaSystemRefresh", "", [&] { PexaUtil::OnPexaSystemRefresh(); }},
+        {"PexaUtil.StopPexaMgmtDaemon", "", [&] { PexaUtil::StopPexaMgmtDaemon(); }},
+#define SWITCH(name) {"PexaUtil." #name, "", [] { PexaUtil::name(); }},
+#include "platform/kernel_control/switches.def"
+#undef SWITCH
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.call);
+        CallGate::Reset();
+        const HostState before = World::Get().Read();
+        CallGate::Fail(c.call, c.disk,
+                       [](std::string_view disk) { throw PexaStorageException("injected", std::string(disk)); });
+        try {
+            c.run();
+            ADD_FAILURE() << "passed";
+        } catch (const PexaStorageException& e) {
+            EXPECT_EQ(e.GetMessage(), "injected");
+            EXPECT_EQ(e.GetDiskName(), c.disk);
+        }
+        CallGate::Fail(c.call, c.disk, 5);
+        EXPECT_THROW(c.run(), PexaCtlException);
+        EXPECT_EQ(World::Get().Read(), before);
+        EXPECT_THAT(reports, IsEmpty());
+    }
+}
+
+}  // namespace
+}  // namespace KelmCtl::Pexa
