@@ -1,7 +1,7 @@
 #include "platform/object_framework/fault.h"
 
 #include "platform/object_framework/type.h"
-#include "platform/runtime/http.h"
+#include "platform/runtime/exception.h"
 
 namespace Ardel {
 

@@ -1,0 +1,84 @@
+#include "platform/runtime/application.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdint>
+
+#include "platform/runtime/log_sinks.h"
+#include "platform/runtime/thread.h"
+
+namespace Welmo::Service {
+
+namespace {
+std::atomic<Application*> sApplication{nullptr};
+std::mutex sInitLock;
+}  // namespace
+
+Application::Application(Config* config) : _config(config), _stopEvent(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+    if (_stopEvent < 0) throw Exception("No event to wait for the application's end");
+}
+
+Application::~Application() { close(_stopEvent); }
+
+void Application::Register(const std::string& name, Object* object) {
+    std::lock_guard guard(_lock);
+    _objects[name].emplace_back(object);
+}
+
+void Application::Unregister(const std::string& name, const Object* object) {
+    Ref<Object> released;  // goes after the lock: its end may look for other objects
+    std::lock_guard guard(_lock);
+    const auto found = _objects.find(name);
+    if (found == _objects.end()) return;
+    std::vector<Ref<Object>>& held = found->second;
+    for (std::size_t i = held.size(); i-- > 0;) {
+        if (object != nullptr && held[i].Get() != object) continue;
+        released.Swap(held[i]);
+        held.erase(held.begin() + static_cast<std::ptrdiff_t>(i));
+        break;
+    }
+    if (held.empty()) _objects.erase(found);
+}
+
+Ref<Object> Application::Find(const std::string& name) const {
+    std::lock_guard guard(_lock);
+    const auto found = _objects.find(name);
+    return found != _objects.end() ? found->second.back() : Ref<Object>();
+}
+
+void Application::RequestStop() {
+    const std::uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = write(_stopEvent, &one, sizeof(one));
+}
+
+void Application::WaitForStop() {
+    System::OutsideWait wait(System::OutsideWait::Stop);
+    pollfd event{_stopEvent, POLLIN, 0};
+    while (poll(&event, 1, -1) < 0 && errno == EINTR) {
+    }
+}
+
+bool Application::Shutdown() {
+    const bool ended = _pool.Shutdown();
+    FlushLog();
+    return ended;
+}
+
+bool IsAppInitialized() { return GetApp() != nullptr; }
+
+void InitApp(Config* config) {
+    std::lock_guard guard(sInitLock);
+    if (IsAppInitialized()) return;
+    StartConfiguredLog(config->GetRoot()->GetSection("log"));
+    auto* application = new Application(config);
+    application->IncRef();  // for ever: late threads still ask for it
+    sApplication = application;
+}
+
+Application* GetApp() { return sApplication.load(std::memory_order_acquire); }
+
+}  // namespace Welmo::Service
