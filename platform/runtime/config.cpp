@@ -12,8 +12,8 @@ namespace Welmo::Service {
 namespace {
 
 void LogWrongKind(const std::string& key, const std::string& value, const char* wanted) {
-    Logger::sDefaultLogger->Log(LOG_WARNING, "The setting %1 is \"%2\", which is no %3; its default holds", key, value,
-                                wanted);
+    Logger::sDefaultLogger->Log(LEVEL_WARNING, "The setting %1 is \"%2\", which is no %3; its default holds", key,
+                                value, wanted);
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ namespace {
 class FallbackSink : public LogSink {
 public:
     void Write(const LogLine& line) override {
-        if (line.level <= LOG_WARNING) std::fprintf(stderr, "%s: %s\n", line.logger.c_str(), line.text.c_str());
+        if (line.level <= LEVEL_WARNING) std::fprintf(stderr, "%s: %s\n", line.logger.c_str(), line.text.c_str());
     }
 };
 
@@ -89,7 +89,7 @@ Logger::~Logger() = default;
 Logger* const Logger::sDefaultLogger = [] {
     auto* logger = new Logger(nullptr, "Default");
     logger->IncRef();  // for ever
-    logger->SetLevel(LOG_INFO);
+    logger->SetLevel(LEVEL_INFO);
     return logger;
 }();
 
@@ -102,7 +102,7 @@ int Logger::GetLevel() const {
         const int level = logger->_state->level.load(std::memory_order_relaxed);
         if (level >= 0) return level;
     }
-    return LOG_INFO;
+    return LEVEL_INFO;
 }
 
 void Logger::SetLevel(int level) { _state->level = level; }

@@ -14,7 +14,7 @@
 namespace Welmo {
 
 /// Levels: 3 error, 4 warning, 5 info, 6 verbose, 7 trivia.
-enum LogLevel : int { LOG_ERROR = 3, LOG_WARNING = 4, LOG_INFO = 5, LOG_VERBOSE = 6, LOG_TRIVIA = 7 };
+enum LogLevel : int { LEVEL_ERROR = 3, LEVEL_WARNING = 4, LEVEL_INFO = 5, LEVEL_VERBOSE = 6, LEVEL_TRIVIA = 7 };
 
 /// How a value stands in a log line. Other types add an overload beside their declaration.
 std::string ToLogText(const char* text);

@@ -28,11 +28,11 @@ struct LevelName {
     int level;
     spdlog::level::level_enum sinkLevel;
 };
-constexpr LevelName kLevels[] = {{"error", LOG_ERROR, spdlog::level::err},
-                                 {"warning", LOG_WARNING, spdlog::level::warn},
-                                 {"info", LOG_INFO, spdlog::level::info},
-                                 {"verbose", LOG_VERBOSE, spdlog::level::debug},
-                                 {"trivia", LOG_TRIVIA, spdlog::level::trace}};
+constexpr LevelName kLevels[] = {{"error", LEVEL_ERROR, spdlog::level::err},
+                                 {"warning", LEVEL_WARNING, spdlog::level::warn},
+                                 {"info", LEVEL_INFO, spdlog::level::info},
+                                 {"verbose", LEVEL_VERBOSE, spdlog::level::debug},
+                                 {"trivia", LEVEL_TRIVIA, spdlog::level::trace}};
 
 const LevelName& FindLevel(int level) {
     for (const LevelName& known : kLevels) {
@@ -56,7 +56,7 @@ public:
         spdlog::details::log_msg message("", level.sinkLevel, text);
         try {
             _sink->log(message);
-            if (line.level <= LOG_WARNING) _sink->flush();
+            if (line.level <= LEVEL_WARNING) _sink->flush();
         } catch (const std::exception& e) {  // a full disk: the line still reaches somebody
             std::fprintf(stderr, "%s (%s)\n", text.c_str(), e.what());
         }
@@ -72,7 +72,7 @@ int ReadLevel(const Service::ConfigNode& section) {
     for (const LevelName& known : kLevels) {
         if (text == known.name) return known.level;
     }
-    return static_cast<int>(section.GetInt("level", LOG_INFO));
+    return static_cast<int>(section.GetInt("level", LEVEL_INFO));
 }
 
 }  // namespace

@@ -70,9 +70,9 @@ void RunWork(const WorkName& name, const std::function<void()>& function) {
     } catch (const abi::__forced_unwind&) {
         throw;
     } catch (const std::exception& error) {
-        Service::Logger::sDefaultLogger->Log(LOG_ERROR, "Unhandled exception in %1: %2", name.ToText(), error);
+        Service::Logger::sDefaultLogger->Log(LEVEL_ERROR, "Unhandled exception in %1: %2", name.ToText(), error);
     } catch (...) {
-        Service::Logger::sDefaultLogger->Log(LOG_ERROR, "Unhandled exception in %1: %2", name.ToText(),
+        Service::Logger::sDefaultLogger->Log(LEVEL_ERROR, "Unhandled exception in %1: %2", name.ToText(),
                                              "of an unknown kind");
     }
 }

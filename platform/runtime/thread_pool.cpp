@@ -160,7 +160,7 @@ void PoolState::Start(ThreadRecord* thread) {
             return --threads == 0;
         }();
         if (isAlone) throw;
-        Service::Logger::sDefaultLogger->Log(LOG_WARNING, "The thread pool cannot grow: %1", error);
+        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "The thread pool cannot grow: %1", error);
     }
 }
 
@@ -334,7 +334,7 @@ bool PoolState::Shutdown() {
         return true;
     });
     for (const std::string& name : left)
-        Service::Logger::sDefaultLogger->Log(LOG_WARNING, "Still running after the thread pool's end: %1", name);
+        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "Still running after the thread pool's end: %1", name);
     return hasEnded;
 }
 
