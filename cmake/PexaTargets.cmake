@@ -93,7 +93,10 @@ function(pexa_test_program program label sources links)
   add_executable(${program} ${sources})
   target_include_directories(${program} PRIVATE ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
   target_link_libraries(${program} PRIVATE ${links} GTest::gmock_main)
-  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES LABELS "${label}" TIMEOUT 120)
+  if(label)
+    set(label LABELS ${label})
+  endif()
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 ${label})
 endfunction()
 
 # pexa_script_test(FILE): runs a test script in this build's interpreter, which finds this build's modules.

@@ -1,0 +1,150 @@
+#include "platform/runtime/config.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/runtime/application.h"
+#include "platform/runtime/exception.h"
+#include "platform/runtime/files.h"
+#include "platform/runtime/log_sinks.h"
+#include "platform/runtime/string_util.h"
+
+namespace Welmo {
+namespace {
+
+using Test::LogCapture;
+
+/// A folder of the test's own, under which the host's trees lie.
+class WithRoot : public testing::Test {
+protected:
+    WithRoot() {
+        char name[] = "/tmp/pexa-runtime-XXXXXX";
+        root = mkdtemp(name);
+        System::SetRootPrefix(root);
+    }
+    ~WithRoot() override { std::filesystem::remove_all(root); }
+
+    std::string Put(const std::string& path, const std::string& text) const {
+        std::filesystem::create_directories(std::filesystem::path(root + path).parent_path());
+        std::ofstream(root + path) << text;
+        return path;
+    }
+
+    std::string root;
+};
+
+using Configuration = WithRoot;
+using Files = WithRoot;
+
+TEST_F(Configuration, ReadsSectionsAndValues) {
+    const auto config = Service::CreateXmlFileConfig(Put("/etc/orvanta/pexa/daemon.xml", R"(<config>
+        <log><level>verbose</level><maxFileNum>many</maxFileNum></log>
+        <PexaInternalSystem><cppImpl> true</cppImpl></PexaInternalSystem><port>8080</port></config>)"));
+    EXPECT_FALSE(config->GetRoot()->Has("log"));
+    config->Load();
+    const Service::ConfigNode& settings = *config->GetRoot();
+    EXPECT_EQ(settings.GetString("log/level"), "verbose");
+    EXPECT_EQ(settings.GetSection("log")->GetString("level"), "verbose");
+    EXPECT_EQ(settings.GetInt("port", 1), 8080);
+    EXPECT_EQ(settings.GetSection("log/none"), nullptr);
+    LogCapture log;
+    EXPECT_EQ(settings.GetInt("log/maxFileNum", 5), 5);
+    EXPECT_EQ(log.Count("log/maxFileNum"), 1);
+}
+
+TEST_F(Configuration, MergesWithOrWithoutReplacing) {
+    const auto mine = Service::CreateScratchConfig();
+    mine->GetRoot()->Set("log/name", "pexamgmt-tools");
+    const auto theirs = Service::CreateScratchConfig();
+    theirs->GetRoot()->Set("log/name", "pexamgmtd");
+    theirs->GetRoot()->Set("log/maxFileNum", 8);
+    mine->GetRoot()->Merge(theirs->GetRoot(), false);
+    EXPECT_EQ(mine->GetRoot()->GetString("log/name"), "pexamgmt-tools");
+    EXPECT_EQ(mine->GetRoot()->GetInt("log/maxFileNum", 0), 8);
+    mine->GetRoot()->Merge(theirs->GetRoot(), true);
+    EXPECT_EQ(mine->GetRoot()->GetString("log/name"), "pexamgmtd");
+}
+
+TEST_F(Configuration, BrokenFilesThrow) {
+    EXPECT_THROW(Service::CreateXmlFileConfig("/etc/orvanta/none.xml")->Load(), FileIONotFoundException);
+    EXPECT_THROW(Service::CreateXmlFileConfig(Put("/etc/orvanta/x.xml", "<config><log>"))->Load(), Exception);
+}
+
+TEST_F(Files, OnlyTheHostsOwnTreesMove) {
+    for (const char* moved : {"/etc/orvanta", "/etc/orvanta/a", "/var/log/x.log", "/var/run/s", "/bvfs/volumes/1"}) {
+        EXPECT_EQ(System::RealPath(moved), root + moved);
+    }
+    for (const char* kept : {"/etc/orvantas", "/etc/passwd", "/tmp/x", "relative", ""}) {
+        EXPECT_EQ(System::RealPath(kept), kept);
+    }
+}
+
+TEST_F(Files, ExclusiveCreationReplacesNothing) {
+    const std::string path = Put("/var/run/result.xml", "first");
+    EXPECT_THROW(System::SystemFactory::CreateFileWriter(path, 1), FileIOException);
+    EXPECT_EQ(System::ReadFile(path), "first");
+    EXPECT_THROW(System::SystemFactory::CreateFileWriter("/var/run/none/result.xml"), FileIONotFoundException);
+
+    const auto writer = System::CreateBufferedWriter(System::SystemFactory::CreateFileWriter(path).Get(), 16);
+    std::string expected;
+    for (int i = 0; i < 10; i++) {
+        const std::string piece(static_cast<std::size_t>(i) * 3, static_cast<char>('a' + i));
+        writer->Write(piece);
+        expected += piece;
+    }
+    writer->Close();
+    EXPECT_EQ(System::ReadFile(path), expected);
+}
+
+TEST_F(Files, TheLogGoesWhereTheConfigurationSays) {
+    const auto config = Service::CreateScratchConfig();
+    config->GetRoot()->Set("log/directory", "/var/log/");
+    config->GetRoot()->Set("log/name", "pexamgmtd");
+    config->GetRoot()->Set("log/outputToFiles", true);
+    config->GetRoot()->Set("log/maxFileSize", 400);
+    config->GetRoot()->Set("log/maxFileNum", 2);
+    Service::InitApp(config.Get());
+    for (int i = 0; i < 20; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
+    Service::FlushLog();
+    EXPECT_NE(System::ReadFile("/var/log/pexamgmtd.log").find("line 19 of the log"), std::string::npos);
+    int files = 0;
+    for ([[maybe_unused]] const auto& file : std::filesystem::directory_iterator(root + "/var/log")) files++;
+    EXPECT_EQ(files, 3);
+}
+
+TEST_F(Files, TheNewestObjectOfANameIsServed) {
+    Service::InitApp(Service::CreateScratchConfig().Get());
+    Service::Application& application = *Service::GetApp();
+    const Ref<Object> older(new System::File("older"));
+    const Ref<Object> newer(new System::File("newer"));
+    application.Register("ha-host", older.Get());
+    application.Register("ha-host", newer.Get());
+    EXPECT_EQ(application.Find("ha-host"), newer);
+    application.Unregister("ha-host", older.Get());
+    EXPECT_EQ(application.Find("ha-host"), newer);
+    application.Unregister("ha-host");
+    EXPECT_EQ(application.Find("ha-host"), nullptr);
+    EXPECT_EQ(newer->GetRefCount(), 1);
+}
+
+TEST(StringUtil, NumbersAndBase64) {
+    EXPECT_EQ(StringUtil::ParseInt("-9223372036854775808"), INT64_MIN);
+    EXPECT_EQ(StringUtil::ParseInt("+7"), 7);
+    for (const char* wrong : {"", "7 ", " 7", "0x7", "+-7", "9223372036854775808", "seven"}) {
+        EXPECT_THROW(StringUtil::ParseInt(wrong), Exception) << wrong;
+    }
+    std::string bytes;
+    for (int length = 0; length < 300; length++) {
+        EXPECT_EQ(StringUtil::Base64Decode(StringUtil::Base64Encode(bytes)), bytes);
+        bytes += static_cast<char>(length * 7);
+    }
+    EXPECT_EQ(StringUtil::Base64Encode("ab"), "YWI=");
+    for (const char* wrong : {"YWI", "YW=I", "Y===", "YW!="}) {
+        EXPECT_THROW(StringUtil::Base64Decode(wrong), Exception) << wrong;
+    }
+}
+
+}  // namespace
+}  // namespace Welmo
