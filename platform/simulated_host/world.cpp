@@ -1,10 +1,25 @@
 #include "platform/simulated_host/world.h"
 
-#include "platform/runtime/on_exit.h"
-
 namespace SimulatedHost {
 
 using Welmo::System::ScopedLock;
+
+namespace {
+
+/// Leaves the file locked or not, as it was.
+struct BorrowedLock {
+    explicit BorrowedLock(StateFile& stateFile) : file(stateFile), wasLocked(stateFile.IsLocked()) {}
+    ~BorrowedLock() {
+        if (!wasLocked) file.Unlock();
+    }
+    BorrowedLock(const BorrowedLock&) = delete;
+    BorrowedLock& operator=(const BorrowedLock&) = delete;
+
+    StateFile& file;
+    const bool wasLocked;
+};
+
+}  // namespace
 
 World& World::Get() {
     static World* const world = new World("/etc/orvanta/simulated_host.json");
@@ -26,14 +41,11 @@ HostState World::Read() {
 
 void World::Apply(const Change& change, bool save) {
     ScopedLock lock(_mutex);
-    const bool owned = _file.IsLocked();
+    const BorrowedLock borrowed(_file);
     if (!_file.Lock()) {
         throw HostCtl::Lib::Pexa::PexaCtlException("Another process manages this host's disks; nothing was changed");
     }
-    Welmo::OnExit unlocking([&] {
-        if (!owned) _file.Unlock();
-    });
-    HostState state = owned ? _state : _file.Load();
+    HostState state = borrowed.wasLocked ? _state : _file.Load();
     const HostState before = state;
     change(state);
     CheckState(state);
