@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cctype>
 
+#include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/operation.h"
 #include "platform/runtime/application.h"
 
@@ -89,7 +90,9 @@ void PexaUtil::OnPexaSystemRefresh() { EnterGate("PexaUtil.OnPexaSystemRefresh")
 
 void PexaUtil::StopPexaMgmtDaemon() {
     EnterGate("PexaUtil.StopPexaMgmtDaemon");
-    Welmo::Service::GetApp()->RequestStop();
+    Welmo::Service::Application* daemon = Welmo::Service::GetApp();
+    if (daemon == nullptr) throw HostCtl::Lib::Pexa::PexaCtlException("No management daemon runs in this process");
+    daemon->RequestStop();
 }
 
 }  // namespace KelmCtl::Pexa
