@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "platform/object_framework/member_storage.h"
 #include "platform/object_framework/mo_ref.h"
 #include "platform/object_framework/text.h"
 #include "platform/object_framework/type.h"
@@ -11,69 +12,6 @@
 namespace Ardel {
 
 namespace {
-
-using Welmo::Optional;
-using Welmo::System::DateTime;
-
-// A member of any class of counted values, seen as what all of them are. Data classes derive singly, so the pointer is
-// the same.
-using Slot = Welmo::Ref<Any>;
-
-template <class T>
-T& At(DynamicData* object, const MemberInfo& member) {
-    return *reinterpret_cast<T*>(reinterpret_cast<char*>(object) + member.offset);
-}
-template <class T>
-const T& At(const DynamicData* object, const MemberInfo& member) {
-    return *reinterpret_cast<const T*>(reinterpret_cast<const char*>(object) + member.offset);
-}
-
-/// Calls the function with the member's storage in this object, typed by its kind.
-template <class Object, class Function>
-decltype(auto) WithStorage(Object* object, const MemberInfo& member, Function function) {
-    switch (member.kind) {
-        case MemberKind::String:
-            return function(At<std::string>(object, member));
-        case MemberKind::OptionalString:
-            return function(At<Optional<std::string>>(object, member));
-        case MemberKind::Bool:
-            return function(At<bool>(object, member));
-        case MemberKind::OptionalBool:
-            return function(At<Optional<bool>>(object, member));
-        case MemberKind::Int:
-        case MemberKind::Enum:
-            return function(At<int>(object, member));
-        case MemberKind::OptionalInt:
-            return function(At<Optional<int>>(object, member));
-        case MemberKind::Long:
-            return function(At<long>(object, member));
-        case MemberKind::OptionalLong:
-            return function(At<Optional<long>>(object, member));
-        case MemberKind::Float:
-            return function(At<float>(object, member));
-        case MemberKind::OptionalFloat:
-            return function(At<Optional<float>>(object, member));
-        case MemberKind::DateTime:
-            return function(At<DateTime>(object, member));
-        case MemberKind::OptionalDateTime:
-            return function(At<Optional<DateTime>>(object, member));
-        case MemberKind::Binary:
-            return function(At<Binary>(object, member));
-        case MemberKind::OptionalBinary:
-            return function(At<Optional<Binary>>(object, member));
-        default:
-            return function(At<Slot>(object, member));
-    }
-}
-
-template <class T>
-inline constexpr bool IsSlot = std::is_same_v<std::remove_const_t<T>, Slot>;
-template <class T>
-inline constexpr bool IsOptional = false;
-template <class T>
-inline constexpr bool IsOptional<Optional<T>> = true;
-template <class T>
-inline constexpr bool IsOptional<const Optional<T>> = true;
 
 /// Equal by content; with the flag, what is unset in the other counts as equal.
 template <class T>
@@ -94,7 +32,7 @@ bool IsEqual(const DynamicData* mine, const DynamicData* theirs, const DataClass
     for (std::uint32_t i = 0; i < dataClass.memberCount; i++) {
         const MemberInfo& member = dataClass.members[i];
         const bool equal = WithStorage(mine, member, [&]<class T>(const T& value) {
-            return IsMemberEqual(value, At<T>(theirs, member), member, ignoreUnsetInOther);
+            return IsMemberEqual(value, MemberAt<T>(theirs, member), member, ignoreUnsetInOther);
         });
         if (!equal) return false;
     }
@@ -108,7 +46,7 @@ void Diff(const DynamicData* mine, const DynamicData* theirs, const DataClass& d
         const MemberInfo& member = dataClass.members[i];
         const char* name = dataClass.record->properties[i].name;
         WithStorage(mine, member, [&]<class T>(const T& value) {
-            const T& other = At<T>(theirs, member);
+            const T& other = MemberAt<T>(theirs, member);
             if constexpr (IsSlot<T>) {
                 DiffAnyPropertiesInt(value.Get(), other.Get(), path, ("." + std::string(name)).c_str(), member.flags,
                                      diffSet);
@@ -119,30 +57,29 @@ void Diff(const DynamicData* mine, const DynamicData* theirs, const DataClass& d
     }
 }
 
-/// Raises the type-mismatch exception unless the property takes the value.
-void CheckValue(const Any* value, const MemberInfo& member, const PropertyInfo& property) {
-    if (value == nullptr || member.kind == MemberKind::Any) return;
-    bool fits = false;
-    switch (member.kind) {
-        case MemberKind::DataObject:
-            fits = value->_GetShape() == Shape::DataObject &&
-                   DerivesFrom(static_cast<const DynamicData*>(value)->_GetClass(), *property.type);
-            break;
-        case MemberKind::Reference:
-            fits = value->_GetShape() == Shape::Reference;
-            break;
-        default: {
-            // An array of references serves every interface.
-            const TypeInfo& items =
-                property.type->kind == KIND_MANAGED_OBJECT ? gArdlManagedObjectTypeInfo : *property.type;
-            fits = (value->_GetShape() == Shape::Array || value->_GetShape() == Shape::DataArray) &&
-                   &value->_GetTypeInfo() == &items;
-        }
-    }
-    if (!fits) Welmo::ThrowTypeMismatchException(DescribeType(property), DescribeClass(*value));
-}
-
 }  // namespace
+
+bool IsValueOf(const Any& value, const PropertyInfo& property) {
+    const Shape shape = value._GetShape();
+    if (property.IsArray()) {
+        // An array of references serves every interface.
+        const TypeInfo& items =
+            property.type->kind == KIND_MANAGED_OBJECT ? gArdlManagedObjectTypeInfo : *property.type;
+        return (shape == Shape::Array || shape == Shape::DataArray) && &value._GetTypeInfo() == &items;
+    }
+    switch (property.type->kind) {
+        case KIND_ANY:
+            return true;
+        case KIND_DATA_OBJECT:
+        case KIND_FAULT:
+            return shape == Shape::DataObject &&
+                   DerivesFrom(static_cast<const DynamicData&>(value)._GetClass(), *property.type);
+        case KIND_MANAGED_OBJECT:
+            return shape == Shape::Reference;
+        default:
+            return shape == Shape::Primitive && &value._GetTypeInfo() == property.type;
+    }
+}
 
 bool DerivesFrom(const DataClass& dataClass, const TypeInfo& ancestor) {
     for (const DataClass* c = &dataClass; c != nullptr; c = c->parent) {
@@ -168,9 +105,9 @@ void CopyMembers(DynamicData& target, const DynamicData& source, const DataClass
         const MemberInfo& member = dataClass.members[i];
         WithStorage(&source, member, [&]<class T>(const T& value) {
             if constexpr (IsSlot<T>) {
-                if (value.Get() != nullptr) At<T>(&target, member) = value->_Clone();
+                if (value.Get() != nullptr) MemberAt<T>(&target, member) = value->_Clone();
             } else {
-                At<T>(&target, member) = value;
+                MemberAt<T>(&target, member) = value;
             }
         });
     }
@@ -183,7 +120,7 @@ void GetMember(DynamicData* object, const DataClass& dataClass, int index, void*
         if constexpr (IsSlot<T>) {
             if (member.kind == MemberKind::Array) EnsureArray(value, member.createArray);
             *static_cast<T*>(variable) = value;
-        } else if constexpr (IsOptional<T> && !std::is_same_v<T, Optional<bool>>) {
+        } else if constexpr (IsOptional<T> && !std::is_same_v<T, Welmo::Optional<bool>>) {
             *static_cast<std::remove_cvref_t<decltype(value.GetValue())>*>(variable) = value.GetValue();
         } else {
             *static_cast<T*>(variable) = value;
@@ -214,9 +151,12 @@ void SetMember(DynamicData* object, const DataClass& dataClass, int index, void*
     WithStorage(object, member, [&]<class T>(T& value) {
         if constexpr (IsSlot<T>) {
             const T& given = *static_cast<const T*>(variable);
-            CheckValue(given.Get(), member, dataClass.record->properties[index]);
+            const PropertyInfo& property = dataClass.record->properties[index];
+            if (given && !IsValueOf(*given, property)) {
+                Welmo::ThrowTypeMismatchException(DescribeType(property), DescribeClass(*given));
+            }
             value = given;
-        } else if constexpr (IsOptional<T> && !std::is_same_v<T, Optional<bool>>) {
+        } else if constexpr (IsOptional<T> && !std::is_same_v<T, Welmo::Optional<bool>>) {
             value.SetValue(*static_cast<const std::remove_cvref_t<decltype(value.GetValue())>*>(variable));
         } else {
             value = *static_cast<const T*>(variable);

@@ -81,6 +81,9 @@ DataObjectType* GetDoType() {
     return static_cast<DataObjectType*>(*T::sClass.type);
 }
 
+/// Whether the property, parameter or result takes the value.
+bool IsValueOf(const Any& value, const PropertyInfo& property);
+
 bool DerivesFrom(const DataClass& dataClass, const TypeInfo& ancestor);
 
 /// Copies the members that the table names; those of the parent are copied by the parent's constructor.

@@ -3,6 +3,8 @@
 
 #include <functional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "platform/object_framework/any.h"
 #include "platform/object_framework/mo_ref.h"
@@ -28,6 +30,7 @@ public:
     virtual void Set(const std::string& key, Any* value) = 0;
     /// Null when there is no value of that key.
     virtual Welmo::Ref<Any> Get(const std::string& key) const = 0;
+    virtual std::vector<std::pair<std::string, Welmo::Ref<Any>>> GetAll() const = 0;
 };
 Welmo::Ref<RequestContext> CreateRequestContext();
 

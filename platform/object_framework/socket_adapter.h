@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/object_framework/managed_object.h"
+#include "platform/object_framework/socket_channel.h"
 #include "platform/runtime/locks.h"
 
 namespace Ardel {
@@ -23,9 +24,11 @@ public:
     std::string GetIdentity() const override;
 
 private:
+    SocketChannel TakeChannel();
+
     const std::string _socket;
     Welmo::System::MutexValue _lock;
-    std::vector<int> _idle GUARDED_BY(_lock);
+    std::vector<SocketChannel> _idle GUARDED_BY(_lock);
 };
 
 }  // namespace Ardel

@@ -8,6 +8,8 @@
 #include "platform/object_framework/any.h"
 #include "platform/object_framework/data_object.h"
 #include "platform/object_framework/fault.h"
+#include "platform/object_framework/member_storage.h"
+#include "platform/object_framework/mo_ref.h"
 #include "platform/object_framework/text.h"
 #include "platform/runtime/log.h"
 
@@ -203,27 +205,6 @@ const Property* DataObjectType::Find(std::string_view name) const {
 
 namespace {
 
-/// Calls the function with a value of the C++ type that stores a plain property: Function::operator()<T>().
-template <class Function>
-decltype(auto) WithPlainType(TypeKind kind, Function function) {
-    switch (kind) {
-        case KIND_BOOL:
-            return function.template operator()<bool>();
-        case KIND_INT:
-            return function.template operator()<int>();
-        case KIND_LONG:
-            return function.template operator()<long>();
-        case KIND_FLOAT:
-            return function.template operator()<float>();
-        case KIND_STRING:
-            return function.template operator()<std::string>();
-        case KIND_DATETIME:
-            return function.template operator()<Welmo::System::DateTime>();
-        default:
-            return function.template operator()<Binary>();
-    }
-}
-
 bool IsPlain(const PropertyInfo& info) {
     return !info.IsArray() && info.type->kind >= KIND_BOOL && info.type->kind <= KIND_BINARY;
 }
@@ -318,6 +299,22 @@ ManagedMethod* ManagedObjectType::GetWsdlMethod(std::string_view wireName) const
         }
     }
     return nullptr;
+}
+
+Welmo::Ref<Any> CreateArrayOf(const Type& itemType) {
+    switch (itemType.GetKind()) {
+        case KIND_ANY:
+            ThrowRuntimeFault("An array needs a type for its items");
+        case KIND_DATA_OBJECT:
+        case KIND_FAULT:
+            return static_cast<const DataObjectType&>(itemType).CreateArray();
+        case KIND_MANAGED_OBJECT:
+            return new DataArray<MoRef>;
+        case KIND_ENUM:
+            return static_cast<const EnumType&>(itemType).GetFuncs().createArray();
+        default:
+            return WithPlainType(itemType.GetKind(), []<class T>() { return Welmo::Ref<Any>(new Array<T>); });
+    }
 }
 
 DataObjectType* CreateDataObjectType(const DataTypeInfo* record) { return new DataObjectType(*record); }

@@ -1,6 +1,7 @@
 // The types that are registered in this process, as everybody who doesn't know their classes sees them.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -62,6 +63,8 @@ struct Property {
     bool IsSet(const DynamicData* object) const { return owner->isPropertySet(object, index); }
 };
 
+class SoapLayout;
+
 class DataObjectType : public Type {
 public:
     explicit DataObjectType(const DataTypeInfo& record) : Type(*record.type, record.parent), _record(record) {}
@@ -83,9 +86,13 @@ public:
     DynamicData* Create() const { return _record.createInstance(); }
     Any* CreateArray() const { return _record.createArray(); }
 
+    /// What the SOAP form needs to know of the type.
+    const SoapLayout& GetSoapLayout() const;
+
 private:
     const DataTypeInfo& _record;
-    mutable std::vector<Property>* _properties = nullptr;  // installed once, never freed
+    mutable std::vector<Property>* _properties = nullptr;         // installed once, never freed
+    mutable std::atomic<const SoapLayout*> _soapLayout{nullptr};  // the same
 };
 
 class EnumType : public Type {
@@ -153,6 +160,9 @@ private:
     std::vector<ManagedMethod*> _methods;
     std::vector<ManagedMethod*> _properties;
 };
+
+/// A new array for items of this type.
+Welmo::Ref<Any> CreateArrayOf(const Type& itemType);
 
 /// Type objects from their records. They live for ever; the loader enters them in the registry.
 DataObjectType* CreateDataObjectType(const DataTypeInfo* record);

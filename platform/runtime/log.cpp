@@ -109,10 +109,8 @@ void Logger::SetLevel(int level) { _state->level = level; }
 const std::string& Logger::GetName() const { return _state->name; }
 
 void Logger::Write(int level, std::string_view text, const LogDetail::Argument* arguments, std::size_t count) const {
-    const auto& context = Context();
-    const auto opId = context.find("opID");
     const LogLine line{Clock::UtcMicros(), level, _state->name, FormatText(text, arguments, count),
-                       opId != context.end() ? opId->second : ""};
+                       GetLogContext("opID")};
     Sinks& sinks = Sinks::Instance();
     std::lock_guard guard(sinks.lock);
     if (sinks.writing) {
@@ -130,6 +128,11 @@ Ref<Logger> CreateLogger(const std::string& name) { return Logger::CreateLogger(
 std::string SetLogContext(const std::string& key, const std::string& value) {
     std::string& slot = Context()[key];
     return std::exchange(slot, value);
+}
+
+std::string GetLogContext(const std::string& key) {
+    const auto found = Context().find(key);
+    return found != Context().end() ? found->second : "";
 }
 
 void SetUsingLogFastPath(bool) {}

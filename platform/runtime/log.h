@@ -114,6 +114,8 @@ Ref<Logger> CreateLogger(const std::string& name);
 
 /// Sets a value of the calling thread's log context and returns the one before. "opID" is printed in every line.
 std::string SetLogContext(const std::string& key, const std::string& value);
+/// Empty when it was not set.
+std::string GetLogContext(const std::string& key);
 /// Printed by syslog before each line.
 void SetLoggerIdentifier(const std::string& text);
 /// Accepted without effect.

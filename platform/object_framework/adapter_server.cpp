@@ -1,0 +1,164 @@
+#include "platform/object_framework/adapter_server.h"
+
+#include <cxxabi.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/object_framework/activation.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/call_text.h"
+#include "platform/object_framework/data_object.h"
+#include "platform/object_framework/privileges.h"
+#include "platform/object_framework/socket_channel.h"
+#include "platform/object_framework/socket_server.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/locks.h"
+
+namespace Ardel {
+
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+struct AdapterServer::State {
+    Welmo::System::MutexValue lock;
+    std::shared_ptr<const Router> router GUARDED_BY(lock);
+    std::vector<std::unique_ptr<SocketServer>> sockets GUARDED_BY(lock);
+};
+
+namespace {
+
+Welmo::Service::Application* GetApplication() {
+    if (Welmo::Service::Application* application = Welmo::Service::GetApp()) return application;
+    throw Welmo::NotInitializedException("The application is not initialized");
+}
+
+ManagedMethod* FindMethod(const ManagedObjectType* type, std::string_view wireName) {
+    for (; type != nullptr; type = static_cast<const ManagedObjectType*>(type->GetParent())) {
+        if (ManagedMethod* method = type->GetWsdlMethod(wireName)) return method;
+    }
+    return nullptr;
+}
+
+/// Afterwards there is one argument for each parameter, and only those of optional ones are null.
+void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
+    const auto& parameters = method.GetParameters();
+    if (arguments.size() > parameters.size()) ThrowInvalidArgument("arguments");
+    arguments.resize(parameters.size());
+    for (std::size_t i = 0; i < arguments.size(); i++) {
+        const PropertyInfo& parameter = *parameters[i];
+        Ref<Any>& argument = arguments[i];
+        // A text has no place for an array without items, so a missing one has none.
+        if (!argument && parameter.IsArray() && !parameter.IsOptional()) {
+            argument = CreateArrayOf(*FindType(*parameter.type));
+        }
+        const bool fits = argument ? IsValueOf(*argument, parameter) : parameter.IsOptional();
+        if (!fits) ThrowInvalidArgument(parameter.name);
+    }
+}
+
+void CheckPrivileges(const ManagedMethod& method, const ArgumentList& arguments, const std::string& user) {
+    CheckPrivilege(user, method.GetPrivilege());
+    for (std::size_t i = 0; i < arguments.size(); i++) {
+        const char* needed = method.GetParameters()[i]->privilege;
+        if (arguments[i] && needed != nullptr) CheckPrivilege(user, needed);
+    }
+}
+
+std::string GetUser(const RequestContext& context, const std::string& user) {
+    const Ref<Any> named = context.Get("realUser");
+    const auto* text = dynamic_cast<const Primitive<std::string>*>(named.Get());
+    return text != nullptr ? text->GetValue() : user;
+}
+
+/// The fault that tells the caller of the exception that is being handled.
+Ref<MethodFault> DescribeFailure() {
+    try {
+        throw;
+    } catch (const MethodFault::Exception& e) {
+        return Ref<MethodFault>(e.GetFault());
+    } catch (const std::exception& e) {
+        return MakeSystemError(e.what());
+    } catch (const abi::__forced_unwind&) {
+        throw;
+    } catch (...) {
+        return MakeSystemError("Unknown failure");
+    }
+}
+
+}  // namespace
+
+AdapterServer::AdapterServer() : _state(std::make_unique<State>()) {}
+AdapterServer::~AdapterServer() { Stop(); }
+
+void AdapterServer::Register(ManagedObject* object) { GetApplication()->Register(object->_GetRef()->GetId(), object); }
+
+void AdapterServer::Unregister(ManagedObject* object) {
+    const Ref<ManagedObject> held(object);
+    GetApplication()->Unregister(object->_GetRef()->GetId(), object);
+    object->_Unregistered();
+}
+
+void AdapterServer::SetRouter(Router router) {
+    ScopedLock guard(_state->lock);
+    _state->router = router ? std::make_shared<const Router>(std::move(router)) : nullptr;
+}
+
+void AdapterServer::Listen(const std::string& socket) {
+    auto server = std::make_unique<SocketServer>(
+        socket, [this, user = GetProcessUser()](std::string question) { return Answer(std::move(question), user); });
+    ScopedLock guard(_state->lock);
+    _state->sockets.push_back(std::move(server));
+}
+
+void AdapterServer::Stop() {
+    ScopedLock guard(_state->lock);
+    const auto sockets = std::move(_state->sockets);
+    guard.Unlock();
+}
+
+Ref<Any> AdapterServer::Call(CallRequest& call, const std::string& user) {
+    const Ref<Welmo::Object> found = GetApplication()->Find(call.objectId);
+    auto* object = dynamic_cast<ManagedObject*>(found.Get());
+    if (object == nullptr) ThrowManagedObjectNotFound(call.objectId);
+    ManagedMethod* method = FindMethod(object->_GetType(), call.method);
+    if (method == nullptr) ThrowNotSupported();
+    CheckArguments(*method, call.arguments);
+    CheckPrivileges(*method, call.arguments, GetUser(*call.context, user));
+
+    const Activation activation(call.context.Get());
+    std::shared_ptr<const Router> router;
+    {
+        ScopedLock guard(_state->lock);
+        router = _state->router;
+    }
+    Ref<Any> result;
+    if (router && (*router)(object, method, call.arguments, result)) return result;
+    const auto invoke = method->GetOwner()->GetRecord().invokeMethod;
+    if (invoke == nullptr) ThrowNotSupported();
+    invoke(object, method->GetIndex(), call.arguments, result);
+    return result;
+}
+
+std::string AdapterServer::Answer(std::string request, const std::string& user) {
+    try {
+        CallRequest call = ReadCall(std::move(request));
+        std::string answer = WriteResult(Call(call, user).Get());
+        if (answer.size() <= kMaxMessageSize) return answer;
+        return WriteFault(MakeSystemError("The result is too long for an answer").Get());
+    } catch (...) {
+        const Ref<MethodFault> fault = DescribeFailure();
+        try {
+            return WriteFault(fault.Get());
+        } catch (const std::exception& e) {
+            return WriteFault(MakeSystemError(e.what()).Get());
+        }
+    }
+}
+
+AdapterServer* GetAdapterServer() {
+    static auto* const server = new AdapterServer;
+    return server;
+}
+
+}  // namespace Ardel

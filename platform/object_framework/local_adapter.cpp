@@ -1,0 +1,16 @@
+#include "platform/object_framework/local_adapter.h"
+
+#include "platform/object_framework/call_text.h"
+
+namespace Ardel {
+
+LocalAdapter::LocalAdapter(AdapterServer* server, std::string user) : _server(server), _user(std::move(user)) {}
+
+Welmo::Ref<Any> LocalAdapter::Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
+                                     RequestContext* context) {
+    return ReadAnswer(_server->Answer(WriteCall(*ref, *method, arguments, context), _user));
+}
+
+std::string LocalAdapter::GetIdentity() const { return "local:" + _user; }
+
+}  // namespace Ardel

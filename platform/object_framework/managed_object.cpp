@@ -1,0 +1,106 @@
+#include "platform/object_framework/managed_object.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "platform/runtime/application.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
+
+namespace Ardel {
+
+using Welmo::Ref;
+using Welmo::System::ScheduledItem;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+/// Several threads may call with one context.
+class RequestContextImpl : public RequestContext {
+public:
+    using Values = std::vector<std::pair<std::string, Ref<Any>>>;
+
+    RequestContextImpl() = default;
+    explicit RequestContextImpl(Values values) : _values(std::move(values)) {}
+
+    void Set(const std::string& key, Any* value) override {
+        ScopedLock guard(_lock);
+        const auto found = std::ranges::find(_values, key, &Values::value_type::first);
+        if (found != _values.end()) {
+            found->second = value;
+        } else {
+            _values.emplace_back(key, value);
+        }
+    }
+
+    Ref<Any> Get(const std::string& key) const override {
+        ScopedLock guard(_lock);
+        const auto found = std::ranges::find(_values, key, &Values::value_type::first);
+        return found != _values.end() ? found->second : nullptr;
+    }
+
+    Values GetAll() const override {
+        ScopedLock guard(_lock);
+        return _values;
+    }
+
+private:
+    mutable Welmo::System::MutexValue _lock;
+    Values _values GUARDED_BY(_lock);
+};
+
+/// The context with which a call is sent: the caller's, and the operation for which the thread works.
+Ref<RequestContext> MakeCallContext(RequestContext* context) {
+    constexpr const char* kOperationId = "operationID";
+    const std::string operation = Welmo::Service::GetLogContext("opID");
+    if (operation.empty() || (context != nullptr && context->Get(kOperationId))) return Ref<RequestContext>(context);
+    Ref<RequestContext> extended(
+        new RequestContextImpl(context != nullptr ? context->GetAll() : RequestContextImpl::Values()));
+    extended->Set(kOperationId, new Primitive<std::string>(operation));
+    return extended;
+}
+
+}  // namespace
+
+Ref<RequestContext> CreateRequestContext() { return Ref<RequestContext>(new RequestContextImpl); }
+
+StubImpl::StubImpl(MoRef* ref, StubAdapter* adapter, RequestContext* context)
+    : _ref(ref), _adapter(adapter), _context(context) {}
+
+void StubImpl::_Invoke(ManagedMethod* method, const ArgumentList& arguments, Ref<Any>& result) {
+    result = _adapter->Invoke(_ref.Get(), method, arguments, MakeCallContext(_context.Get()).Get());
+}
+
+void StubImpl::_Invoke_Task(ManagedMethod* method, const ArgumentList& arguments, Ref<Any>& result) {
+    _Invoke(method, arguments, result);
+}
+
+void StubImpl::_Invoke_Task(ManagedMethod* method, const ArgumentList& arguments) {
+    Ref<Any> ignored;
+    _Invoke_Task(method, arguments, ignored);
+}
+
+void StubImpl::_StartInvoke(ManagedMethod* method, const ArgumentList& arguments, const Completion& completion,
+                            Ref<ScheduledItem>& item) {
+    const std::function<void(ScheduledItem*)> call = [ref = _ref, adapter = _adapter, method, arguments, completion,
+                                                      context = MakeCallContext(_context.Get())](ScheduledItem* run) {
+        Ref<Any> result;
+        std::unique_ptr<Welmo::Throwable> failure;
+        try {
+            result = adapter->Invoke(ref.Get(), method, arguments, context.Get());
+        } catch (const Welmo::Exception& e) {
+            failure.reset(e.Clone());
+        } catch (const std::exception& e) {
+            failure = std::make_unique<Welmo::Exception>(e.what());
+        }
+        completion(run, static_cast<Welmo::Exception*>(failure.get()), result.Get());
+    };
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(call, 0, item);
+}
+
+void StubImpl::_StartInvoke_Task(ManagedMethod* method, const ArgumentList& arguments, const Completion& completion,
+                                 Ref<ScheduledItem>& item) {
+    _StartInvoke(method, arguments, completion, item);
+}
+
+}  // namespace Ardel

@@ -1,0 +1,95 @@
+// The members of data objects where they are stored, typed. For code that walks a class's member table.
+#pragma once
+
+#include <string>
+#include <type_traits>
+
+#include "platform/object_framework/data_object.h"
+#include "platform/runtime/optional.h"
+
+namespace Ardel {
+
+// A member of any class of counted values, seen as what all of them are. Data classes derive singly, so the pointer is
+// the same.
+using Slot = Welmo::Ref<Any>;
+
+template <class T>
+T& MemberAt(DynamicData* object, const MemberInfo& member) {
+    return *reinterpret_cast<T*>(reinterpret_cast<char*>(object) + member.offset);
+}
+template <class T>
+const T& MemberAt(const DynamicData* object, const MemberInfo& member) {
+    return *reinterpret_cast<const T*>(reinterpret_cast<const char*>(object) + member.offset);
+}
+
+template <class T>
+inline constexpr bool IsSlot = std::is_same_v<std::remove_const_t<T>, Slot>;
+template <class T>
+inline constexpr bool IsOptional = false;
+template <class T>
+inline constexpr bool IsOptional<Welmo::Optional<T>> = true;
+template <class T>
+inline constexpr bool IsOptional<const Welmo::Optional<T>> = true;
+
+/// Calls the function with the member's storage in this object, typed by its kind. An enumeration is stored as an int.
+template <class Object, class Function>
+decltype(auto) WithStorage(Object* object, const MemberInfo& member, Function function) {
+    using Welmo::Optional;
+    using Welmo::System::DateTime;
+    switch (member.kind) {
+        case MemberKind::String:
+            return function(MemberAt<std::string>(object, member));
+        case MemberKind::OptionalString:
+            return function(MemberAt<Optional<std::string>>(object, member));
+        case MemberKind::Bool:
+            return function(MemberAt<bool>(object, member));
+        case MemberKind::OptionalBool:
+            return function(MemberAt<Optional<bool>>(object, member));
+        case MemberKind::Int:
+        case MemberKind::Enum:
+            return function(MemberAt<int>(object, member));
+        case MemberKind::OptionalInt:
+            return function(MemberAt<Optional<int>>(object, member));
+        case MemberKind::Long:
+            return function(MemberAt<long>(object, member));
+        case MemberKind::OptionalLong:
+            return function(MemberAt<Optional<long>>(object, member));
+        case MemberKind::Float:
+            return function(MemberAt<float>(object, member));
+        case MemberKind::OptionalFloat:
+            return function(MemberAt<Optional<float>>(object, member));
+        case MemberKind::DateTime:
+            return function(MemberAt<DateTime>(object, member));
+        case MemberKind::OptionalDateTime:
+            return function(MemberAt<Optional<DateTime>>(object, member));
+        case MemberKind::Binary:
+            return function(MemberAt<Binary>(object, member));
+        case MemberKind::OptionalBinary:
+            return function(MemberAt<Optional<Binary>>(object, member));
+        default:
+            return function(MemberAt<Slot>(object, member));
+    }
+}
+
+/// Calls the function for the C++ type that stores a plain value of this kind: function.operator()<T>().
+template <class Function>
+decltype(auto) WithPlainType(TypeKind kind, Function function) {
+    switch (kind) {
+        case KIND_BOOL:
+            return function.template operator()<bool>();
+        case KIND_INT:
+            return function.template operator()<int>();
+        case KIND_LONG:
+            return function.template operator()<long>();
+        case KIND_FLOAT:
+            return function.template operator()<float>();
+        case KIND_STRING:
+            return function.template operator()<std::string>();
+        case KIND_DATETIME:
+            return function.template operator()<Welmo::System::DateTime>();
+        default:
+            return function.template operator()<Binary>();
+    }
+}
+
+}  // namespace Ardel

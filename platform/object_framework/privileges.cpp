@@ -1,0 +1,70 @@
+#include "platform/object_framework/privileges.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/application.h"
+
+namespace Ardel {
+
+namespace {
+
+/// The first of the names in the list, which loses it; empty at its end.
+std::string_view TakeName(std::string_view& list) {
+    list.remove_prefix(std::min(list.find_first_not_of(' '), list.size()));
+    const std::string_view name = list.substr(0, list.find(' '));
+    list.remove_prefix(name.size());
+    return name;
+}
+
+bool Holds(std::string_view held, std::string_view wanted) {
+    for (std::string_view name = TakeName(held); !name.empty(); name = TakeName(held)) {
+        if (name == wanted || name == "*") return true;
+    }
+    return false;
+}
+
+/// What the configuration grants; false for an unknown user.
+bool FindPrivileges(const std::string& user, std::string& held) {
+    const auto users = Welmo::Service::GetApp()->GetConfig()->GetRoot()->GetSection("security/users");
+    if (users == nullptr) {
+        held = "*";
+        return user == "root" || user == "pexamgmtd" || user == GetProcessUser();
+    }
+    // A name with a slash would lead into another section.
+    if (user.find('/') != std::string::npos || !users->Has(user)) return false;
+    held = users->GetString(user, "");
+    return true;
+}
+
+}  // namespace
+
+bool AreGranted(std::string_view held, std::string_view needed) {
+    for (std::string_view name = TakeName(needed); !name.empty(); name = TakeName(needed)) {
+        if (name == "System.Anonymous" || name == "System.View" || name == "System.Read") continue;
+        // What such a method needs depends on its arguments, and only who may do everything surely has it.
+        if (!Holds(held, name == "dynamic" ? "*" : name)) return false;
+    }
+    return true;
+}
+
+void CheckPrivilege(const std::string& user, const char* needed) {
+    const std::string_view names = needed != nullptr ? needed : "";
+    if (names == "System.Anonymous") return;
+    std::string held;
+    if (!FindPrivileges(user, held) || !AreGranted(held, names)) ThrowAccessDenied(std::string(names));
+}
+
+std::string GetProcessUser() {
+    std::array<char, 4096> buffer{};
+    passwd entry{};
+    passwd* found = nullptr;
+    ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
+    return found != nullptr ? found->pw_name : std::to_string(::geteuid());
+}
+
+}  // namespace Ardel

@@ -1,0 +1,19 @@
+// What users may do.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace Ardel {
+
+/// True when a user who holds these privileges may do what needs those. Both list names, separated by blanks; holding
+/// "*" is holding all. "System.View" and "System.Read" are open to every user.
+bool AreGranted(std::string_view held, std::string_view needed);
+
+/// Raises AccessDenied unless the configuration grants the user what is needed; null for nothing but a known user.
+void CheckPrivilege(const std::string& user, const char* needed);
+
+/// The user as whom this process runs.
+std::string GetProcessUser();
+
+}  // namespace Ardel

@@ -1,0 +1,340 @@
+#include "platform/object_framework/soap_reader.h"
+
+#include <bit>
+#include <charconv>
+#include <cstring>
+#include <string_view>
+
+#include "platform/object_framework/array.h"
+#include "platform/object_framework/fault.h"
+#include "platform/object_framework/member_storage.h"
+#include "platform/object_framework/mo_ref.h"
+#include "platform/object_framework/soap_document.h"
+#include "platform/object_framework/soap_layout.h"
+#include "platform/object_framework/type.h"
+#include "platform/object_framework/xml_text.h"
+#include "platform/runtime/files.h"
+#include "platform/runtime/string_util.h"
+
+namespace Ardel {
+
+namespace {
+
+using pugi::xml_node;
+using Welmo::Ref;
+
+/// Names the element and never its content, which may be secret.
+[[noreturn]] void ThrowMalformed(xml_node element, const std::string& problem) {
+    ThrowRuntimeFault("Element \"" + std::string(element.name()) + "\" " + problem);
+}
+
+/// The same as the node's own test, which is a call into the parser's library. That adds up.
+template <class Node>
+bool Exists(Node node) {
+    return std::bit_cast<const void*>(node) != nullptr;
+}
+
+bool IsBlank(const char* text) { return text[std::strspn(text, " \t\r\n")] == '\0'; }
+
+struct Attributes {
+    explicit Attributes(xml_node element) {
+        for (pugi::xml_attribute a = element.first_attribute(); Exists(a); a = a.next_attribute()) {
+            const std::string_view name = a.name();
+            if (name == "type") {
+                type = a.value();
+            } else if (name == "nil") {
+                isNil = std::string_view(a.value()) == "true";
+            } else if (name == "encoding") {
+                isEncoded = std::string_view(a.value()) == "base64";
+            }
+        }
+    }
+    const char* type = nullptr;
+    bool isNil = false;
+    bool isEncoded = false;
+};
+
+/// The element's text. Where several sections make it up, they are put together in the buffer.
+std::string_view GetText(xml_node element, std::string& buffer) {
+    const xml_node inner = element.first_child();
+    if (!Exists(inner)) return element.value();
+    buffer = element.value();
+    for (xml_node part = inner; Exists(part); part = part.next_sibling()) {
+        if (part.type() == pugi::node_element) ThrowMalformed(element, "holds elements in place of a text");
+        buffer += part.value();
+    }
+    return buffer;
+}
+
+template <class T>
+void ParseInto(T& value, xml_node element, std::string_view text) {
+    const char* const end = text.data() + text.size();
+    bool isRead = true;
+    if constexpr (std::is_same_v<T, bool>) {
+        value = text == "true" || text == "1";
+        isRead = value || text == "false" || text == "0";
+    } else if constexpr (std::is_same_v<T, Welmo::System::DateTime>) {
+        try {
+            value = Welmo::System::DateTime(text);
+        } catch (const Welmo::Exception&) {
+            isRead = false;
+        }
+    } else if constexpr (std::is_same_v<T, Binary>) {
+        try {
+            const std::string bytes = Welmo::StringUtil::Base64Decode(text);
+            value.assign(bytes.begin(), bytes.end());
+        } catch (const Welmo::Exception&) {
+            isRead = false;
+        }
+    } else {
+        const auto [last, error] = std::from_chars(text.data(), end, value);
+        isRead = error == std::errc() && last == end;
+    }
+    if (!isRead) ThrowMalformed(element, "does not hold a value of its type");
+}
+
+/// False when the element is marked as null; the value is then as it was.
+template <class T>
+bool ReadPlain(T& value, xml_node element) {
+    const Attributes attributes(element);
+    if (attributes.isNil) return false;
+    std::string buffer;
+    const std::string_view text = GetText(element, buffer);
+    if constexpr (!std::is_same_v<T, std::string>) {
+        ParseInto(value, element, text);
+    } else if (!attributes.isEncoded) {
+        value.assign(text);
+    } else {
+        try {
+            value = Welmo::StringUtil::Base64Decode(text);
+        } catch (const Welmo::Exception&) {
+            ThrowMalformed(element, "does not hold a value of its type");
+        }
+    }
+    return true;
+}
+
+/// Goes through the elements that stand in another. Only blanks may stand between them.
+class Elements {
+public:
+    explicit Elements(xml_node parent) : _element(parent.first_child()) {
+        if (!IsBlank(parent.value())) ThrowMalformed(parent, "holds a text in place of elements");
+        SkipTexts();
+    }
+
+    bool IsAtEnd() const { return !Exists(_element); }
+    xml_node Get() const { return _element; }
+    const char* GetName() const { return _name; }
+    void Next() {
+        _element = _element.next_sibling();
+        SkipTexts();
+    }
+
+private:
+    void SkipTexts() {
+        for (; Exists(_element); _element = _element.next_sibling()) {
+            _name = _element.name();
+            if (*_name != '\0') return;  // texts have no name
+            if (!IsBlank(_element.value())) ThrowMalformed(_element.parent(), "holds a text in place of elements");
+        }
+    }
+
+    xml_node _element;
+    const char* _name = "";
+};
+
+class SoapReader {
+public:
+    /// A value whose type the element names, or is the declared one.
+    Ref<Any> Read(xml_node element, Type* declared) {
+        const Attributes attributes(element);
+        if (attributes.isNil) return {};
+        if (_depth == kMaxSoapDepth) ThrowRuntimeFault("Objects are nested too deep");
+        _depth++;
+        Ref<Any> value =
+            attributes.type != nullptr ? ReadNamed(element, attributes.type, declared) : ReadTyped(element, declared);
+        _depth--;
+        return value;
+    }
+
+private:
+    Ref<Any> ReadNamed(xml_node element, std::string_view name, Type* declared) {
+        constexpr std::string_view kArray = "ArrayOf";
+        if (name.starts_with(kArray) && declared->GetKind() == KIND_ANY) {
+            return ReadArray(element, FindType(name.substr(kArray.size())));
+        }
+        if (name.empty() && (declared->GetKind() == KIND_ANY || declared->GetKind() == KIND_MANAGED_OBJECT)) {
+            return ReadReference(element, nullptr);
+        }
+        Type* type = FindType(name);
+        const bool fits = declared->GetKind() == KIND_ANY || type->IsA(declared) ||
+                          (declared->GetKind() == KIND_MANAGED_OBJECT && type->GetKind() == KIND_MANAGED_OBJECT);
+        if (!fits) ThrowMalformed(element, "cannot hold a " + std::string(name));
+        return ReadTyped(element, type);
+    }
+
+    static Type* FindType(std::string_view name) {
+        Type* type = TypeRegistry::Find(name);
+        if (type == nullptr) ThrowRuntimeFault("Unknown type \"" + std::string(name) + "\"");
+        return type;
+    }
+
+    Ref<Any> ReadTyped(xml_node element, Type* type) {
+        switch (type->GetKind()) {
+            case KIND_ANY:
+                ThrowMalformed(element, "names no type");
+            case KIND_DATA_OBJECT:
+            case KIND_FAULT:
+                return ReadObject(element, *static_cast<DataObjectType*>(type));
+            case KIND_MANAGED_OBJECT:
+                return ReadReference(element, static_cast<ManagedObjectType*>(type));
+            case KIND_ENUM: {
+                const auto* enumType = static_cast<EnumType*>(type);
+                return Ref<Any>(enumType->GetFuncs().box(ReadEnum(element, *enumType)));
+            }
+            default:
+                return WithPlainType(type->GetKind(), [&]<class T>() {
+                    T value{};
+                    ReadPlain(value, element);
+                    if constexpr (std::is_same_v<T, bool>) {
+                        return Ref<Any>(Primitive<bool>::Get(value));
+                    } else {
+                        return Ref<Any>(new Primitive<T>(std::move(value)));
+                    }
+                });
+        }
+    }
+
+    static int ReadEnum(xml_node element, const EnumType& type) {
+        std::string tag;
+        ReadPlain(tag, element);
+        return type.GetValue(tag);
+    }
+
+    static Ref<Any> ReadReference(xml_node element, ManagedObjectType* type) {
+        std::string id;
+        ReadPlain(id, element);
+        return Ref<Any>(new MoRef(type, std::move(id)));
+    }
+
+    Ref<Any> ReadArray(xml_node element, Type* itemType) {
+        Ref<Any> array = CreateArrayOf(*itemType);
+        for (Elements items(element); !items.IsAtEnd();) ReadItems(items, array, itemType);
+        return array;
+    }
+
+    /// Appends the element and the ones of the same name that follow it.
+    void ReadItems(Elements& elements, Ref<Any>& array, Type* itemType) {
+        const char* const name = elements.GetName();
+        const auto forEach = [&](auto append) {
+            do {
+                append(elements.Get());
+                elements.Next();
+            } while (!elements.IsAtEnd() && std::strcmp(elements.GetName(), name) == 0);
+        };
+        if (array->_GetShape() == Shape::DataArray) {
+            auto* items = static_cast<DataArrayBase*>(array.Get());
+            forEach([&](xml_node element) { items->AppendItem(Read(element, itemType).Get()); });
+        } else if (itemType->GetKind() == KIND_ENUM) {
+            const auto* enumType = static_cast<EnumType*>(itemType);
+            const Ref<Array<std::string>> tags(new Array<std::string>);
+            forEach([&](xml_node element) { tags->emplace_back(enumType->GetTag(ReadEnum(element, *enumType))); });
+            array = enumType->GetFuncs().fromTexts(tags.Get(), enumType);
+        } else {
+            WithPlainType(itemType->GetKind(), [&]<class T>() {
+                auto* items = static_cast<Array<T>*>(array.Get());
+                forEach([&](xml_node element) {
+                    T value{};
+                    ReadPlain(value, element);
+                    items->push_back(std::move(value));
+                });
+            });
+        }
+    }
+
+    Ref<Any> ReadObject(xml_node element, const DataObjectType& type) {
+        const Ref<DynamicData> object(type.Create());
+        const SoapLayout& layout = type.GetSoapLayout();
+        int last = -1;
+        for (Elements elements(element); !elements.IsAtEnd();) {
+            const int position = layout.Find(elements.GetName(), last + 1);
+            if (position < 0) ThrowMalformed(elements.Get(), "is no property of " + std::string(type.GetName()));
+            if (position <= last && IsRepeated(elements.Get())) ThrowMalformed(elements.Get(), "is given twice");
+            last = std::max(last, position);
+            const SoapProperty& property = layout.Properties()[static_cast<std::size_t>(position)];
+            if (property.member.kind == MemberKind::Array) {
+                auto& array = MemberAt<Slot>(object.Get(), property.member);
+                array = property.member.createArray();
+                ReadItems(elements, array, property.type);
+            } else {
+                ReadProperty(*object, property, elements.Get());
+                elements.Next();
+            }
+        }
+        return Ref<Any>(object.Get());
+    }
+
+    static bool IsRepeated(xml_node element) {
+        return static_cast<bool>(element.parent().find_child(
+            [&](xml_node other) { return other != element && std::strcmp(other.name(), element.name()) == 0; }));
+    }
+
+    void ReadProperty(DynamicData& object, const SoapProperty& property, xml_node element) {
+        WithStorage(&object, property.member, [&]<class T>(T& value) {
+            if constexpr (IsSlot<T>) {
+                value = Read(element, property.type);
+            } else if constexpr (IsOptional<T>) {
+                std::remove_cvref_t<decltype(value.GetValue())> content{};
+                if (ReadPlain(content, element)) value.SetValue(std::move(content));
+            } else if (property.member.kind == MemberKind::Enum) {
+                if constexpr (std::is_same_v<T, int>) {
+                    value = ReadEnum(element, *static_cast<const EnumType*>(property.type));
+                }
+            } else {
+                ReadPlain(value, element);
+            }
+        });
+    }
+
+    int _depth = 0;
+};
+
+}  // namespace
+
+SoapDocument::SoapDocument(std::string text) : _text(std::move(text)) {
+    if (!IsXmlDocumentText(_text)) ThrowRuntimeFault("The text holds characters or references that XML forbids");
+    constexpr unsigned kOptions = pugi::parse_escapes | pugi::parse_eol | pugi::parse_cdata |
+                                  pugi::parse_ws_pcdata_single | pugi::parse_embed_pcdata | pugi::parse_doctype;
+    const pugi::xml_parse_result result =
+        _document.load_buffer_inplace(_text.data(), _text.size(), kOptions, pugi::encoding_utf8);
+    if (!result) {
+        ThrowRuntimeFault("The text is no XML: " + std::string(result.description()) + " at " +
+                          std::to_string(result.offset));
+    }
+    if (_document.find_child([](xml_node node) { return node.type() == pugi::node_doctype; })) {
+        ThrowRuntimeFault("The text has a document type");
+    }
+    if (GetRoot().next_sibling()) ThrowRuntimeFault("The text has several root elements");
+}
+
+Ref<Any> SoapDocument::Read(xml_node element) { return SoapReader().Read(element, TypeRegistry::Find(gAnyTypeInfo)); }
+
+std::string SoapDocument::ReadText(xml_node element) {
+    std::string text;
+    ReadPlain(text, element);
+    return text;
+}
+
+Ref<Any> DeserializeSoapToObject(const std::string& text) {
+    const SoapDocument document(text);
+    return SoapDocument::Read(document.GetRoot());
+}
+
+Ref<Any> DeserializeSoapToObject(Welmo::System::FileReader* reader) {
+    constexpr std::size_t kStep = 65536;
+    std::string text;
+    for (std::string part = reader->Read(kStep); !part.empty(); part = reader->Read(kStep)) text += part;
+    return DeserializeSoapToObject(text);
+}
+
+}  // namespace Ardel

@@ -1,0 +1,32 @@
+// Listens on a Unix socket and answers the questions that come in.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/runtime/thread.h"
+
+namespace Ardel {
+
+/// Each connection has a thread of its own, which answers its questions one after the other.
+class SocketServer {
+public:
+    /// Takes a question and returns the answer. Called in the connections' threads.
+    using Handler = std::function<std::string(std::string question)>;
+
+    /// Raises ConnectionException when the socket cannot be served.
+    SocketServer(const std::string& path, Handler handler);
+    /// Ends all connections. Answers under way get 10 s to finish.
+    ~SocketServer();
+    SocketServer(const SocketServer&) = delete;
+    SocketServer& operator=(const SocketServer&) = delete;
+
+private:
+    struct State;
+
+    const std::string _path;
+    const Welmo::Ref<State> _state;
+    Welmo::System::Thread _acceptor;
+};
+
+}  // namespace Ardel
