@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "platform/directory/expression.h"
+#include "platform/runtime/log.h"
 
 const ExprAllocator exprDefaultAlloc = {[](void*, size_t size) { return std::malloc(size); },
                                         [](void*, void* block) { std::free(block); }, nullptr};
@@ -156,9 +157,13 @@ KELM_ReturnStatus ReadAttribute(ExpressionReader& reader, const ExprAllocator& a
 
 // Ends the reading of a record: nothing may follow it, and after a failure nothing is left to free.
 KELM_ReturnStatus Finish(const ExpressionReader& reader, const ExprAllocator* allocator,
-                         const QuilmFieldDescriptor* descriptors, void* record, KELM_ReturnStatus status) {
+                         const QuilmFieldDescriptor* descriptors, const char* name, void* record,
+                         KELM_ReturnStatus status) {
     if (status == KELM_OK && !reader.AtEnd()) status = KELM_BAD_PARAM;
-    if (status != KELM_OK) ExprMsh_DeallocStructure(allocator, descriptors, record);
+    if (status != KELM_OK) {
+        ExprMsh_DeallocStructure(allocator, descriptors, record);
+        Welmo::Service::Logger::sDefaultLogger->Log(6, "The payload is no %1", name);
+    }
     return status;
 }
 
@@ -249,36 +254,34 @@ KELM_ReturnStatus Deliver(const ExpressionWriter& writer, uint32_t* length, void
 }  // namespace
 
 KELM_ReturnStatus ExprMsh_UmshSingleStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors,
-                                              const void* payload, uint32_t length, [[maybe_unused]] const char* name,
-                                              void* record) {
+                                              const void* payload, uint32_t length, const char* name, void* record) {
     ExpressionReader reader(payload, length);
     uint32_t count = 0;
     KELM_ReturnStatus status = reader.List(count) && count == CountFields(descriptors) ? KELM_OK : KELM_BAD_PARAM;
     for (const auto* field = descriptors; status == KELM_OK && field->name != nullptr; ++field)
         status = ReadField(reader, *allocator, *field, record);
-    return Finish(reader, allocator, descriptors, record, status);
+    return Finish(reader, allocator, descriptors, name, record, status);
 }
 
 KELM_ReturnStatus ExprMsh_UmshSingleAttributeList(const ExprAllocator* allocator,
                                                   const QuilmFieldDescriptor* descriptors, const void* payload,
-                                                  uint32_t length, [[maybe_unused]] const char* name, void* record) {
+                                                  uint32_t length, const char* name, void* record) {
     ExpressionReader reader(payload, length);
     uint32_t count = 0;
     KELM_ReturnStatus status = reader.List(count) ? KELM_OK : KELM_BAD_PARAM;
     for (; status == KELM_OK && count > 0; --count) status = ReadAttribute(reader, *allocator, descriptors, record);
-    return Finish(reader, allocator, descriptors, record, status);
+    return Finish(reader, allocator, descriptors, name, record, status);
 }
 
-KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descriptors, [[maybe_unused]] const char* name,
-                                             const void* record, uint32_t* length, void* payload) {
+KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descriptors, const char*, const void* record,
+                                             uint32_t* length, void* payload) {
     ExpressionWriter writer;
     WriteRecord(writer, descriptors, record);
     return Deliver(writer, length, payload);
 }
 
-KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors,
-                                                 [[maybe_unused]] const char* name, const void* record,
-                                                 uint32_t* length, void* payload) {
+KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char*,
+                                                 const void* record, uint32_t* length, void* payload) {
     const auto isPresent = [&](const QuilmFieldDescriptor& field) {
         return (Load<uint32_t>(At(record, field.presentOffset)) & 1) != 0;
     };

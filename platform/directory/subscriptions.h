@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <list>
+#include <variant>
+
+#include "platform/directory/entry_store.h"
+#include "platform/directory/quilm.h"
+
+namespace Quilm {
+
+struct Subscriber {
+    std::variant<QuilmCallback, QuilmClusterCallback> callback;
+    void* cookie;
+
+    bool operator==(const Subscriber&) const = default;
+    void Call(const QUILMEntryHeader* entry, uint32_t type, const PEXAUUID& cluster, KELM_ReturnStatus status) const;
+};
+
+/// Who follows which entries, and the calls that are due, in order. Has no lock of its own and calls nobody: its owner
+/// takes the calls out one by one and makes them when it holds no lock.
+class Subscriptions {
+public:
+    using Call = std::function<void()>;
+
+    /// So many events wait for one subscriber; with the next one they are lost, and it is told so.
+    static constexpr size_t kMostWaiting = 10'000;
+
+    /// `selection` names one cluster; `givenCluster` is what the caller wrote, which may have been zero.
+    /// False: the subscription exists.
+    bool Add(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber);
+    /// False: there is none.
+    bool Remove(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber);
+    void RemoveCluster(const PEXAUUID& cluster);
+
+    void Publish(const PEXAUUID& cluster, const QUILMEntryHeader& entry, KELM_ReturnStatus status);
+    void LoseEvents(const PEXAUUID& cluster);
+
+    /// Any other call that is due.
+    void Push(Call call) { _due.push_back({nullptr, std::move(call)}); }
+    /// Null: nothing is due.
+    Call Pop();
+
+private:
+    struct Subscription {
+        Selection selection;
+        PEXAUUID givenCluster;
+        Subscriber subscriber;
+        size_t waiting = 0;  // events of entries among the calls that are due
+    };
+    struct Due {
+        Subscription* follower;  // of an entry's event; null for calls that are made in any case
+        Call call;
+    };
+    using Iterator = std::list<Subscription>::iterator;
+
+    Iterator Find(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber);
+    void PushNotice(const Subscription& subscription, KELM_ReturnStatus status);
+    void PushEvent(Subscription& subscription, Call call);
+    void DropEvents(Subscription& subscription);
+    void LoseEvents(Subscription& subscription);
+    Iterator End(Iterator subscription);
+
+    std::list<Subscription> _subscriptions;
+    std::deque<Due> _due;
+};
+
+}  // namespace Quilm

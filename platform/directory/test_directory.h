@@ -1,0 +1,52 @@
+// For tests of what stands on the directory.
+#pragma once
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "platform/directory/directory.h"
+#include "platform/directory/payload_codec.h"
+#include "platform/directory/quilm.h"
+
+namespace Quilm::Test {
+
+inline constexpr PEXAUUID kThisNode{{0x0a, 1}};
+inline constexpr PEXAUUID kOtherNode{{0x0b, 2}};
+inline constexpr PEXAUUID kCluster{{0xc1, 1}};
+inline constexpr PEXAUUID kOtherCluster{{0xc2, 2}};
+
+inline PEXAUUID Uuid(uint64_t number) { return {{number, number}}; }
+
+inline QUILMEntryHeader Header(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& owner = kThisNode) {
+    QUILMEntryHeader header{};
+    header.uuid = uuid;
+    header.owner = owner;
+    header.typeByte = type;
+    header.flags = QUILMEntryHeader::kHealthy;
+    return header;
+}
+
+inline QuilmQuery Query(uint8_t type, uint8_t flags, const PEXAUUID& uuid = {}, const PEXAUUID& owner = {},
+                        const PEXAUUID& cluster = {}) {
+    QuilmQuery query{};
+    query.owner = owner;
+    query.uuid = uuid;
+    query.cluster = cluster;
+    query.type = type;
+    query.flags = flags;
+    return query;
+}
+
+/// The payload of a record, as its writer would make it.
+template <class Record>
+std::vector<uint8_t> Payload(const Record& record) {
+    using Schema = PayloadSchema<Record>;
+    uint32_t length = 0;
+    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, nullptr);
+    std::vector<uint8_t> payload(length);
+    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, payload.data());
+    return payload;
+}
+
+}  // namespace Quilm::Test

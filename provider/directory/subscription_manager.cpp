@@ -1,0 +1,145 @@
+#include "provider/directory/subscription_manager.h"
+
+#include <atomic>
+#include <deque>
+
+#include "platform/runtime/log.h"
+#include "provider/util/kernel_status.h"
+
+using Welmo::Service::Logger;
+
+namespace {
+
+struct PendingQuilmSubscription {
+    uint8_t entryType;
+    QuilmClusterCallback callback;
+    void* context;
+    PEXAUUID owner;
+    bool anyOwner;
+    bool skipNodeType1Or2;
+    bool skipClientClusters;
+    int32_t enabledCount;  // clusters in which it is enabled now; only the directory's callbacks touch it
+};
+
+// The directory keeps pointers to the records: they never move and are never removed.
+std::deque<PendingQuilmSubscription>& Pending() {
+    static auto& pending = *new std::deque<PendingQuilmSubscription>;
+    return pending;
+}
+
+Logger& Log() {
+    static const auto& logger = *new Welmo::Ref<Logger>(Logger::CreateLogger(Logger::sDefaultLogger, "SubscrMgr"));
+    return *logger;
+}
+
+QuilmQuery MakeQuery(uint8_t entryType, const PEXAUUID* owner, const PEXAUUID* uuid, const PEXAUUID& cluster) {
+    constexpr uint8_t kSubscription = 0x28;
+    QuilmQuery query{};
+    query.cluster = cluster;
+    query.type = entryType;
+    query.flags = kSubscription;
+    if (owner != nullptr)
+        query.owner = *owner;
+    else
+        query.flags |= QuilmQuery::kAnyOwner;
+    if (uuid != nullptr)
+        query.uuid = *uuid;
+    else
+        query.flags |= QuilmQuery::kAnyUuid;
+    return query;
+}
+
+KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
+                                                   PEXAUUID cluster, KELM_ReturnStatus status) {
+    auto& record = *static_cast<PendingQuilmSubscription*>(cookie);
+    const auto report = [&](const char* text) {
+        Log().Log(6, text, QuilmEntryTypeToString(record.entryType), FormatUuidLogArg(&cluster), record.enabledCount);
+    };
+    if (status == KELM_IS_ENABLED) {
+        ++record.enabledCount;
+        report("ENABLED quilm subscription '%1' for cluster '%2': %3");
+    } else if (status == KELM_IS_DISABLED) {
+        --record.enabledCount;
+        report("DISABLED quilm subscription '%1' for cluster '%2': %3");
+    }
+    return record.callback(record.context, entry, entryType, cluster, status);
+}
+
+bool IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
+    if (record.skipNodeType1Or2) {
+        uint32_t nodeType = 0;
+        if (const auto status = QUILM_GetPexaNodeType(&cluster, &nodeType)) {
+            Log().Log(3, "Failed to get QUILM node type for cluster '%1': %2", FormatUuidLogArg(&cluster),
+                      KelmStatusToString(status));
+            return false;
+        }
+        if (nodeType == 1 || nodeType == 2) return false;
+    }
+    if (record.skipClientClusters) {
+        bool isClient = false;
+        if (const auto status = QUILM_IsClientNode(&cluster, &isClient)) {
+            Log().Log(3, "QUILM_IsClientNode %1 fails with %2", FormatUuidLogArg(&cluster), KelmStatusToString(status));
+            return false;
+        }
+        if (isClient) {
+            Log().Log(6, "Skip installing subscription %1 on client cluster %2",
+                      QuilmEntryTypeToString(record.entryType), FormatUuidLogArg(&cluster));
+            return false;
+        }
+    }
+    return true;
+}
+
+void InstallPendingQuilmSubscription(PendingQuilmSubscription& record, const PEXAUUID& cluster) {
+    if (!IsWanted(record, cluster)) return;
+    SubscribeQuilmForCluster(record.entryType, PendingQuilmSubscriptionCallback, &record,
+                             record.anyOwner ? nullptr : &record.owner, nullptr, cluster);
+}
+
+void OnQuilmClusterStatus(void*, uint32_t status, PEXAUUID cluster) {
+    if ((status & kQuilmClusterReady) != kQuilmClusterReady) return;
+    for (PendingQuilmSubscription& record : Pending()) InstallPendingQuilmSubscription(record, cluster);
+}
+
+}  // namespace
+
+std::string ToLogText(const FormatUuidLogArg& argument) { return PexaUuidToText(*argument.uuid); }
+
+KELM_ReturnStatus SubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback, void* context,
+                                           const PEXAUUID* owner, const PEXAUUID* uuid, const PEXAUUID& cluster) {
+    const QuilmQuery query = MakeQuery(entryType, owner, uuid, cluster);
+    const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&query, callback, context);
+    if (status != KELM_OK && status != KELM_EXISTS)
+        Log().Log(3, "Failed to subscribe to quilm for %1 %2: %3", QuilmEntryTypeToString(entryType),
+                  FormatUuidLogArg(&cluster), KelmStatusToString(status));
+    return status;
+}
+
+void UnsubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback, void* context, const PEXAUUID* owner,
+                                const PEXAUUID* uuid, const PEXAUUID& cluster) {
+    const QuilmQuery query = MakeQuery(entryType, owner, uuid, cluster);
+    QUILM_UnsubscribeForCluster(&query, callback, context);
+}
+
+void AddPendingQuilmSubscription(uint8_t entryType, QuilmClusterCallback callback, void* context, const PEXAUUID* owner,
+                                 bool skipNodeType1Or2, bool skipClientClusters) {
+    Pending().push_back({entryType, callback, context, owner != nullptr ? *owner : PEXAUUID{}, owner == nullptr,
+                         skipNodeType1Or2, skipClientClusters, 0});
+}
+
+void RegisterQuilmStatusCallback() {
+    static std::atomic<bool> registered{false};
+    if (registered) {
+        Log().Log(6, "Already registered quilm status callback.");
+        return;
+    }
+    const KELM_ReturnStatus status = QUILM_RegisterStatusCallbackForCluster(OnQuilmClusterStatus, nullptr, 0, 0);
+    if (status == KELM_OK) {
+        registered = true;
+        Log().Log(6, "Registered quilm status callback.");
+    } else if (status == KELM_EXISTS) {
+        Log().Log(6, "Quilm status callback already exists.");
+    } else {
+        Log().Log(4, "Failed to register quilm status callback: %1", KelmStatusToString(status));
+    }
+}
