@@ -11,7 +11,7 @@
 namespace HostCtl::Pexa {
 
 /// A function that may be replaced, or taken back with null, while others call it: a call that has begun goes on with
-/// the function it found. Without one, calls do nothing and answer an empty value.
+/// the function it found. Without one, calls do nothing and answer an empty value. For static objects only.
 template <class Signature>
 class Hook;
 

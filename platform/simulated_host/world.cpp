@@ -56,7 +56,17 @@ void World::Apply(const Change& change, bool save) {
 
 void World::ApplyToDevices(const Change& change) {
     Apply(change);
-    deviceHandler();
+    std::function<void()> handler;
+    {
+        ScopedLock lock(_mutex);
+        handler = _deviceHandler;
+    }
+    if (handler) handler();
+}
+
+void World::SetDeviceHandler(std::function<void()> handler) {
+    ScopedLock lock(_mutex);
+    _deviceHandler = std::move(handler);
 }
 
 }  // namespace SimulatedHost

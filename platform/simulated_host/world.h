@@ -4,7 +4,6 @@
 #include <functional>
 #include <string>
 
-#include "platform/kernel_control/hooks.h"
 #include "platform/runtime/locks.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/saved_state.h"
@@ -33,8 +32,8 @@ public:
     /// For changes of the devices themselves: calls the device handler afterwards.
     void ApplyToDevices(const Change& change);
 
-    /// Called on the thread that changed the devices, without a lock held.
-    HostCtl::Pexa::Hook<void()> deviceHandler;
+    /// Called on the thread that changed the devices, without a lock held. Null for none.
+    void SetDeviceHandler(std::function<void()> handler);
 
 private:
     void Apply(const Change& change, bool save);
@@ -42,6 +41,7 @@ private:
     Welmo::System::MutexValue _mutex;
     StateFile _file GUARDED_BY(_mutex);
     HostState _state GUARDED_BY(_mutex);  // current while the file is locked
+    std::function<void()> _deviceHandler GUARDED_BY(_mutex);
 };
 
 }  // namespace SimulatedHost

@@ -135,10 +135,10 @@ TEST_F(SavedHost, WithoutAnOwnerIsChangedByAnyone) {
 TEST_F(SavedHost, TellsOfChangedDevices) {
     World world(kPath);
     int calls = 0;
-    world.deviceHandler = [&] {
+    world.SetDeviceHandler([&] {
         calls++;
         EXPECT_FALSE(FindDisk(world.Read(), "naa.cap0")->present);
-    };
+    });
     world.ApplyToDevices([](HostState& state) { PullDisk(state, "naa.cap0"); });
     EXPECT_THROW(world.ApplyToDevices([](HostState& state) { PullDisk(state, "naa.cap0"); }), PexaCtlException);
     EXPECT_EQ(calls, 1);
