@@ -38,7 +38,7 @@ std::string HashText(const GavroDatastoreInfo& datastore) {
 }
 
 template <typename Record>
-std::string HashOf(std::vector<Record> sorted) {
+std::string HashOf(std::vector<Record>& sorted) {
     std::string hashes;
     for (Record& record : sorted) hashes += CrcText(HashText(record));
     return CrcText(hashes);
@@ -52,7 +52,7 @@ GavroTekuConfHash GavroLib::GetDbHash() {
                       [](const GavroPolicyInfo& policy) { return std::tie(policy.policyId, policy.policyName); });
     std::vector<GavroDatastoreInfo> datastores = ListDatastoreInfo();
     std::ranges::sort(datastores, {}, &GavroDatastoreInfo::datastoreUrl);
-    return {HashOf(std::move(policies)), HashOf(std::move(datastores))};
+    return {HashOf(policies), HashOf(datastores)};
 }
 
 }  // namespace TekuGavro

@@ -20,7 +20,9 @@ public:
 
     void Execute(const char* operation, const char* sql);
     /// Never fails: what the file still holds of the transaction is undone when it is next read.
-    void Rollback() { sqlite3_exec(_connection.get(), "ROLLBACK", nullptr, nullptr, nullptr); }
+    void Rollback() {
+        if (InTransaction()) sqlite3_exec(_connection.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+    }
     bool InTransaction() const { return sqlite3_get_autocommit(_connection.get()) == 0; }
     [[noreturn]] void Fail(const char* operation) const;
 

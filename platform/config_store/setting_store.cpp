@@ -141,7 +141,8 @@ private:
         Commit(operation);
     }
 
-    void Begin(const char* operation) {
+    // The lock is held from here to End, so the compiler cannot follow it.
+    void Begin(const char* operation) NO_THREAD_SAFETY_ANALYSIS {
         if (writerMutex.IsHeld()) {
             throw SettingStoreException(std::string(operation) + ": this thread has a transaction open");
         }
@@ -162,7 +163,7 @@ private:
     }
 
     /// Gives up whatever was not committed.
-    void End() {
+    void End() NO_THREAD_SAFETY_ANALYSIS {
         if (!_open) return;
         _database.Rollback();
         _halfWritten = false;

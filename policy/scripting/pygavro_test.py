@@ -2,6 +2,7 @@
 
 import os
 import random
+import shutil
 import signal
 import subprocess
 import sys
@@ -67,9 +68,8 @@ def push_until_killed(generation, seconds):
 
 class Script(unittest.TestCase):
     def setUp(self):
-        root = tempfile.TemporaryDirectory()
-        self.addCleanup(root.cleanup)
-        os.environ["PEXA_ROOT"] = root.name
+        self.store = os.environ["PEXA_ROOT"] + "/etc/orvanta/settingstore.db"
+        shutil.rmtree(os.path.dirname(self.store), ignore_errors=True)
 
     def in_other_process(self, call):
         return subprocess.Popen([sys.executable, __file__, "--run", call], stdout=subprocess.PIPE, text=True)
@@ -142,7 +142,7 @@ class Script(unittest.TestCase):
     def test_failures(self):
         with self.assertRaises(TypeError):
             g.AddPolicyInfo([])
-        os.makedirs(os.environ["PEXA_ROOT"] + "/etc/orvanta/settingstore.db")
+        os.makedirs(self.store)
         with self.assertRaisesRegex(RuntimeError, "^GetStore: .*unable to open database file"):
             g.ListPolicyInfo()
 
@@ -151,4 +151,5 @@ if __name__ == "__main__":
     if sys.argv[1:2] == ["--run"]:
         exec(sys.argv[2])
     else:
-        unittest.main()
+        with tempfile.TemporaryDirectory() as os.environ["PEXA_ROOT"]:
+            unittest.main()

@@ -1,0 +1,195 @@
+#include "platform/config_store/setting_store.h"
+
+#include <gmock/gmock.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <limits>
+#include <new>
+
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/files.h"
+
+namespace TekuSettingStore {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::ThrowsMessage;
+
+SettingStoreObjectId Id(const std::string& instance, const std::string& key = "key") {
+    return {key, "group", "component", instance};
+}
+
+class SettingStoreTest : public testing::Test {
+protected:
+    SettingStoreTest() {
+        std::filesystem::remove_all(_root);
+        Welmo::System::SetRootPrefix(_root);
+        store = Open();
+    }
+    ~SettingStoreTest() override {
+        store.reset();
+        std::filesystem::remove_all(_root);
+    }
+
+    static std::shared_ptr<SettingStore> Open() { return SettingStore::GetStore(sGlobalNamespace); }
+
+    static void Write(SettingStore& to, const std::string& instance, const std::string& text) {
+        const auto object = std::make_shared<SettingStoreObject>(Id(instance));
+        object->SetValue("text", text);
+        to.SetObject(object, 0);
+    }
+
+    /// What another handle reads: "instance=text".
+    static std::vector<std::string> Stored() {
+        std::vector<std::string> stored;
+        for (const auto& object : Open()->GetObjects(FilterSpecObject(Id("")))) {
+            std::string text;
+            object->GetValue("text", text);
+            stored.push_back(object->GetSettingStoreObjectId().instanceId + "=" + text);
+        }
+        return stored;
+    }
+
+    /// Changes the file behind the store's back.
+    static void RunSql(const char* sql) {
+        sqlite3* file = nullptr;
+        ASSERT_EQ(sqlite3_open(Welmo::System::RealPath("/etc/orvanta/settingstore.db").c_str(), &file), SQLITE_OK);
+        EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(file);
+        sqlite3_close(file);
+    }
+
+    std::shared_ptr<SettingStore> store;
+
+private:
+    const std::string _root = testing::TempDir() + "setting_store." + std::to_string(getpid());
+};
+
+TEST_F(SettingStoreTest, KeepsValuesAsTheyAre) {
+    using namespace std::string_literals;
+    const std::string bytes = "a\0b\xff\n"s;
+    const auto object = std::make_shared<SettingStoreObject>(Id(bytes));
+    object->SetValue("bytes", bytes);
+    object->SetValue("empty", "");
+    object->SetValue("lowest", std::numeric_limits<int64_t>::min());
+    object->SetValue(bytes, 1);
+    object->CreateSubObject({"sub", "b"})->SetValue("text", "second");
+    object->CreateSubObject({"sub", "a"});
+    object->CreateSubObject({"other", ""})->SetValue("", "nameless");
+    store->SetObject(object, 0);
+
+    const auto read = Open()->GetObject(Id(bytes));
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->GetSettingStoreObjectId().instanceId, bytes);
+    EXPECT_EQ(read->Values(), object->Values());
+    EXPECT_THAT(read->GetSubObjectInstances({"sub", kEmptyString, kEmptyString, ""}), testing::SizeIs(2));
+    EXPECT_THAT(read->GetSubObject({"sub", "a"})->Values(), IsEmpty());
+    EXPECT_EQ(read->GetSubObject({"sub", "b"})->Values(), object->GetSubObject({"sub", "b"})->Values());
+    EXPECT_EQ(read->GetSubObject({"other", ""})->Values(), object->GetSubObject({"other", ""})->Values());
+    EXPECT_FALSE(read->GetSubObject({"sub", "c"}));
+
+    std::string text = "as it was";
+    EXPECT_FALSE(read->GetValue("missing", text));
+    EXPECT_THROW(read->GetValue("lowest", text), SettingStoreException);
+    EXPECT_EQ(text, "as it was");
+}
+
+TEST_F(SettingStoreTest, FindsObjectsByInstance) {
+    store->DeleteObjects(FilterSpecObject(Id("")));
+    for (const char* instance : {"b", "", "B", "aa", "a"}) Write(*store, instance, "1");
+    store->SetObject(std::make_shared<SettingStoreObject>(Id("a", "other key")), 0);
+    EXPECT_THAT(Stored(), ElementsAre("=1", "B=1", "a=1", "aa=1", "b=1"));
+    EXPECT_EQ(store->GetObject(Id(""))->GetSettingStoreObjectId().instanceId, "");
+    EXPECT_FALSE(store->GetObject(Id("c")));
+
+    // Writing an object again replaces it whole.
+    const auto object = std::make_shared<SettingStoreObject>(Id("a"));
+    object->CreateSubObject({"sub", ""});
+    store->SetObject(object, 0);
+    Write(*store, "a", "2");
+    EXPECT_FALSE(store->GetObject(Id("a"))->GetSubObject({"sub", ""}));
+
+    store->DeleteObjects(FilterSpecObject(Id("b")));
+    EXPECT_THAT(Stored(), ElementsAre("=1", "B=1", "a=2", "aa=1"));
+    store->DeleteObjects(FilterSpecObject(Id("")));
+    EXPECT_THAT(Stored(), IsEmpty());
+    EXPECT_TRUE(store->GetObject(Id("a", "other key")));
+}
+
+TEST_F(SettingStoreTest, TransactionsTakeEffectTogetherOrNotAtAll) {
+    Write(*store, "a", "old");
+    store->BeginTransaction();
+    Write(*store, "a", "new");
+    Write(*store, "b", "new");
+    EXPECT_THAT(Stored(), ElementsAre("a=old"));
+    EXPECT_THROW(Write(*Open(), "c", "would wait for itself"), SettingStoreException);
+    store->CommitTransaction();
+    EXPECT_THAT(Stored(), ElementsAre("a=new", "b=new"));
+
+    store->BeginTransaction();
+    store->DeleteObjects(FilterSpecObject(Id("")));
+    store->AbortTransaction();
+    store->AbortTransaction();
+    store->BeginTransaction();
+    Write(*store, "b", "dropped");
+    store = Open();
+    EXPECT_THAT(Stored(), ElementsAre("a=new", "b=new"));
+    EXPECT_THROW(store->CommitTransaction(), SettingStoreException);
+    Write(*store, "a", "newer");
+    EXPECT_THAT(Stored(), ElementsAre("a=newer", "b=new"));
+}
+
+// "ABORT" refuses one statement, "ROLLBACK" ends the whole transaction, as a full disk does.
+TEST_F(SettingStoreTest, FailedWritesLeaveNoPart) {
+    Write(*store, "a", "old");
+    for (const std::string refusal : {"ABORT", "ROLLBACK"}) {
+        SCOPED_TRACE(refusal);
+        RunSql(("CREATE TRIGGER refuse BEFORE INSERT ON fields WHEN new.value = 'bad'"
+                " BEGIN SELECT RAISE(" +
+                refusal + ", 'refused'); END")
+                   .c_str());
+        EXPECT_THAT([&] { Write(*store, "a", "bad"); }, ThrowsMessage<SettingStoreException>("SetObject: refused"));
+        EXPECT_THAT(Stored(), ElementsAre("a=old"));
+
+        store->BeginTransaction();
+        Write(*store, "b", "good");
+        EXPECT_THROW(Write(*store, "a", "bad"), SettingStoreException);
+        EXPECT_THROW(Write(*store, "c", "good"), SettingStoreException);
+        EXPECT_THROW(store->CommitTransaction(), SettingStoreException);
+        store->AbortTransaction();
+        EXPECT_THAT(Stored(), ElementsAre("a=old"));
+        RunSql("DROP TRIGGER refuse");
+    }
+    Write(*store, "a", "new");
+    EXPECT_THAT(Stored(), ElementsAre("a=new"));
+}
+
+TEST_F(SettingStoreTest, MarksObjectsForBoot) {
+    Write(*store, "a", "1");
+    Write(*store, "b", "1");
+    for (const auto& object : SettingStore::GetDesiredUserConfigInstances(Id("ignored"), 0)) {
+        SettingStore::SetBootStatus(object->GetSettingStoreObjectId(), true);
+    }
+    SettingStore::SetBootStatus(Id("a"), false);
+    SettingStore::SetBootStatus(Id("absent"), true);
+    RunSql("DELETE FROM objects WHERE boot = 1");
+    EXPECT_THAT(Stored(), ElementsAre("a=1"));
+}
+
+TEST_F(SettingStoreTest, GuardsItsFile) {
+    struct stat file = {};
+    ASSERT_EQ(stat(Welmo::System::RealPath("/etc/orvanta/settingstore.db").c_str(), &file), 0);
+    EXPECT_EQ(file.st_mode & 0777, 0600U);
+
+    RunSql("PRAGMA user_version = 2");
+    EXPECT_THAT(Open, ThrowsMessage<SettingStoreException>("GetStore: the store has an unknown format"));
+    std::filesystem::resize_file(Welmo::System::RealPath("/etc/orvanta/settingstore.db"), 100);
+    EXPECT_THAT(Open, ThrowsMessage<SettingStoreException>(HasSubstr("GetStore: ")));
+    EXPECT_THROW(SettingStore::GetStore("another"), SettingStoreException);
+}
+
+}  // namespace
+}  // namespace TekuSettingStore
