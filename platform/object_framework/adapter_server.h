@@ -9,6 +9,8 @@
 
 namespace Ardel {
 
+struct CallRequest;
+
 /// A call finds its object and method, has its arguments checked against the method's descriptors and its user's
 /// privileges against what the method and its parameters ask for, and then runs with its context as the thread's
 /// activation. Whatever the object throws reaches the caller as a fault.
@@ -45,6 +47,8 @@ public:
     std::string Answer(std::string request, const std::string& user);
 
 private:
+    Welmo::Ref<Any> Call(CallRequest& call, const std::string& user);
+
     struct State;
     const std::unique_ptr<State> _state;
 };

@@ -58,11 +58,10 @@ Any* EnsureArray(Welmo::Ref<Any>& member, Any* (*create)()) {
     auto* slot = reinterpret_cast<Any**>(&member);
     Any* array = __atomic_load_n(slot, __ATOMIC_ACQUIRE);
     if (array != nullptr) return array;
-    Welmo::Ref<Any> created(create());
-    if (__atomic_compare_exchange_n(slot, &array, created.Get(), false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) {
-        created->IncRef();  // the member's own reference
-        return created.Get();
-    }
+    Any* created = create();
+    created->IncRef();  // the member's own reference
+    if (__atomic_compare_exchange_n(slot, &array, created, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) return created;
+    created->DecRef();
     return array;
 }
 

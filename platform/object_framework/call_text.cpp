@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "platform/object_framework/faults.h"
 #include "platform/object_framework/soap_document.h"
 
 namespace Ardel {

@@ -50,7 +50,7 @@ struct DataClass {
     const DataClass* parent;  // null for DynamicData
     const MemberInfo* members;
     std::uint32_t memberCount;
-    Type* const* type;  // where the library's registration keeps the type object
+    Type** type;  // where the library's registration keeps the type object
 };
 
 /// The base of all data objects. Objects of one class may be read by several threads at once; who changes one has it

@@ -1,6 +1,6 @@
 #include "platform/object_framework/fault.h"
 
-#include "platform/object_framework/type.h"
+#include "platform/object_framework/base_faults.h"
 #include "platform/runtime/exception.h"
 
 namespace Ardel {
@@ -11,5 +11,42 @@ FaultBase::Exception::Exception(const Exception&) = default;
 FaultBase::Exception::~Exception() = default;
 
 int FaultBase::GetResponseCode() const { return Welmo::Http::ResponseCode::InternalServerError; }
+
+void FaultBase::Raise() {
+    ThrowInternal();
+    Welmo::Panic("NOT_REACHED %s:%d \n", __FILE__, __LINE__);
+}
+
+void ThrowRuntimeFault(const std::string& message) {
+    Welmo::Ref<RuntimeFault> fault(new RuntimeFault);
+    fault->message = message;
+    fault->Raise();
+}
+
+void ThrowInvalidArgument(const std::string& parameter) {
+    Welmo::Ref<Fault::InvalidArgument> fault(new Fault::InvalidArgument);
+    fault->invalidProperty = parameter;
+    fault->Raise();
+}
+
+void ThrowAccessDenied(const std::string& privilege) {
+    Welmo::Ref<Fault::AccessDenied> fault(new Fault::AccessDenied);
+    fault->privilege = privilege;
+    fault->Raise();
+}
+
+void ThrowManagedObjectNotFound(const std::string& id) {
+    Welmo::Ref<Fault::ManagedObjectNotFound> fault(new Fault::ManagedObjectNotFound);
+    fault->object = MakeMoRef(nullptr, id);
+    fault->Raise();
+}
+
+void ThrowNotSupported() { Welmo::Ref<Fault::NotSupported>(new Fault::NotSupported)->Raise(); }
+
+Welmo::Ref<MethodFault> MakeSystemError(const std::string& reason) {
+    Welmo::Ref<Fault::SystemError> fault(new Fault::SystemError);
+    fault->reason = reason;
+    return fault;
+}
 
 }  // namespace Ardel

@@ -29,7 +29,7 @@ public:
     virtual int GetResponseCode() const;
     /// Throws this fault as the exception of its class.
     [[noreturn]] virtual void ThrowInternal() = 0;
-    [[noreturn]] void Raise() { ThrowInternal(); }
+    [[noreturn]] void Raise();
     /// A new exception that holds this fault; the caller owns it.
     virtual Exception* CreateException() = 0;
 
@@ -44,7 +44,8 @@ protected:
 }  // namespace Ardel
 
 /// Declares what every fault class has. The exceptions form the same tree as the faults.
-#define ARDEL_FAULT(Class, Base)                  \
+/// Further constructors of the exception may follow.
+#define ARDEL_FAULT(Class, Base, ...)             \
     ARDEL_DATA_OBJECT(Class)                      \
     class Exception : public Base::Exception {    \
     public:                                       \
@@ -54,6 +55,7 @@ protected:
         ~Exception() override;                    \
         Exception* Clone() const override;        \
         [[noreturn]] void Throw() const override; \
+        __VA_ARGS__                               \
     };                                            \
     [[noreturn]] void ThrowInternal() override;   \
     Exception* CreateException() override;

@@ -32,7 +32,7 @@ bool Holds(std::string_view held, std::string_view wanted) {
 bool FindPrivileges(const std::string& user, std::string& held) {
     const auto users = Welmo::Service::GetApp()->GetConfig()->GetRoot()->GetSection("security/users");
     if (users == nullptr) {
-        held = "*";
+        held.assign(1, '*');
         return user == "root" || user == "pexamgmtd" || user == GetProcessUser();
     }
     // A name with a slash would lead into another section.

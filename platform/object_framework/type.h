@@ -190,6 +190,14 @@ public:
 void InitializeStaticTypes();
 
 template <class T>
+struct TypeInfoOf;  // any.h
+
+template <class T>
+EnumType* GetEnumType() {
+    return static_cast<EnumType*>(TypeRegistry::Find(TypeInfoOf<T>::Get()));
+}
+
+template <class T>
 ManagedObjectType* GetMoType() {
     return static_cast<ManagedObjectType*>(TypeRegistry::Find(T::_GetStaticTypeInfo()));
 }

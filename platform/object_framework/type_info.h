@@ -96,6 +96,11 @@ struct EnumFuncs {
     Any* (*createArray)();
 };
 
+struct EnumClass {
+    const EnumTypeInfo* record;
+    const EnumFuncs* functions;
+};
+
 struct MethodInfo {
     const char* name;
     const char* wireName;

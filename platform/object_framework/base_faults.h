@@ -1,0 +1,27 @@
+// The framework's own faults, and short ways to raise those that it needs itself.
+#pragma once
+
+#include <string>
+
+#include "platform/object_framework/faults.h"
+#include "platform/object_framework/values.h"
+
+namespace Ardel {
+
+/// Raises a fault that has a reason, with this text as its reason.
+template <class Fault>
+[[noreturn]] void ThrowFaultWithMsg(const std::string& reason) {
+    Welmo::Ref<Fault> fault(new Fault);
+    fault->reason = reason;
+    fault->Raise();
+}
+
+/// Raises Fault::InvalidArgument with the parameter's name.
+[[noreturn]] void ThrowInvalidArgument(const std::string& parameter);
+/// Raises Fault::AccessDenied with the privilege that is missing.
+[[noreturn]] void ThrowAccessDenied(const std::string& privilege);
+[[noreturn]] void ThrowManagedObjectNotFound(const std::string& id);
+[[noreturn]] void ThrowNotSupported();
+Welmo::Ref<MethodFault> MakeSystemError(const std::string& reason);
+
+}  // namespace Ardel

@@ -1,0 +1,78 @@
+"""How the types of the schema look in C++: as members of a class, as parameters and as results."""
+import json
+
+from model import capitalize
+
+KEYWORDS = set("""alignas alignof and and_eq asm auto bitand bitor bool break case catch char class compl concept const
+    continue default delete do double dynamic_cast else enum explicit export extern false float for friend goto if inline
+    int long mutable namespace new noexcept not not_eq nullptr operator or or_eq private protected public register
+    requires return short signed sizeof static struct switch template this throw true try typedef typeid typename union
+    unsigned using virtual void volatile wchar_t while xor xor_eq""".split())
+SMALL = ("bool", "int", "long", "float")
+MO_REF = "Ardel::MoRef"
+
+
+def text(value):
+    return "nullptr" if value is None else json.dumps(value)
+
+
+def member_name(name):
+    return name + "_" if name in KEYWORDS else name
+
+
+def getter_name(item):
+    return "Get" + capitalize(item.name)
+
+
+def array_class(item):
+    kind = item.type.kind
+    if kind in ("plain", "enum"):
+        return f"Ardel::Array<{item.type.cpp}>"
+    return f"Ardel::DataArray<{MO_REF if kind == 'interface' else item.type.cpp}>"
+
+
+def counted_class(item):
+    """The class of a value that is held by a counted reference; None for a plain value."""
+    if item.is_array:
+        return array_class(item)
+    if item.type.kind == "interface":
+        return MO_REF
+    return item.type.cpp if item.type.is_data or item.type.name == "any" else None
+
+
+def plain_class(item):
+    return f"Welmo::Optional<{item.type.cpp}>" if item.is_optional else item.type.cpp
+
+
+def member(item):
+    """A data member's declaration."""
+    counted = counted_class(item)
+    start = "{}" if not counted and not item.is_optional and (item.type.kind == "enum" or item.type.name in SMALL) else ""
+    return f"{f'Welmo::Ref<{counted}>' if counted else plain_class(item)} {member_name(item.name)}{start};"
+
+
+def member_kind(item):
+    if item.is_array:
+        return "Array"
+    if item.type.kind == "plain":
+        return ("Optional" if item.is_optional and item.type.name != "any" else "") + capitalize(item.type.name)
+    return {"data": "DataObject", "fault": "DataObject", "interface": "Reference", "enum": "Enum"}[item.type.kind]
+
+
+def parameter(item):
+    counted = counted_class(item)
+    if counted:
+        form = counted + "*"
+    elif item.is_optional or item.type.name not in SMALL:
+        form = f"const {plain_class(item)}&"
+    else:
+        form = item.type.cpp
+    return f"{form} {parameter_name(item)}"
+
+
+def parameter_name(item):
+    return member_name(item.name) + ("_" if item.name in ("result", "callback", "item") else "")
+
+
+def flags(item, of_interface=False):
+    return item.is_array + 2 * item.is_optional + 4 * of_interface + 512 * item.is_secret

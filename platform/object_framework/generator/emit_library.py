@@ -1,0 +1,105 @@
+"""The C++ of a whole library: its version tables and the registration of its types."""
+from cpp_forms import text
+from emit_types import enum_class
+from model import header_of
+
+VERSION_KINDS = {"release": "VERSION_RELEASE", "feature": "VERSION_FEATURE", "development": "VERSION_DEVELOPMENT",
+                 "disabled": "VERSION_DISABLED"}
+TASK_TYPE = "kor.Task"
+
+
+def slot_count(table):
+    """One slot for each release, and one more."""
+    return sum(version.kind == "release" for version in table.versions) + 1
+
+
+def declare_versions(library, tables):
+    lines = ['#include "platform/object_framework/type.h"']
+    for table in tables:
+        count = slot_count(table)
+        lines += ["", f"namespace {library.cpp_namespace(table.namespace)} {{", "",
+                  "extern std::int32_t ardlNamespaceId;",
+                  "/// Releases, newest first.",
+                  f"extern Ardel::Version* officialVersions[{count}];",
+                  f"extern Ardel::Version* internalVersions[{count}];",
+                  "/// The newest release; null until the library is registered.",
+                  "Ardel::Version* GetRcVersion();",
+                  "extern const Ardel::ArdlVersions ardlVersions;", "", "}"]
+    return lines
+
+
+def define_versions(library, tables):
+    lines = []
+    for table in tables:
+        wire, count = text(table.wire_namespace), slot_count(table)
+        releases = "nullptr"
+        lines += ["", f"namespace {library.cpp_namespace(table.namespace)} {{", "",
+                  "std::int32_t ardlNamespaceId = -1;",
+                  f"Ardel::Version* officialVersions[{count}];",
+                  f"Ardel::Version* internalVersions[{count}];",
+                  "static Ardel::Version* sRcVersion;",
+                  "Ardel::Version* GetRcVersion() { return sRcVersion; }", ""]
+        if table.releases:
+            releases = "kReleases"
+            lines.append(f"static const char* const kReleases[] = {{{', '.join(map(text, table.releases))}}};")
+        lines += [f"static constinit const Ardel::ProductInfo kProduct = {{{text(table.product)}, {len(table.releases)}, "
+                  f"{releases}}};",
+                  f"static const char* const kParents[] = {{{', '.join([*map(text, table.parents), 'nullptr'])}}};",
+                  "static constinit const Ardel::VersionInfo kVersions[] = {"]
+        for version in table.versions:
+            own_wire = text(version.wire_namespace) if version.wire_namespace else wire
+            lines.append(f"    {{{text(f'{table.namespace}.version.{version.name}')}, {own_wire}, {text(version.text)}, "
+                         f"{text(version.release)}, {text(TASK_TYPE)}, {wire}, Ardel::{VERSION_KINDS[version.kind]}, 0}},")
+        inclusions = library.inclusions(table)
+        lines += ["};", "static constinit const Ardel::VersionInclusion kInclusions[] = {",
+                  *(f"    {{{text(version)}, {text(included)}}}," for version, included in inclusions), "    {},", "};", "",
+                  "constinit const Ardel::ArdlVersions ardlVersions = {",
+                  f"    {text(table.namespace)}, &ardlNamespaceId, kParents, &kProduct, kVersions, kInclusions, "
+                  "officialVersions, internalVersions, &sRcVersion,",
+                  f"    {len(table.versions)}, {count}, {len(inclusions)}, {len(table.parents)}, {{1, 1, {count - 1}}}, -1}};",
+                  "", "}"]
+    return lines
+
+
+def in_registration_order(library):
+    """Group by group: data objects and faults, each after its parent, then enumerations, then interfaces, by name."""
+    def group_of(type_):
+        fitting = [group for group in library.groups if f"{type_.name}.".startswith(group + ".")]
+        return library.groups.index(max(fitting, key=len)) if fitting else -1
+
+    in_order = []
+    types = sorted(library.own_types, key=lambda type_: type_.name)
+    for group in sorted({group_of(type_) for type_ in types}):
+        waiting = [type_ for type_ in types if type_.is_data and group_of(type_) == group]
+        own = set(waiting)
+        while waiting:
+            later = []
+            for type_ in waiting:  # in one pass all whose parent isn't waiting itself
+                if type_.parent in own:
+                    later.append(type_)
+                else:
+                    in_order.append(type_)
+                    own.remove(type_)
+            waiting = later
+        for kind in ("enum", "interface"):
+            in_order += [type_ for type_ in types if type_.kind == kind and group_of(type_) == group]
+    return in_order
+
+
+def emit_registration(library):
+    types = in_registration_order(library)
+    tables = library.version_tables or [library.main_versions]
+    headers = {type_.header for type_ in types} | {header_of(table.place.file) for table in tables}
+    headers.add("platform/object_framework/registration.h")
+    member = {"enum": enum_class, "interface": lambda type_: f"{type_.cpp}::sRecord"}
+    descriptors = [f"{library.cpp_namespace(table.namespace)}::ardlVersions" for table in tables]
+    return ["// The library's types, in the order in which they are registered.", "#include <iterator>", "",
+            *(f'#include "{header}"' for header in sorted(headers)), "", "namespace {", "",
+            "constinit const Ardel::RegisteredType kTypes[] = {",
+            *(f"    {member.get(type_.kind, lambda type_: f'{type_.cpp}::sClass')(type_)}," for type_ in types), "};",
+            "Ardel::Type* sTypes[std::size(kTypes)];", "",
+            "Ardel::Type** CreateAllTypes(int& count) {",
+            "    count = std::size(kTypes);", "    return Ardel::CreateTypes(kTypes, sTypes);", "}", "",
+            "const Ardel::TypeInfoLoader kLoaders[] = {",
+            *(f"    {{&{descriptor}, {'&CreateAllTypes' if index == 0 else '&Ardel::CreateNoTypes'}}},"
+              for index, descriptor in enumerate(descriptors)), "};", "", "}  // namespace"]

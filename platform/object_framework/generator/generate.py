@@ -1,0 +1,59 @@
+"""Turns a library's schema files into C++.
+
+    generate.py OUTPUT --library FILE... [--library FILE...]
+
+The last library is the one to generate; those before it are the libraries that it uses, the lowest first. File names
+are relative to the current directory, and each "folder/file.schema" becomes OUTPUT/folder/file.h and .cpp. A file is
+written only when its text has changed, so that nothing is compiled again in vain.
+"""
+import argparse
+import pathlib
+import sys
+
+from emit_library import declare_versions, define_versions, emit_registration
+from emit_types import emit_header, emit_source
+from model import Library, header_of
+from syntax import SchemaError, parse_file
+
+
+def write(path, lines):
+    content = "\n".join(lines) + "\n"
+    path.parent.mkdir(parents=True, exist_ok=True)
+    if not path.exists() or path.read_text() != content:
+        path.write_text(content)
+
+
+def generate(output, library, registration):
+    for file in library.files:
+        header = header_of(file.path)
+        types = [type_ for type_ in library.own_types if type_.header == header]
+        declarations, definitions = [f"// Made from {file.path}.", "#pragma once"], [f'#include "{header}"']
+        if types:
+            declarations = emit_header(file.path, types)
+            definitions = emit_source(file.path, types)
+        if file.version_tables:
+            declarations += declare_versions(library, file.version_tables)
+            definitions += define_versions(library, file.version_tables)
+        write(output / header, declarations)
+        write(output / header.replace(".h", ".cpp"), definitions)
+    write(output / registration, emit_registration(library))
+
+
+def main():
+    parser = argparse.ArgumentParser()
+    parser.add_argument("output", type=pathlib.Path)
+    parser.add_argument("--library", action="append", nargs="+", required=True)
+    parser.add_argument("--registration", required=True)
+    arguments = parser.parse_args()
+    libraries = []
+    try:
+        for names in arguments.library:
+            files = [parse_file(name, pathlib.Path(name).read_text()) for name in names]
+            libraries.append(Library(files, libraries))
+    except SchemaError as error:
+        sys.exit(str(error))
+    generate(arguments.output, libraries[-1], arguments.registration)
+
+
+if __name__ == "__main__":
+    main()

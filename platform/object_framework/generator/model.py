@@ -1,0 +1,252 @@
+"""The types of a library: the names in its declarations resolved, mistakes found, and what follows from the rest added."""
+from dataclasses import dataclass, field
+
+from syntax import File, Item, Method, SchemaError, VersionTable
+
+# The roots of the type trees. The first two are written by hand in the framework.
+ROOT_DATA = "ardl.DynamicData"
+ROOT_INTERFACE = "ardl.ManagedObject"
+ROOT_FAULT = "ardl.MethodFault"
+
+PLAIN_VERSION = "ardl.version.version0"
+
+
+@dataclass(eq=False)
+class Type:
+    kind: str  # data, fault, enum, interface or plain
+    name: str  # "kor.pexa.host.ConfigInfoEx"
+    wire: str
+    since: str
+    cpp: str  # "Kor::Pexa::Host::ConfigInfoEx"; a class that is nested in another stands beside it
+    record: str  # "gKorPexaHostConfigInfoExTypeInfo"
+    header: str
+    parent: "Type | None" = None
+    owner: "Type | None" = None  # the type in which it is nested
+    nested: list["Type"] = field(default_factory=list)
+    made_from: list[Item] = field(default_factory=list)  # what a fault's exception can be made from
+    properties: list[Item] = field(default_factory=list)
+    methods: list[Method] = field(default_factory=list)
+    values: list[str] = field(default_factory=list)
+
+    @property
+    def is_data(self):
+        return self.kind in ("data", "fault")
+
+    @property
+    def cpp_namespace(self):
+        return self.cpp.rpartition("::")[0]
+
+    @property
+    def cpp_name(self):
+        return self.cpp.rpartition("::")[2]
+
+
+def capitalize(name):
+    return name[:1].upper() + name[1:]
+
+
+def header_of(path):
+    return path.replace("/schema/", "/").removesuffix(".schema") + ".h"
+
+
+def make_known_types():
+    """What the framework defines by hand."""
+    plain = {"any": "Ardel::Any", "bool": "bool", "int": "int", "long": "long", "float": "float",
+             "string": "std::string", "dateTime": "Welmo::System::DateTime", "binary": "Ardel::Binary"}
+    types = {word: Type("plain", word, word, PLAIN_VERSION, cpp, f"Ardel::g{capitalize(word)}TypeInfo", "")
+             for word, cpp in plain.items()}
+    types[ROOT_DATA] = Type("data", ROOT_DATA, "DynamicData", PLAIN_VERSION, "Ardel::DynamicData",
+                            "gArdlDynamicDataTypeInfo", "platform/object_framework/data_object.h")
+    types[ROOT_INTERFACE] = Type("interface", ROOT_INTERFACE, "ManagedObject", PLAIN_VERSION, "Ardel::ManagedObject",
+                                 "Ardel::gArdlManagedObjectTypeInfo", "platform/object_framework/managed_object.h")
+    return types
+
+
+class Library:
+    """The types that a library declares, and all that it may name: its own and those of the libraries below it."""
+
+    def __init__(self, files: list[File], below: list["Library"]):
+        self.files = files
+        self.types = make_known_types()
+        self.versions = {}
+        self._cpp_namespaces = {}
+        for library in below:
+            self.types |= library.types
+            self.versions |= library.versions
+            self._cpp_namespaces |= library._cpp_namespaces
+        self._cpp_namespaces |= {declaration.namespace.name: declaration.namespace.cpp for file in files
+                                 for declaration in file.declarations if declaration.namespace.cpp}
+        self.version_tables: list[VersionTable] = [table for file in files for table in file.version_tables]
+        for table in self.version_tables:
+            for version in table.versions:
+                self._declare_version(table, version)
+        self.main_versions = self.version_tables[0] if self.version_tables else below[-1].main_versions
+        self._wire_names = {type_.wire: type_.name for type_ in self.types.values()}
+        self._wire_names |= {method.wire: f"{type_.name}.{method.name}"
+                             for type_ in self.types.values() for method in type_.methods}
+        declared = [(self._declare(file, declaration), declaration) for file in files for declaration in file.declarations]
+        self.own_types = [type_ for type_, _ in declared]
+        self._name_in_cpp(declared)
+        for type_, declaration in declared:
+            self._complete(type_, declaration)
+        for type_, declaration in declared:
+            self._check_tree(type_, declaration)
+        self.groups = next((file.groups for file in files if file.groups), [])
+
+    def cpp_namespace(self, name):
+        """A part of the schema name begins with a capital letter, unless a namespace statement names it otherwise."""
+        if name in self._cpp_namespaces:
+            return self._cpp_namespaces[name]
+        outer, _, last = name.rpartition(".")
+        return (self.cpp_namespace(outer) + "::" if outer else "") + capitalize(last)
+
+    # Versions
+
+    def _declare_version(self, table, version):
+        name = f"{table.namespace}.version.{version.name}"
+        if name in self.versions:
+            raise SchemaError(version.place, f"version {name} is declared twice")
+        self.versions[name] = version
+
+    def _find_version(self, place, name):
+        """A name without dots is one of the library's own versions or, when it has none, of the library below."""
+        full = name if "." in name else f"{self.main_versions.namespace}.version.{name}"
+        if full not in self.versions:
+            raise SchemaError(place, f"there is no version {full}")
+        return full
+
+    def inclusions(self, table):
+        """Pairs of a version and one that it includes. Each release includes the one before it. Each feature version
+        includes the feature version of its name in the parent namespaces, and the newest release. The development
+        version includes the newest release and all features, the disabled version that one."""
+        versions = [(version, f"{table.namespace}.version.{version.name}") for version in reversed(table.versions)]
+        names = {kind: [name for version, name in versions if version.kind == kind]
+                 for kind in ("release", "feature", "development")}
+        newest = names["release"][-1:]
+        previous = []
+        pairs = []
+        for kind in ("release", "feature", "development", "disabled"):
+            for version, name in versions:
+                if version.kind != kind:
+                    continue
+                included = [self._find_version(version.place, other) for other in version.includes]
+                if kind == "release":
+                    included += previous
+                    previous = [name]
+                elif kind == "feature":
+                    same = (f"{parent}.version.{version.name}" for parent in table.parents)
+                    included += [other for other in same if other in self.versions] + newest
+                elif kind == "development":
+                    included += newest + names["feature"]
+                else:
+                    included += names["development"]
+                pairs += [(name, other) for other in included]
+        return pairs
+
+    # Types
+
+    def _declare(self, file, declaration):
+        name = f"{declaration.namespace.name}.{declaration.name}"
+        if name in self.types:
+            raise SchemaError(declaration.place, f"{name} is declared twice")
+        full_name = "".join(capitalize(part) for part in name.split("."))
+        wire = declaration.wire or (full_name if declaration.namespace.has_full_wire_names else declaration.name)
+        self._take_wire_name(wire, name, declaration.place)
+        self.types[name] = Type(declaration.kind, name, wire, self._find_version(declaration.place, declaration.since), "",
+                                f"g{full_name}TypeInfo", header_of(file.path))
+        return self.types[name]
+
+    def _take_wire_name(self, wire, name, place):
+        if self._wire_names.setdefault(wire, name) != name:
+            raise SchemaError(place, f'the wire name "{wire}" is taken by {self._wire_names[wire]}')
+
+    def _name_in_cpp(self, declared):
+        """A class that is nested in another is written beside it, joined to its name, with an alias in its owner: so it
+        can be declared ahead. An enumeration is really nested. Where the outer name is no type, it is a namespace."""
+        taken = {}
+        for type_, declaration in sorted(declared, key=lambda pair: len(pair[0].name)):  # owners first
+            outer, _, name = type_.name.rpartition(".")
+            type_.owner = self.types.get(outer)
+            if type_.owner is None:
+                type_.cpp = "::".join([self.cpp_namespace(declaration.namespace.name), *declaration.name.split(".")])
+            else:
+                type_.owner.nested.append(type_)
+                type_.cpp = type_.owner.cpp + ("::" if type_.kind == "enum" else "") + name
+                if type_.kind == "enum" and type_.owner.header != type_.header:
+                    raise SchemaError(declaration.place, f"{declaration.name} must stand in the file of its owner")
+            if type_.cpp in taken:
+                raise SchemaError(declaration.place, f"{type_.name} and {taken[type_.cpp]} both become {type_.cpp}")
+            taken[type_.cpp] = type_.name
+
+    def _find(self, scope, name, place):
+        """The type of this name in the scope or in one around it. A name that fits several must be written out."""
+        parts = scope.split(".")
+        scopes = [".".join(parts[:count]) + "." for count in range(len(parts), 0, -1)] + [""]
+        found = [self.types[outer + name] for outer in scopes if outer + name in self.types]
+        if not found:
+            raise SchemaError(place, f"there is no type {name}")
+        if len(found) > 1:
+            raise SchemaError(place, f"{name} may be {' or '.join(type_.name for type_ in found)}: write it out")
+        return found[0]
+
+    def _complete(self, type_, declaration):
+        place = declaration.place
+        scope = type_.name
+        if declaration.parent:
+            type_.parent = self._find(declaration.namespace.name, declaration.parent, place)
+            if type_.parent.kind != type_.kind:
+                raise SchemaError(place, f"{type_.parent.name} is no {type_.kind}")
+        elif type_.is_data:
+            is_root = type_.kind == "data" or type_.name == ROOT_FAULT
+            type_.parent = self.types[ROOT_DATA if is_root else ROOT_FAULT]
+        type_.properties = declaration.properties
+        type_.methods = declaration.methods
+        type_.values = declaration.values
+        for item in type_.properties:
+            self._complete_item(item, scope, type_.since)
+            if item.type.kind == "enum" and (item.is_optional and not item.is_array or type_.kind == "interface"):
+                raise SchemaError(item.place, f"{item.name} can't be an enumeration here: let it be its text")
+        for method in type_.methods:
+            method.wire = method.wire or capitalize(method.name)
+            self._take_wire_name(method.wire, f"{type_.name}.{method.name}", method.place)
+            method.since = self._find_version(method.place, method.since) if method.since else type_.since
+            method.throws = [self._find(scope, name, method.place) for name in method.throws]
+            for fault in method.throws:
+                if fault.kind != "fault":
+                    raise SchemaError(method.place, f"{fault.name} is no fault")
+            for item in method.parameters + ([method.result] if method.result else []):
+                self._complete_item(item, scope, method.since)
+                if item.type.kind == "enum":
+                    raise SchemaError(item.place, f"{item.name} can't be an enumeration here: let it be its text")
+        properties = {item.name: item for item in type_.properties}
+        for name in declaration.made_from:
+            if name not in properties:
+                raise SchemaError(place, f"{type_.name} has no property {name} of its own")
+            type_.made_from.append(properties[name])
+
+    def _complete_item(self, item, scope, since):
+        item.type = self._find(scope, item.type, item.place)
+        item.since = self._find_version(item.place, item.since) if item.since else since
+        if item.is_reference != (item.type.kind == "interface"):
+            raise SchemaError(item.place, f"{item.name}: " + (
+                f"{item.type.name} is no interface, so ref can't name it" if item.is_reference else
+                f"an interface is named by ref {item.type.name}"))
+        if item.is_array and item.type.name == "any":
+            raise SchemaError(item.place, f"{item.name}: there are no arrays of any")
+
+    @staticmethod
+    def _check_tree(type_, declaration):
+        """Raises for a type that derives from itself, and for names that occur twice in a type and those above it."""
+        seen = {}
+        ancestor = type_
+        while ancestor:
+            for item in ancestor.properties:
+                if seen.setdefault(item.name, item) is not item:
+                    raise SchemaError(seen[item.name].place, f"{ancestor.name} has a property {item.name} already")
+            ancestor = ancestor.parent
+            if ancestor is type_:
+                raise SchemaError(declaration.place, f"{type_.name} extends itself")
+        for what, names in (("method", [method.name for method in type_.methods]), ("value", type_.values)):
+            for name in names:
+                if names.count(name) > 1:
+                    raise SchemaError(declaration.place, f"{type_.name} has the {what} {name} twice")
