@@ -15,8 +15,10 @@ set(CMAKE_BUILD_RPATH "$ORIGIN/../lib;$ORIGIN")
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 
 add_compile_options(-Wall -Wextra -Werror -Wno-invalid-offsetof -fno-omit-frame-pointer)
-if(NOT PEXA_FUZZ)  # clang's shared libraries find the sanitizer in the program
-  add_link_options(-Wl,--no-undefined)
+if(PEXA_FUZZ)
+  add_compile_options(-Wno-error)  # clang has warnings of its own
+else()
+  add_link_options(-Wl,--no-undefined)  # but clang's shared libraries find the sanitizer in the program
 endif()
 if(PEXA_SANITIZE)
   add_compile_options(-fsanitize=${PEXA_SANITIZE} -fno-sanitize-recover=all)

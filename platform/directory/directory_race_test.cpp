@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "platform/directory/directory.h"
-#include "platform/directory/test_directory.h"
+#include "platform/directory/testing/directory.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/thread.h"

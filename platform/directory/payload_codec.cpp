@@ -20,13 +20,13 @@ static_assert(sizeof(QuilmIpv6Address) == sizeof(PEXAUUID) && sizeof(QuilmUuidLi
 template <class T>
 T Load(const void* value) {
     T result;
-    std::memcpy(&result, value, sizeof result);
+    std::memcpy(static_cast<void*>(&result), value, sizeof result);
     return result;
 }
 
 template <class T>
 void Store(void* value, const T& content) {
-    std::memcpy(value, &content, sizeof content);
+    std::memcpy(value, static_cast<const void*>(&content), sizeof content);
 }
 
 uint8_t* At(void* record, uint64_t offset) { return static_cast<uint8_t*>(record) + offset; }

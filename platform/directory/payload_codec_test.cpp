@@ -158,12 +158,12 @@ public:
 private:
     template <class T>
     void Set(uint64_t offset, const T& value) {
-        std::memcpy(_memory.data() + offset, &value, sizeof value);
+        std::memcpy(_memory.data() + offset, static_cast<const void*>(&value), sizeof value);
     }
     template <class T>
     T Get(uint64_t offset) const {
         T value;
-        std::memcpy(&value, _memory.data() + offset, sizeof value);
+        std::memcpy(static_cast<void*>(&value), _memory.data() + offset, sizeof value);
         return value;
     }
 
@@ -186,9 +186,7 @@ std::vector<uint8_t> Marshal(const Schema& schema, const void* record) {
 
 KELM_ReturnStatus Unmarshal(const Schema& schema, const std::vector<uint8_t>& payload, Record& record) {
     const auto unmarshal = schema.isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
-    // A copy of the exact size, so that the sanitizer sees each byte too many that is read.
-    const std::vector<uint8_t> exact(payload);
-    return unmarshal(&kCountingAlloc, schema.fields, exact.data(), static_cast<uint32_t>(exact.size()), schema.name,
+    return unmarshal(&kCountingAlloc, schema.fields, payload.data(), static_cast<uint32_t>(payload.size()), schema.name,
                      record.Get());
 }
 

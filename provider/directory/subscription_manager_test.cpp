@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/directory/directory.h"
-#include "platform/directory/test_directory.h"
+#include "platform/directory/testing/directory.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/driven_clock.h"

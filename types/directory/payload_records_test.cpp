@@ -14,13 +14,18 @@ namespace {
 template <class Record, class... Offset>
 constexpr bool At(Offset... offsets) {
     const std::array<uint64_t, sizeof...(Offset)> expected{static_cast<uint64_t>(offsets)...};
-    size_t i = 0;
+    std::array<uint64_t, sizeof...(Offset)> found{};
+    size_t count = 0;
+    const auto add = [&](uint64_t offset) {
+        if (count < found.size()) found[count] = offset;
+        ++count;
+    };
     for (const QuilmFieldDescriptor& field : PayloadSchema<Record>::kFields) {
         if (field.name == nullptr) break;
-        if (i >= expected.size() || expected[i++] != field.valueOffset) return false;
-        if (field.presentOffset != 0 && (i >= expected.size() || expected[i++] != field.presentOffset)) return false;
+        add(field.valueOffset);
+        if (field.presentOffset != 0) add(field.presentOffset);
     }
-    return i == expected.size();
+    return count == found.size() && found == expected;
 }
 
 // The layout that every reader and writer of payloads relies on.
