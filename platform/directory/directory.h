@@ -23,7 +23,7 @@ public:
 
     // ---- What the simulated host and tests do to it. Product code uses quilm.h.
 
-    /// Before the host joins a cluster.
+    /// In place of the simulated host's own, before the host joins a cluster.
     void SetNodeUuid(const PEXAUUID& uuid);
 
     /// Makes the host the only member of a new and ready cluster. The first one joined is the host's first cluster.
@@ -53,11 +53,13 @@ public:
     KELM_ReturnStatus Unsubscribe(const QuilmQuery& query, const Subscriber& subscriber);
     KELM_ReturnStatus RegisterStatusCallback(QuilmStatusCallback callback, void* cookie);
 
-    KELM_ReturnStatus GetNodeUuid(PEXAUUID& uuid);
+    PEXAUUID GetNodeUuid();
     KELM_ReturnStatus GetStatus(PEXAUUID cluster, uint32_t& word);
     KELM_ReturnStatus GetNodeType(PEXAUUID cluster, uint32_t& type);
 
 private:
+    Directory();
+
     struct Cluster {
         PEXAUUID uuid;
         uint32_t nodeType;
@@ -83,7 +85,7 @@ private:
 
     Welmo::System::MutexValue _lock;
     Welmo::Ref<Welmo::System::ConditionVariable> _written = Welmo::System::SystemFactory::CreateConditionVariable();
-    PEXAUUID _self GUARDED_BY(_lock){};
+    PEXAUUID _self GUARDED_BY(_lock){};                // this host
     std::vector<Cluster> _clusters GUARDED_BY(_lock);  // in the order in which they were joined
     EntryStore _entries GUARDED_BY(_lock);
     Subscriptions _subscriptions GUARDED_BY(_lock);

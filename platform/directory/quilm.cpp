@@ -172,7 +172,8 @@ KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback cal
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid) {
     if (const auto status = Enter("QUILM_GetSelfUUID")) return status;
-    return Directory::Get().GetNodeUuid(*uuid);
+    *uuid = Directory::Get().GetNodeUuid();
+    return KELM_OK;
 }
 
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type) {

@@ -156,11 +156,17 @@ TEST(EntryHeader, KeepsTheTypeApartFromItsFlagBit) {
     EXPECT_STREQ(QuilmEntryTypeToString(QUILM_TYPE_SITE_DECOM), "SITE_DECOM");
 }
 
-TEST(PexaUuid, IsShownInMemoryOrder) {
+TEST(PexaUuid, IsWrittenAndReadInMemoryOrder) {
     const unsigned char bytes[16] = {0x0a, 1, 2, 3, 4, 5, 6, 7, 8, 9, 0xaa, 0xbb, 0xcc, 0xdd, 0xee, 0xff};
     PEXAUUID uuid;
     std::memcpy(&uuid, bytes, sizeof uuid);
     EXPECT_EQ(PexaUuidToText(uuid), "0a010203-0405-0607-0809-aabbccddeeff");
+    PEXAUUID read{};
+    for (const char* text : {"", "0a010203-0405-0607-0809-aabbccddeef", "0a010203-0405-0607-0809-aabbccddeeff0",
+                             "0a010203-0405-0607-0809-aabbccddeefg", "0a01020304-05-0607-0809-aabbccddeeff"})
+        EXPECT_FALSE(PexaUuidFromText(text, read)) << text;
+    EXPECT_TRUE(PexaUuidFromText("0a010203-0405-0607-0809-AAbbccddeeff", read));
+    EXPECT_EQ(read, uuid);
     EXPECT_EQ(PexaUuidToText(PEXAUUID{}), "00000000-0000-0000-0000-000000000000");
     EXPECT_EQ(PexaUuidToText(kThisHostUuid), "00000002-0000-0000-0000-000000000000");
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstring>
 #include <string>
+#include <string_view>
 
 /// A uuid of the storage product: 16 bytes, shown in the order in which they lie in memory.
 struct PEXAUUID {
@@ -18,3 +19,5 @@ inline constexpr PEXAUUID kThisHostUuid{{0x0000000002000000, 0}};
 
 /// 8-4-4-4-12 lowercase hexadecimal digits.
 std::string PexaUuidToText(const PEXAUUID& uuid);
+/// Reads what PexaUuidToText writes, upper case too. False: the text is something else, and the uuid is untouched.
+bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid);
