@@ -6,13 +6,11 @@
 
 #include <Python.h>
 
+#include <optional>
 #include <utility>
 
+#include "platform/object_framework/activation.h"
 #include "platform/runtime/object.h"
-
-namespace Ardel {
-class RequestContext;
-}
 
 namespace PyCppArdel {
 
@@ -63,8 +61,8 @@ public:
     explicit operator bool() const { return _entered; }
 
 private:
-    const bool _entered;
     PyGILState_STATE _state = PyGILState_UNLOCKED;
+    const bool _entered;
 };
 
 /// A callable, or None, that any thread may keep. Copies share one reference, which the last one drops; none of that
@@ -76,12 +74,12 @@ public:
     explicit PyCallable(PyObject* callable);
 
     /// Borrowed; null when nothing is held.
-    PyObject* Get() const;
+    PyObject* Get() const { return _callable; }
     /// False for None and when nothing is held.
-    explicit operator bool() const;
+    explicit operator bool() const { return _callable != nullptr && _callable != Py_None; }
 
 private:
-    class Holder;
+    PyObject* _callable = nullptr;
     Welmo::Ref<Welmo::Object> _holder;
 };
 
@@ -105,13 +103,12 @@ namespace PyCppThread {
 class ScopedRequest {
 public:
     ScopedRequest(Ardel::RequestContext* context, bool);
-    ~ScopedRequest();
     ScopedRequest(const ScopedRequest&) = delete;
     ScopedRequest& operator=(const ScopedRequest&) = delete;
 
 private:
     PyCallScope _scope;
-    Welmo::Ref<Welmo::Object> _activation;
+    std::optional<Ardel::Activation> _activation;
 };
 
 }  // namespace PyCppThread

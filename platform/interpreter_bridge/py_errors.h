@@ -3,6 +3,7 @@
 
 #include <Python.h>
 
+#include <exception>
 #include <string>
 
 #include "platform/runtime/object.h"
@@ -22,6 +23,20 @@ namespace PyCppArdel {
 /// Turns the C++ exception that is being handled into the interpreter's error, unless one is pending already: a fault
 /// stays itself, an exception of the runtime becomes a RuntimeFault "type: message". Called inside a catch block.
 void SetErrorFromException();
+
+/// Runs the body of a function that scripts call: what it throws becomes the interpreter's error.
+template <class Function>
+PyObject* Guarded(Function function) {
+    try {
+        return function();
+    } catch (const std::exception&) {
+        SetErrorFromException();
+        return nullptr;
+    }
+}
+
+/// For calls of the interpreter that return null when they fail: throws the pending error as a fault.
+PyObject* CheckPy(PyObject* object);
 
 /// Renders the pending interpreter error as an argument of a log line, "ValueError: no such disk".
 class PyErrFormatter {

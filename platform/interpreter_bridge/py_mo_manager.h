@@ -33,9 +33,20 @@ public:
     void RegisterInterceptor(const std::string& id, Ardel::ManagedMethod* method, Interceptor interceptor);
     /// Serves a script's object. Called with the interpreter lock held.
     void Serve(const std::string& id, Ardel::ManagedObjectType* interface, PyObject* object);
+
+private:
+    struct State;
+    PyMoManager();
+
+    State* const _state;
 };
 
+/// What scripts call a method or property getter: its C++ operation, "CreateTask", "GetConfig".
+std::string GetOperationName(const Ardel::ManagedMethod& method);
+
 struct MoManager {
+    /// The managed object that this process serves under the id, whoever answers for it; null when there is none.
+    static Welmo::Ref<Ardel::ManagedObject> Find(const std::string& id);
     /// A client stub that calls the managed object served in this process, whoever answers for it.
     static Welmo::Ref<Ardel::ManagedObject> CreatePyMoStub(Ardel::MoRef* ref);
 };

@@ -16,6 +16,7 @@ public:
 
     /// Set by a host agent that runs in this process, before anybody asks for the connection.
     static void SetLocalAgent(Ardel::StubAdapter* adapter);
+    static bool HasLocalAgent();
 
     virtual Ardel::StubAdapter* GetStubAdapter() = 0;
     /// Final: later calls through the adapter throw ConnectionException.

@@ -29,6 +29,12 @@ Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const A
     return ReadAnswer(std::move(message));
 }
 
+void SocketAdapter::Connect() {
+    SocketChannel channel = TakeChannel();
+    ScopedLock guard(_lock);
+    _idle.push_back(std::move(channel));
+}
+
 SocketChannel SocketAdapter::TakeChannel() {
     ScopedLock guard(_lock);
     while (!_idle.empty()) {

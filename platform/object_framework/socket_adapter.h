@@ -17,6 +17,9 @@ public:
     explicit SocketAdapter(std::string socket);
     ~SocketAdapter() override;
 
+    /// Connects already now, to learn whether somebody serves the socket. Raises ConnectionException when nobody does.
+    void Connect();
+
     /// Raises ConnectionException when nobody serves the socket or the connection breaks. It is then not known whether
     /// the call was carried out. The next call connects again.
     Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,

@@ -1,0 +1,225 @@
+#include "platform/interpreter_bridge/interpreter_lock.h"
+
+#include <unistd.h>
+
+#include <mutex>
+
+#include "platform/interpreter_bridge/py_errors.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/exception.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/thread.h"
+
+namespace PyCppArdel {
+
+namespace {
+
+using Welmo::Service::Logger;
+
+/// This thread may touch interpreter objects. Without an interpreter the second question alone would say yes.
+bool HoldsInterpreterLock() { return Py_IsInitialized() != 0 && PyGILState_Check() != 0; }
+
+/// Counts the threads that are inside scripts or will go back there. The interpreter ends by force any thread that asks
+/// for its lock while it finishes, and that would abort the process: so it may only finish when nobody is inside, and
+/// whoever comes back too late stays outside for ever.
+class Gate {
+public:
+    static Gate& Instance() {
+        static Gate* const gate = new Gate;
+        return *gate;
+    }
+
+    /// Takes the lock. False when calls are refused.
+    bool Enter(PyGILState_STATE& state) {
+        const bool isInside = tCalls > 0 || HoldsInterpreterLock();
+        {
+            std::lock_guard guard(_mutex);
+            if (Py_IsInitialized() == 0 || (_isClosed && !isInside)) return false;
+            _inside++;
+            _taking++;
+        }
+        tCalls++;
+        state = PyGILState_Ensure();
+        std::lock_guard guard(_mutex);
+        _taking--;
+        return true;
+    }
+
+    void Leave(PyGILState_STATE state) {
+        PyGILState_Release(state);
+        tCalls--;
+        std::lock_guard guard(_mutex);
+        _inside--;
+    }
+
+    /// Gives the lock up for a while.
+    PyThreadState* StepOut() {
+        {
+            std::lock_guard guard(_mutex);
+            _inside++;
+        }
+        return PyEval_SaveThread();
+    }
+
+    void StepBack(PyThreadState* state) {
+        {
+            std::unique_lock guard(_mutex);
+            if (_hasEnded && state != _finisher) {
+                guard.unlock();
+                while (true) pause();
+            }
+            _taking++;
+        }
+        PyEval_RestoreThread(state);
+        std::lock_guard guard(_mutex);
+        _taking--;
+        _inside--;
+    }
+
+    /// Called by the thread that ends the interpreter, with the lock held.
+    void Close() {
+        {
+            std::lock_guard guard(_mutex);
+            if (_isClosed) return;
+            _isClosed = true;
+        }
+        _finisher = PyEval_SaveThread();
+        WaitWhile([this] { return _inside > 0; });
+        int left = 0;
+        {
+            std::lock_guard guard(_mutex);
+            _hasEnded = true;
+            left = _inside;
+        }
+        WaitWhile([this] { return _taking > 0; });
+        PyEval_RestoreThread(_finisher);
+        if (left > 0) Logger::sDefaultLogger->Log(4, "%1 calls into scripts are still under way", left);
+    }
+
+private:
+    static constexpr int64_t kPatience = 10'000'000;
+    static constexpr int64_t kPause = 2'000;
+
+    template <class Condition>
+    void WaitWhile(Condition condition) {
+        const int64_t end = Welmo::Clock::MonotonicMicros() + kPatience;
+        // Threads leave inside the runtime's own waits, where they could not signal.
+        Welmo::System::MutexValue mutex;
+        Welmo::Ref<Welmo::System::ConditionVariable> timer = Welmo::System::SystemFactory::CreateConditionVariable();
+        Welmo::System::ScopedLock lock(mutex);
+        while (Welmo::Clock::MonotonicMicros() < end) {
+            {
+                std::lock_guard guard(_mutex);
+                if (!condition()) return;
+            }
+            timer->WaitFor(mutex, kPause);
+        }
+    }
+
+    static thread_local int tCalls;  // of this thread
+
+    std::mutex _mutex;  // held for moments only, never while the interpreter lock is asked for
+    bool _isClosed = false;
+    bool _hasEnded = false;
+    int _inside = 0;
+    int _taking = 0;  // are asking for the interpreter lock
+    PyThreadState* _finisher = nullptr;
+};
+
+thread_local int Gate::tCalls = 0;
+
+/// What a thread gave up for a wait. Waits may lie within each other.
+struct Parked {
+    PyThreadState* state = nullptr;
+    int inner = 0;
+};
+thread_local Parked tParked;
+
+void BeforeWait() {
+    if (tParked.state != nullptr) {
+        tParked.inner++;
+    } else if (HoldsInterpreterLock()) {
+        tParked.state = Gate::Instance().StepOut();
+    }
+}
+
+void AfterWait() {
+    if (tParked.inner > 0) {
+        tParked.inner--;
+    } else if (tParked.state != nullptr) {
+        Gate::Instance().StepBack(std::exchange(tParked.state, nullptr));
+    }
+}
+
+PyObject* CloseGate(PyObject*, PyObject*) {
+    Gate::Instance().Close();
+    Py_RETURN_NONE;
+}
+
+/// The interpreter calls exit functions in reverse order, so the first one registered runs last.
+bool RegisterExitFunction() {
+    static PyMethodDef method = {"close_gate", CloseGate, METH_NOARGS, nullptr};
+    const PyRef atexit(PyImport_ImportModule("atexit"));
+    const PyRef function(PyCFunction_New(&method, nullptr));
+    return atexit && function &&
+           PyRef(PyObject_CallMethod(atexit.Get(), "register", "O", function.Get())).Get() != nullptr;
+}
+
+}  // namespace
+
+InterpreterUnlock::InterpreterUnlock() : _state(HoldsInterpreterLock() ? Gate::Instance().StepOut() : nullptr) {}
+
+InterpreterUnlock::~InterpreterUnlock() {
+    if (_state != nullptr) Gate::Instance().StepBack(_state);
+}
+
+PyCallScope::PyCallScope() : _entered(Gate::Instance().Enter(_state)) {}
+
+PyCallScope::~PyCallScope() {
+    if (_entered) Gate::Instance().Leave(_state);
+}
+
+namespace {
+
+class Holder : public Welmo::ObjectImpl {
+public:
+    explicit Holder(PyObject* object) : _object(Py_NewRef(object)) {}
+
+private:
+    /// Once the interpreter takes no calls any more, the object stays.
+    ~Holder() override {
+        if (PyCallScope scope; scope) Py_DECREF(_object);
+    }
+
+    PyObject* const _object;
+};
+
+}  // namespace
+
+PyCallable::PyCallable(PyObject* callable) : _callable(callable), _holder(new Holder(callable)) {}
+
+namespace PyCppThread {
+
+ScopedRequest::ScopedRequest(Ardel::RequestContext* context, bool) {
+    if (!_scope) throw Welmo::InvalidStateException("The interpreter takes no calls any more");
+    if (context != nullptr) _activation.emplace(context);
+}
+
+}  // namespace PyCppThread
+}  // namespace PyCppArdel
+
+bool PyCppArdelLib_Init() {
+    using namespace PyCppArdel;
+    Welmo::System::SetWaitHooks(&BeforeWait, &AfterWait);
+    if (Py_IsInitialized() == 0) return true;
+    const PyCallScope scope;
+    if (!scope) return false;
+    static bool isRegistered = false;  // read and written under the interpreter lock
+    if (isRegistered) return true;
+    isRegistered = RegisterExitFunction();
+    if (isRegistered) return true;
+    Logger::sDefaultLogger->Log(3, "Failed to register the exit function of the bridge: %1",
+                                PyErrFormatter(false, true));
+    return false;
+}

@@ -1,0 +1,121 @@
+#include "platform/interpreter_bridge/py_errors.h"
+
+#include <new>
+#include <typeinfo>
+
+#include "platform/interpreter_bridge/interpreter_lock.h"
+#include "platform/interpreter_bridge/py_text.h"
+#include "platform/interpreter_bridge/py_values.h"
+#include "platform/interpreter_bridge/python_classes.h"
+#include "platform/object_framework/base_faults.h"
+
+namespace PyCppArdel {
+
+namespace {
+
+/// The pending error, taken off the interpreter.
+struct PendingError {
+    PyRef type;
+    PyRef value;
+    PyRef traceback;
+
+    static PendingError Take() {
+        PyObject* type = nullptr;
+        PyObject* value = nullptr;
+        PyObject* traceback = nullptr;
+        PyErr_Fetch(&type, &value, &traceback);
+        if (type != nullptr) PyErr_NormalizeException(&type, &value, &traceback);
+        if (value != nullptr && traceback != nullptr) PyException_SetTraceback(value, traceback);
+        return {PyRef(type), PyRef(value), PyRef(traceback)};
+    }
+
+    void PutBack() { PyErr_Restore(type.Release(), value.Release(), traceback.Release()); }
+
+    /// "ValueError: no such disk", as the interpreter itself would print it.
+    std::string Describe() const {
+        std::string name = reinterpret_cast<PyTypeObject*>(type.Get())->tp_name;
+        const PyRef text(PyObject_Str(value.Get()));
+        if (!text) PyErr_Clear();
+        const std::string message = text ? GetText(text.Get()) : "<no text>";
+        return message.empty() ? name : name + ": " + message;
+    }
+
+    std::string DescribeWithTraceback() const {
+        const PyRef module(PyImport_ImportModule("traceback"));
+        const PyRef lines(module ? PyObject_CallMethod(module.Get(), "format_exception", "O", value.Get()) : nullptr);
+        const PyRef separator(PyUnicode_FromString(""));
+        const PyRef text(lines ? PyUnicode_Join(separator.Get(), lines.Get()) : nullptr);
+        if (text) return GetText(text.Get());
+        PyErr_Clear();
+        return Describe();
+    }
+};
+
+}  // namespace
+
+PyErrFormatter::~PyErrFormatter() {
+    if (_clear) PyErr_Clear();
+}
+
+std::string PyErrFormatter::ToString() const {
+    PendingError error = PendingError::Take();
+    if (!error.type) return "";
+    std::string text = _withTraceback ? error.DescribeWithTraceback() : error.Describe();
+    error.PutBack();
+    return text;
+}
+
+PyObject* CheckPy(PyObject* object) {
+    if (object != nullptr) return object;
+    const Welmo::Ref<Ardel::MethodFault> fault = PyCppArdel_GetFault();
+    if (!fault) throw Welmo::InvalidStateException("The interpreter failed without an error");
+    fault->Raise();
+}
+
+void SetErrorFromException() {
+    if (PyErr_Occurred() != nullptr) return;
+    try {
+        throw;
+    } catch (const Ardel::MethodFault::Exception& e) {
+        PyCppArdel_SetFault(e.GetFault());
+    } catch (const Welmo::Exception& e) {
+        Welmo::Ref<Ardel::RuntimeFault> fault(new Ardel::RuntimeFault);
+        fault->message = Welmo::GetReadableName(typeid(e)) + ": " + e.GetMessage();
+        PyCppArdel_SetFault(fault.Get());
+    } catch (const std::bad_alloc&) {
+        PyErr_NoMemory();
+    } catch (const std::exception& e) {
+        PyErr_SetString(PyExc_RuntimeError, e.what());
+    }
+}
+
+}  // namespace PyCppArdel
+
+void PyCppArdel_SetFault(Ardel::MethodFault* fault, const void*) {
+    using namespace PyCppArdel;
+    const PyCallScope scope;
+    if (!scope) return;
+    try {
+        const PyRef exception(PyObject_FromArdelAny(fault));
+        PyErr_SetObject(reinterpret_cast<PyObject*>(Py_TYPE(exception.Get())), exception.Get());
+    } catch (const std::exception& e) {  // a fault whose type isn't registered
+        PyErr_SetString(PyExc_RuntimeError, (fault->ToString() + ": " + e.what()).c_str());
+    }
+}
+
+Welmo::Ref<Ardel::MethodFault> PyCppArdel_GetFault() {
+    using namespace PyCppArdel;
+    const PyCallScope scope;
+    const PendingError error = scope ? PendingError::Take() : PendingError();
+    if (!error.type) return {};
+    if (GetDataType(error.value.Get()) != nullptr) {
+        try {
+            return As<Ardel::MethodFault>(error.value.Get());
+        } catch (const Welmo::Exception&) {
+            // A script gave a property a value that doesn't fit; the description says which.
+        }
+    }
+    Welmo::Ref<Ardel::RuntimeFault> fault(new Ardel::RuntimeFault);
+    fault->message = error.Describe();
+    return fault;
+}

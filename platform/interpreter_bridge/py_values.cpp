@@ -1,0 +1,432 @@
+#include "platform/interpreter_bridge/py_values.h"
+
+#include <datetime.h>
+
+#include <chrono>
+#include <limits>
+
+#include "platform/interpreter_bridge/interpreter_lock.h"
+#include "platform/interpreter_bridge/py_errors.h"
+#include "platform/interpreter_bridge/py_text.h"
+#include "platform/interpreter_bridge/python_classes.h"
+#include "platform/object_framework/data_object.h"
+#include "platform/object_framework/fault.h"
+#include "platform/object_framework/mo_ref.h"
+#include "platform/object_framework/text.h"
+#include "platform/runtime/exception.h"
+
+namespace PyCppArdel {
+
+namespace {
+
+using Ardel::Any;
+using Ardel::Primitive;
+using Ardel::PropertyInfo;
+using Welmo::Ref;
+using Welmo::System::DateTime;
+
+constexpr int kMaximumDepth = 100;
+
+/// What the place that takes a value wants, and where that place is: "kor.host.ScsiDisk.descriptors[2]".
+struct Place {
+    const Ardel::TypeInfo* type;  // null when anything will do
+    bool isArray = false;
+    const Place* outer = nullptr;
+    const char* property = nullptr;  // of outer's value, or else an item of it
+    Py_ssize_t item = -1;
+    int depth = 0;
+
+    std::string GetPath() const {
+        std::string path = outer != nullptr ? outer->GetPath() : "";
+        if (property != nullptr) return path.empty() ? property : path + "." + property;
+        return item >= 0 ? path + "[" + std::to_string(item) + "]" : path;
+    }
+
+    Place TakingAny(bool array) const { return {nullptr, array, outer, property, item, depth}; }
+
+    [[noreturn]] void Refuse(const std::string& found) const {
+        PropertyInfo wanted = {};
+        wanted.type = type != nullptr ? type : &Ardel::gAnyTypeInfo;
+        if (isArray) wanted.flags = Ardel::FLAG_ARRAY;
+        const std::string path = GetPath();
+        const std::string expected = Ardel::DescribeType(wanted);
+        Welmo::ThrowTypeMismatchException(path.empty() ? expected : expected + " for " + path, found);
+    }
+    [[noreturn]] void Refuse(PyObject* found) const { Refuse(Py_TYPE(found)->tp_name); }
+};
+
+Ref<Any> ToAny(PyObject* object, const Place& place);
+
+// Plain values.
+
+Ref<Any> ToNumber(PyObject* object, const Place& place) {
+    int overflow = 0;
+    const long number = PyLong_AsLongAndOverflow(object, &overflow);
+    if (place.type == &Ardel::gIntTypeInfo) {
+        if (overflow != 0 || number < std::numeric_limits<int>::min() || number > std::numeric_limits<int>::max()) {
+            place.Refuse("a number beyond 32 bits");
+        }
+        return Ref<Any>(new Primitive<int>(static_cast<int>(number)));
+    }
+    if (overflow != 0) place.Refuse("a number beyond 64 bits");
+    return Ref<Any>(new Primitive<long>(number));
+}
+
+Ref<Any> ToFloat(PyObject* object, const Place& place) {
+    const double number = PyFloat_AsDouble(object);
+    if (number == -1 && PyErr_Occurred() != nullptr) {
+        PyErr_Clear();
+        place.Refuse("a number beyond 64 bits");
+    }
+    const float narrowed = static_cast<float>(number);
+    if (std::isinf(narrowed) && !std::isinf(number)) place.Refuse("a number beyond the range of float");
+    return Ref<Any>(new Primitive<float>(narrowed));
+}
+
+Ref<Any> ToDateTime(PyObject* object) {
+    PyRef moment = PyRef::Borrow(object);
+    const PyRef offset(CheckPy(PyObject_CallMethod(object, "utcoffset", nullptr)));
+    if (offset.Get() != Py_None) {
+        moment = PyRef(CheckPy(PyObject_CallMethod(object, "astimezone", "O", PyDateTime_TimeZone_UTC)));
+    }
+    PyObject* utc = moment.Get();
+    const std::chrono::sys_days day =
+        std::chrono::year(PyDateTime_GET_YEAR(utc)) / PyDateTime_GET_MONTH(utc) / PyDateTime_GET_DAY(utc);
+    const auto time = day + std::chrono::hours(PyDateTime_DATE_GET_HOUR(utc)) +
+                      std::chrono::minutes(PyDateTime_DATE_GET_MINUTE(utc)) +
+                      std::chrono::seconds(PyDateTime_DATE_GET_SECOND(utc)) +
+                      std::chrono::microseconds(PyDateTime_DATE_GET_MICROSECOND(utc));
+    return Ref<Any>(new Primitive<DateTime>(DateTime(time.time_since_epoch().count())));
+}
+
+PyObject* FromAny(const Any* value);
+
+PyObject* FromDateTime(const DateTime& value) {
+    using std::chrono::floor;
+    const std::chrono::sys_time<std::chrono::microseconds> time{std::chrono::microseconds(value.GetUtcTime())};
+    constexpr std::chrono::sys_days kFirst = std::chrono::year(1) / 1 / 1;
+    constexpr std::chrono::sys_days kEnd = std::chrono::year(10'000) / 1 / 1;
+    if (time < kFirst || time >= kEnd) Welmo::ThrowTypeMismatchException("datetime", value.ToString());
+    const auto day = floor<std::chrono::days>(time);
+    const std::chrono::year_month_day date(day);
+    const std::chrono::hh_mm_ss clock(time - day);
+    return CheckPy(PyDateTimeAPI->DateTime_FromDateAndTime(
+        static_cast<int>(date.year()), static_cast<int>(static_cast<unsigned>(date.month())),
+        static_cast<int>(static_cast<unsigned>(date.day())), static_cast<int>(clock.hours().count()),
+        static_cast<int>(clock.minutes().count()), static_cast<int>(clock.seconds().count()),
+        static_cast<int>(clock.subseconds().count()), PyDateTime_TimeZone_UTC, PyDateTimeAPI->DateTimeType));
+}
+
+Ref<Any> ToBinary(PyObject* bytes) {
+    const char* begin = PyBytes_AS_STRING(bytes);
+    return Ref<Any>(new Primitive<Ardel::Binary>(Ardel::Binary(begin, begin + PyBytes_GET_SIZE(bytes))));
+}
+
+/// The type that an object brings with it, for places that take any.
+const Ardel::TypeInfo* GetNaturalType(PyObject* object) {
+    if (PyBool_Check(object)) return &Ardel::gBoolTypeInfo;
+    if (PyLong_Check(object)) return &Ardel::gLongTypeInfo;
+    if (PyFloat_Check(object)) return &Ardel::gFloatTypeInfo;
+    if (PyUnicode_Check(object)) return &Ardel::gStringTypeInfo;
+    if (PyBytes_Check(object)) return &Ardel::gBinaryTypeInfo;
+    if (PyDateTime_Check(object)) return &Ardel::gDateTimeTypeInfo;
+    if (Py_TYPE(object) == reinterpret_cast<PyTypeObject*>(GetMoRefClass())) return &Ardel::gArdlManagedObjectTypeInfo;
+    if (const Ardel::Type* type = GetDataType(object)) return &type->GetInfo();
+    return nullptr;
+}
+
+// Data objects.
+
+Ref<Any> ToDataObject(PyObject* object, const Place& place) {
+    const Ardel::DataObjectType* type = GetDataType(object);
+    if (type == nullptr) place.Refuse(object);
+    if (place.type != nullptr && !type->IsA(Ardel::FindType(*place.type))) {
+        place.Refuse(Ardel::GetClassName(type->GetInfo()));
+    }
+    Ref<Ardel::DynamicData> result(type->Create());
+    const PyRef members(CheckPy(PyObject_GenericGetDict(object, nullptr)));
+    for (const Ardel::Property& property : type->Properties()) {
+        const PyRef member = PyRef::Borrow(PyDict_GetItemString(members.Get(), property.GetName()));
+        if (!member) continue;
+        const PropertyInfo& info = *property.info;
+        const Place inner = {info.type, info.IsArray(), &place, property.GetName(), -1, place.depth + 1};
+        const Ref<Any> value = ToAny(member.Get(), inner);
+        const bool isPlain =
+            !info.IsArray() && info.type->kind > Ardel::KIND_ANY && info.type->kind <= Ardel::KIND_ENUM;
+        if (!value && isPlain && !info.IsOptional()) inner.Refuse(Py_None);
+        type->Set(result.Get(), property, value.Get());
+    }
+    return Ref<Any>(result.Get());
+}
+
+PyObject* FromDataObject(const Ardel::DynamicData& object) {
+    const Ardel::DataObjectType* type = object._GetDataType();
+    if (type == nullptr) {
+        throw Welmo::NotInitializedException(std::string(object._GetTypeInfo().name) + " is not registered");
+    }
+    auto* objectClass = reinterpret_cast<PyTypeObject*>(GetClass(object._GetDataType()));
+    const PyRef noArguments(CheckPy(PyTuple_New(0)));
+    PyRef result(CheckPy(objectClass->tp_new(objectClass, noArguments.Get(), nullptr)));
+    const PyRef members(CheckPy(PyObject_GenericGetDict(result.Get(), nullptr)));
+    for (const Ardel::Property& property : type->Properties()) {
+        if (!property.IsSet(&object)) continue;
+        const Ref<Any> value = type->Get(&object, property);
+        if (!value) continue;
+        const PyRef member(FromAny(value.Get()));
+        if (PyDict_SetItemString(members.Get(), property.GetName(), member.Get()) < 0) CheckPy(nullptr);
+    }
+    return result.Release();
+}
+
+// References.
+
+Ref<Any> ToReference(PyObject* object, const Place& place) {
+    if (Py_TYPE(object) != reinterpret_cast<PyTypeObject*>(GetMoRefClass())) place.Refuse(object);
+    PyObject* id = PyTuple_GET_ITEM(object, 1);
+    if (!PyUnicode_Check(id)) place.Refuse(std::string("an id of type ") + Py_TYPE(id)->tp_name);
+    return Ref<Any>(Ardel::MakeMoRef(GetInterface(PyTuple_GET_ITEM(object, 0)), GetText(id)).Get());
+}
+
+PyObject* FromReference(const Ardel::MoRef& ref) {
+    Ardel::Type* type = ref.GetType() != nullptr ? ref.GetType() : Ardel::FindType(Ardel::gArdlManagedObjectTypeInfo);
+    const PyRef id(CheckPy(MakeText(ref.GetId())));
+    return CheckPy(PyObject_CallFunctionObjArgs(GetMoRefClass(), GetClass(type), id.Get(), nullptr));
+}
+
+// Arrays.
+
+template <class T>
+Ref<Any> CollectPlain(const std::vector<Ref<Any>>& items) {
+    auto* array = new Ardel::Array<T>;
+    Ref<Any> result(array);
+    array->reserve(items.size());
+    for (const Ref<Any>& item : items) array->push_back(static_cast<Primitive<T>*>(item.Get())->GetValue());
+    return result;
+}
+
+/// An array of this type from items of it.
+Ref<Any> Collect(const Ardel::TypeInfo& type, const std::vector<Ref<Any>>& items) {
+    switch (type.kind) {
+        case Ardel::KIND_BOOL:
+            return CollectPlain<bool>(items);
+        case Ardel::KIND_INT:
+            return CollectPlain<int>(items);
+        case Ardel::KIND_LONG:
+            return CollectPlain<long>(items);
+        case Ardel::KIND_FLOAT:
+            return CollectPlain<float>(items);
+        case Ardel::KIND_STRING:
+            return CollectPlain<std::string>(items);
+        case Ardel::KIND_DATETIME:
+            return CollectPlain<DateTime>(items);
+        case Ardel::KIND_BINARY:
+            return CollectPlain<Ardel::Binary>(items);
+        case Ardel::KIND_ENUM: {
+            const auto* enumeration = static_cast<const Ardel::EnumType*>(Ardel::FindType(type));
+            return Ref<Any>(enumeration->GetFuncs().fromTexts(CollectPlain<std::string>(items).Get(), enumeration));
+        }
+        default: {
+            Ref<Any> array(type.kind == Ardel::KIND_MANAGED_OBJECT
+                               ? new Ardel::DataArray<Ardel::MoRef>
+                               : static_cast<const Ardel::DataObjectType*>(Ardel::FindType(type))->CreateArray());
+            auto* list = static_cast<Ardel::DataArrayBase*>(array.Get());
+            list->reserve(items.size());
+            for (const Ref<Any>& item : items) list->AppendItem(item.Get());
+            return array;
+        }
+    }
+}
+
+/// The type of an array that takes all items of a list.
+const Ardel::TypeInfo* FindCommonType(PyObject* list, const Place& place) {
+    const Ardel::TypeInfo* common = nullptr;
+    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); i++) {
+        PyObject* item = PyList_GET_ITEM(list, i);
+        if (item == Py_None) continue;
+        const Ardel::TypeInfo* type = GetNaturalType(item);
+        const Place itemPlace = {common, false, &place, nullptr, i};
+        if (type == nullptr) itemPlace.Refuse(item);
+        if (common == nullptr) common = type;
+        if (type == common) continue;
+        const bool areData = common->kind >= Ardel::KIND_DATA_OBJECT && common->kind <= Ardel::KIND_FAULT &&
+                             type->kind >= Ardel::KIND_DATA_OBJECT && type->kind <= Ardel::KIND_FAULT;
+        if (!areData) itemPlace.Refuse(item);
+        const Ardel::Type* itemType = Ardel::FindType(*type);
+        const Ardel::Type* ancestor = Ardel::FindType(*common);
+        while (!itemType->IsA(ancestor)) ancestor = ancestor->GetParent();
+        common = &ancestor->GetInfo();
+    }
+    return common != nullptr ? common : &Ardel::gStringTypeInfo;
+}
+
+Ref<Any> ToArray(PyObject* list, const Place& place) {
+    const Ardel::TypeInfo* type = place.type != nullptr ? place.type : FindCommonType(list, place);
+    // Enumerations cross as texts, in an array and alone.
+    const Ardel::TypeInfo* itemType = type->kind == Ardel::KIND_ENUM ? &Ardel::gStringTypeInfo : type;
+    std::vector<Ref<Any>> items;
+    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); i++) {
+        const PyRef item = PyRef::Borrow(PyList_GET_ITEM(list, i));
+        const Place itemPlace = {itemType, false, &place, nullptr, i, place.depth + 1};
+        items.push_back(ToAny(item.Get(), itemPlace));
+        if (!items.back() && itemType->kind < Ardel::KIND_DATA_OBJECT) itemPlace.Refuse(Py_None);
+    }
+    return Collect(*type, items);
+}
+
+PyRef MakeItem(const std::string& value) { return PyRef(MakeText(value)); }
+PyRef MakeItem(bool value) { return PyRef(PyBool_FromLong(value ? 1 : 0)); }
+PyRef MakeItem(int value) { return PyRef(PyLong_FromLong(value)); }
+PyRef MakeItem(long value) { return PyRef(PyLong_FromLong(value)); }
+PyRef MakeItem(float value) { return PyRef(PyFloat_FromDouble(value)); }
+PyRef MakeItem(const DateTime& value) { return PyRef(FromDateTime(value)); }
+PyRef MakeItem(const Ardel::Binary& value) {
+    return PyRef(
+        PyBytes_FromStringAndSize(reinterpret_cast<const char*>(value.data()), static_cast<Py_ssize_t>(value.size())));
+}
+
+template <class T>
+PyObject* FromPlain(const Any& value) {
+    if (value._GetShape() == Ardel::Shape::Primitive) {
+        return CheckPy(MakeItem(static_cast<const Primitive<T>&>(value).GetValue()).Release());
+    }
+    const auto& array = static_cast<const Ardel::Array<T>&>(value);
+    PyRef list(CheckPy(PyList_New(static_cast<Py_ssize_t>(array.size()))));
+    for (std::size_t i = 0; i < array.size(); i++) {
+        PyList_SET_ITEM(list.Get(), static_cast<Py_ssize_t>(i), CheckPy(MakeItem(T(array[i])).Release()));
+    }
+    return list.Release();
+}
+
+PyObject* FromEnumeration(const Any& value) {
+    const auto* type = static_cast<const Ardel::EnumType*>(value._GetType());
+    if (value._GetShape() == Ardel::Shape::Primitive) {
+        return CheckPy(MakeText(type->GetTag(type->GetFuncs().getValue(&value))));
+    }
+    Ref<Any> texts;
+    type->GetFuncs().toTexts(&value, type, texts);
+    return FromPlain<std::string>(*texts);
+}
+
+PyObject* FromDataArray(const Ardel::DataArrayBase& array) {
+    PyRef list(CheckPy(PyList_New(static_cast<Py_ssize_t>(array.size()))));
+    for (std::size_t i = 0; i < array.size(); i++) {
+        PyList_SET_ITEM(list.Get(), static_cast<Py_ssize_t>(i), FromAny(array.GetItem(i)));
+    }
+    return list.Release();
+}
+
+Ref<Any> ToAny(PyObject* object, const Place& place) {
+    if (object == Py_None) return {};
+    if (place.depth > kMaximumDepth) {
+        Ardel::ThrowRuntimeFault("The value is nested more than " + std::to_string(kMaximumDepth) + " deep");
+    }
+    const bool takesAll = place.type == nullptr || place.type->kind == Ardel::KIND_ANY;
+    if (PyList_Check(object)) {
+        if (!place.isArray && !takesAll) place.Refuse(object);
+        return ToArray(object, takesAll ? place.TakingAny(true) : place);
+    }
+    if (place.isArray) place.Refuse(object);
+    const Ardel::TypeInfo* type = takesAll ? GetNaturalType(object) : place.type;
+    if (type == nullptr) place.Refuse(object);
+    switch (type->kind) {
+        case Ardel::KIND_BOOL:
+            if (!PyBool_Check(object)) break;
+            return Ref<Any>(Primitive<bool>::Get(object == Py_True));
+        case Ardel::KIND_INT:
+        case Ardel::KIND_LONG:
+            if (!PyLong_Check(object) || PyBool_Check(object)) break;
+            return ToNumber(object, place);
+        case Ardel::KIND_FLOAT:
+            if (!PyFloat_Check(object) && (!PyLong_Check(object) || PyBool_Check(object))) break;
+            return ToFloat(object, place);
+        case Ardel::KIND_STRING:
+            if (!PyUnicode_Check(object)) break;
+            return Ref<Any>(new Primitive<std::string>(GetText(object)));
+        case Ardel::KIND_DATETIME:
+            if (!PyDateTime_Check(object)) break;
+            return ToDateTime(object);
+        case Ardel::KIND_BINARY:
+            if (!PyBytes_Check(object)) break;
+            return ToBinary(object);
+        case Ardel::KIND_ENUM: {
+            if (!PyUnicode_Check(object)) break;
+            const auto* enumeration = static_cast<const Ardel::EnumType*>(Ardel::FindType(*type));
+            return Ref<Any>(enumeration->GetFuncs().box(enumeration->GetValue(GetText(object))));
+        }
+        case Ardel::KIND_MANAGED_OBJECT:
+            return ToReference(object, place);
+        default:
+            return ToDataObject(object, takesAll ? place.TakingAny(false) : place);
+    }
+    place.Refuse(object);
+}
+
+PyObject* FromAny(const Any* value) {
+    if (value == nullptr) Py_RETURN_NONE;
+    switch (value->_GetShape()) {
+        case Ardel::Shape::DataObject:
+            return FromDataObject(*static_cast<const Ardel::DynamicData*>(value));
+        case Ardel::Shape::Reference:
+            return FromReference(*static_cast<const Ardel::MoRef*>(value));
+        case Ardel::Shape::DataArray:
+            return FromDataArray(*static_cast<const Ardel::DataArrayBase*>(value));
+        default:
+            break;
+    }
+    switch (value->_GetTypeInfo().kind) {
+        case Ardel::KIND_BOOL:
+            return FromPlain<bool>(*value);
+        case Ardel::KIND_INT:
+            return FromPlain<int>(*value);
+        case Ardel::KIND_LONG:
+            return FromPlain<long>(*value);
+        case Ardel::KIND_FLOAT:
+            return FromPlain<float>(*value);
+        case Ardel::KIND_STRING:
+            return FromPlain<std::string>(*value);
+        case Ardel::KIND_DATETIME:
+            return FromPlain<DateTime>(*value);
+        case Ardel::KIND_BINARY:
+            return FromPlain<Ardel::Binary>(*value);
+        default:
+            return FromEnumeration(*value);
+    }
+}
+
+void RequireScope(const PyCallScope& scope) {
+    if (!scope) throw Welmo::InvalidStateException("The interpreter takes no calls any more");
+    if (PyDateTimeAPI == nullptr) PyDateTime_IMPORT;
+    if (PyDateTimeAPI == nullptr) CheckPy(nullptr);
+}
+
+}  // namespace
+
+PyObject* MakeText(std::string_view text) {
+    return PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "surrogateescape");
+}
+
+std::string GetText(PyObject* text) {
+    Py_ssize_t size = 0;
+    if (const char* utf8 = PyUnicode_AsUTF8AndSize(text, &size)) return {utf8, static_cast<std::size_t>(size)};
+    PyErr_Clear();
+    const PyRef bytes(PyUnicode_AsEncodedString(text, "utf-8", "surrogateescape"));
+    if (bytes) return {PyBytes_AS_STRING(bytes.Get()), static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.Get()))};
+    PyErr_Clear();
+    Welmo::ThrowTypeMismatchException("std::string", "a text with half a surrogate pair");
+}
+
+}  // namespace PyCppArdel
+
+Welmo::Ref<Ardel::Any> PyObject_AsArdelAny(PyObject* object, Ardel::Type* wanted, bool array) {
+    using namespace PyCppArdel;
+    const PyCallScope scope;
+    RequireScope(scope);
+    return ToAny(object, {wanted != nullptr ? &wanted->GetInfo() : nullptr, array});
+}
+
+PyObject* PyObject_FromArdelAny(const Ardel::Any* value) {
+    using namespace PyCppArdel;
+    const PyCallScope scope;
+    RequireScope(scope);
+    return FromAny(value);
+}

@@ -1,0 +1,78 @@
+#include "platform/interpreter_bridge/soap_connection.h"
+
+#include "platform/object_framework/socket_adapter.h"
+#include "platform/runtime/exception.h"
+#include "platform/runtime/locks.h"
+
+namespace PyCppArdel {
+
+using Ardel::StubAdapter;
+using Welmo::Ref;
+
+namespace {
+
+Welmo::AtomicRef<StubAdapter>& GetLocalAgent() {
+    static auto* const agent = new Welmo::AtomicRef<StubAdapter>;
+    return *agent;
+}
+
+/// An adapter that can be closed.
+class ClosableAdapter : public StubAdapter {
+public:
+    explicit ClosableAdapter(StubAdapter* adapter) : _identity(adapter->GetIdentity()), _adapter(adapter) {}
+
+    Ref<Ardel::Any> Invoke(Ardel::MoRef* ref, Ardel::ManagedMethod* method, const Ardel::ArgumentList& arguments,
+                           Ardel::RequestContext* context) override {
+        Ref<StubAdapter> adapter;
+        {
+            Welmo::System::ScopedLock guard(_lock);
+            adapter = _adapter;
+        }
+        if (!adapter) throw Welmo::ConnectionException("The connection to the host agent is closed");
+        return adapter->Invoke(ref, method, arguments, context);
+    }
+    std::string GetIdentity() const override { return _identity; }
+
+    void Close() {
+        Ref<StubAdapter> adapter;
+        Welmo::System::ScopedLock guard(_lock);
+        adapter.Swap(_adapter);
+        guard.Unlock();
+    }
+
+private:
+    const std::string _identity;
+    Welmo::System::MutexValue _lock;
+    Ref<StubAdapter> _adapter GUARDED_BY(_lock);
+};
+
+class Connection : public SoapConnection {
+public:
+    explicit Connection(StubAdapter* adapter) : _adapter(new ClosableAdapter(adapter)) {}
+
+    StubAdapter* GetStubAdapter() override { return _adapter.Get(); }
+    void Disconnect() override { _adapter->Close(); }
+
+private:
+    const Ref<ClosableAdapter> _adapter;
+};
+
+}  // namespace
+
+void SoapConnection::SetLocalAgent(StubAdapter* adapter) { GetLocalAgent().InstallIfEmpty(adapter); }
+
+bool SoapConnection::HasLocalAgent() { return GetLocalAgent().Get() != nullptr; }
+
+SoapConnection* SoapConnection::GetLocalKorServiceConnection() {
+    static auto* const connection = new Welmo::AtomicRef<SoapConnection>;
+    if (SoapConnection* made = connection->Get()) return made;
+    Ref<StubAdapter> adapter = GetLocalAgent().Get();
+    if (!adapter) {
+        Ref<Ardel::SocketAdapter> socket(new Ardel::SocketAdapter(kDaemonSocket));
+        socket->Connect();
+        adapter = socket.Get();
+    }
+    return connection->InstallIfEmpty(new Connection(adapter.Get()));
+}
+
+}  // namespace PyCppArdel

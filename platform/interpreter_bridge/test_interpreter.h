@@ -1,0 +1,49 @@
+// An interpreter for tests.
+#pragma once
+
+#include <Python.h>
+
+#include <string>
+
+#include "platform/interpreter_bridge/interpreter_lock.h"
+#include "platform/interpreter_bridge/py_errors.h"
+#include "platform/interpreter_bridge/python_classes.h"
+#include "platform/object_framework/type.h"
+
+namespace PyCppArdel {
+
+/// Holds the interpreter lock while it lives. Scripts see the API's `types` and `MoRef`.
+class TestInterpreter {
+public:
+    TestInterpreter() {
+        Ardel::InitializeStaticTypes();
+        Py_InitializeEx(0);
+        PyCppArdelLib_Init();
+        _globals = PyRef(CheckPy(PyDict_New()));
+        PyDict_SetItemString(_globals.Get(), "__builtins__", PyEval_GetBuiltins());
+        PyDict_SetItemString(_globals.Get(), "types", GetTypes());
+        PyDict_SetItemString(_globals.Get(), "MoRef", GetMoRefClass());
+        Run("import datetime\nfrom datetime import timezone, timedelta");
+    }
+    ~TestInterpreter() {
+        _globals = {};
+        Py_FinalizeEx();
+    }
+    TestInterpreter(const TestInterpreter&) = delete;
+    TestInterpreter& operator=(const TestInterpreter&) = delete;
+
+    /// What a script raises is thrown as a fault.
+    void Run(const std::string& script) { Execute(script, Py_file_input); }
+    PyRef Eval(const std::string& expression) { return Execute(expression, Py_eval_input); }
+    bool IsTrue(const std::string& expression) { return PyObject_IsTrue(Eval(expression).Get()) == 1; }
+    void Set(const char* name, const PyRef& value) { PyDict_SetItemString(_globals.Get(), name, value.Get()); }
+
+private:
+    PyRef Execute(const std::string& text, int kind) {
+        return PyRef(CheckPy(PyRun_String(text.c_str(), kind, _globals.Get(), _globals.Get())));
+    }
+
+    PyRef _globals;
+};
+
+}  // namespace PyCppArdel
