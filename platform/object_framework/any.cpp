@@ -77,8 +77,14 @@ Type* DataArrayBase::_GetType() const { return FindType(_GetTypeInfo()); }
 bool DataArrayBase::_IsEqual(const Any* other, bool ignoreUnsetInOther) const {
     const auto& theirs = static_cast<const DataArrayBase*>(other)->_items;
     if (_items.size() != theirs.size()) return false;
+    const bool holdsObjects = _GetTypeInfo().kind != KIND_MANAGED_OBJECT;
     for (std::size_t i = 0; i < _items.size(); i++) {
-        if (!AreEqualAnysInt(_items[i].Get(), theirs[i].Get(), 0, ignoreUnsetInOther)) return false;
+        if (holdsObjects) {
+            if (!AreEqualObjects(static_cast<const DynamicData*>(_items[i].Get()),
+                                 static_cast<const DynamicData*>(theirs[i].Get()), ignoreUnsetInOther)) {
+                return false;
+            }
+        } else if (!AreEqualAnysInt(_items[i].Get(), theirs[i].Get(), 0, ignoreUnsetInOther)) return false;
     }
     return true;
 }

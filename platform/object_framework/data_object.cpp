@@ -17,8 +17,21 @@ namespace {
 template <class T>
 bool IsMemberEqual(const T& mine, const T& theirs, const MemberInfo& member, bool ignoreUnsetInOther) {
     if constexpr (IsSlot<T>) {
-        if (mine.Get() == nullptr && theirs.Get() == nullptr) return true;
-        return AreEqualAnysInt(mine.Get(), theirs.Get(), member.flags, ignoreUnsetInOther);
+        if (mine.Get() == theirs.Get()) return true;
+        switch (member.kind) {
+            case MemberKind::DataObject:
+                return AreEqualObjects(static_cast<const DynamicData*>(mine.Get()),
+                                       static_cast<const DynamicData*>(theirs.Get()), ignoreUnsetInOther);
+            case MemberKind::Array: {  // both of the property's own class
+                const auto* array = static_cast<const AnyArray*>(mine.Get());
+                const auto* other = static_cast<const AnyArray*>(theirs.Get());
+                const bool isEmpty = array == nullptr || array->_GetCount() == 0;
+                if (other == nullptr || other->_GetCount() == 0) return isEmpty || ignoreUnsetInOther;
+                return !isEmpty && array->_IsEqual(other, ignoreUnsetInOther);
+            }
+            default:
+                return AreEqualAnysInt(mine.Get(), theirs.Get(), member.flags, ignoreUnsetInOther);
+        }
     } else if constexpr (IsOptional<T>) {
         if (!theirs.IsSet()) return ignoreUnsetInOther || !mine.IsSet();
         return mine.IsSet() && AreEqualValues(mine.GetValue(), theirs.GetValue());
@@ -28,13 +41,13 @@ bool IsMemberEqual(const T& mine, const T& theirs, const MemberInfo& member, boo
 }
 
 bool IsEqual(const DynamicData* mine, const DynamicData* theirs, const DataClass& dataClass, bool ignoreUnsetInOther) {
-    if (dataClass.parent != nullptr && !IsEqual(mine, theirs, *dataClass.parent, ignoreUnsetInOther)) return false;
-    for (std::uint32_t i = 0; i < dataClass.memberCount; i++) {
-        const MemberInfo& member = dataClass.members[i];
-        const bool equal = WithStorage(mine, member, [&]<class T>(const T& value) {
-            return IsMemberEqual(value, MemberAt<T>(theirs, member), member, ignoreUnsetInOther);
-        });
-        if (!equal) return false;
+    for (const DataClass* part = &dataClass; part != nullptr; part = part->parent) {
+        for (const MemberInfo* member = part->members; member != part->members + part->memberCount; member++) {
+            const bool isEqual = WithStorage(mine, *member, [&]<class T>(const T& value) {
+                return IsMemberEqual(value, MemberAt<T>(theirs, *member), *member, ignoreUnsetInOther);
+            });
+            if (!isEqual) return false;
+        }
     }
     return true;
 }
@@ -86,6 +99,13 @@ bool DerivesFrom(const DataClass& dataClass, const TypeInfo& ancestor) {
         if (c->record->type == &ancestor) return true;
     }
     return false;
+}
+
+bool AreEqualObjects(const DynamicData* mine, const DynamicData* theirs, bool ignoreUnsetInOther) {
+    if (theirs == nullptr) return mine == nullptr || ignoreUnsetInOther;
+    if (mine == nullptr) return false;
+    const DataClass& dataClass = mine->_GetClass();
+    return &dataClass == &theirs->_GetClass() && IsEqual(mine, theirs, dataClass, ignoreUnsetInOther);
 }
 
 Type* DynamicData::_GetType() const { return _GetDataType(); }

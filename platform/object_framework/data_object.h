@@ -81,6 +81,9 @@ DataObjectType* GetDoType() {
     return static_cast<DataObjectType*>(*T::sClass.type);
 }
 
+/// Compares two objects, either of which may be null; objects of different classes differ.
+bool AreEqualObjects(const DynamicData* mine, const DynamicData* theirs, bool ignoreUnsetInOther);
+
 /// Whether the property, parameter or result takes the value.
 bool IsValueOf(const Any& value, const PropertyInfo& property);
 

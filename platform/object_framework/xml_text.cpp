@@ -13,7 +13,7 @@ enum CharClass : std::uint8_t { Plain, Escaped, Forbidden, MultiByte };
 
 constexpr std::array<CharClass, 256> MakeClasses() {
     std::array<CharClass, 256> classes{};
-    for (int c = 0; c < 256; c++) classes[c] = c < 0x20 ? Forbidden : c < 0x80 ? Plain : MultiByte;
+    for (std::size_t c = 0; c < 256; c++) classes[c] = c < 0x20 ? Forbidden : c < 0x80 ? Plain : MultiByte;
     classes['\t'] = classes['\n'] = Plain;
     classes['\r'] = classes['&'] = classes['<'] = classes['>'] = Escaped;
     return classes;
@@ -55,21 +55,12 @@ const char* GetReference(char c) {
     }
 }
 
-/// A block of ASCII without control characters and references; wide enough for the compiler to look at it all at once.
-constexpr std::size_t kBlock = 64;
-bool IsPlainBlock(const char* text) {
-    unsigned char found = 0;
-    for (std::size_t i = 0; i < kBlock; i++) {
-        const auto c = static_cast<unsigned char>(text[i]);
-        found |= static_cast<unsigned char>(static_cast<unsigned char>(c - 0x20) >= 0x60 || c == '&');
-    }
-    return found == 0;
-}
-
 /// True for a reference, given from behind its "&", that stands for one character.
 bool IsReference(std::string_view text) {
-    const std::string_view name = text.substr(0, text.substr(0, 12).find(';'));
-    if (name.size() >= text.size() || name.size() >= 12) return false;
+    constexpr std::size_t kLongest = 12;
+    const std::size_t length = text.substr(0, kLongest).find(';');
+    if (length == std::string_view::npos) return false;
+    const std::string_view name = text.substr(0, length);
     if (!name.starts_with('#')) {
         return name == "amp" || name == "lt" || name == "gt" || name == "quot" || name == "apos";
     }
@@ -80,58 +71,79 @@ bool IsReference(std::string_view text) {
     return error == std::errc() && end == digits.data() + digits.size() && IsXmlCharacter(code);
 }
 
+/// True when no character of the block is a control character, above ASCII, or one of these. The compiler looks at all
+/// of them at once.
+template <std::size_t kSize, char... kSpecial>
+bool IsOrdinaryBlock(const char* text) {
+    unsigned char found = 0;
+    for (std::size_t i = 0; i < kSize; i++) {
+        const char c = text[i];
+        const bool isSpecial = ((c == kSpecial) | ...);
+        found |= static_cast<unsigned char>(static_cast<unsigned char>(c - 0x20) >= 0x60) |
+                 static_cast<unsigned char>(isSpecial);
+    }
+    return found == 0;
+}
+
+/// Passes over ordinary blocks, and calls the function at each character of the others. It returns the character's
+/// length, 0 to end the walk, and then the answer is false.
+template <std::size_t kSize, char... kSpecial, class Function>
+bool Walk(std::string_view text, Function function) {
+    std::size_t i = 0;
+    while (i < text.size()) {
+        if (text.size() - i >= kSize && IsOrdinaryBlock<kSize, kSpecial...>(text.data() + i)) {
+            i += kSize;
+            continue;
+        }
+        for (const std::size_t end = std::min(i + kSize, text.size()); i < end;) {
+            const std::size_t length = function(i);
+            if (length == 0) return false;
+            i += length;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 bool AppendXmlText(std::string& out, std::string_view text) {
     const std::size_t start = out.size();
     std::size_t written = 0;
-    std::size_t i = 0;
-    while (i < text.size()) {
+    const bool isComplete = Walk<16, '&', '<', '>'>(text, [&](std::size_t i) -> std::size_t {
         switch (ClassOf(text[i])) {
             case Plain:
-                i++;
-                break;
+                return 1;
             case Escaped:
                 out.append(text, written, i - written);
                 out += GetReference(text[i]);
-                written = ++i;
-                break;
+                written = i + 1;
+                return 1;
             case MultiByte:
-                if (const std::size_t length = MeasureMultiByte(text.substr(i))) {
-                    i += length;
-                    break;
-                }
-                [[fallthrough]];
-            case Forbidden:
-                out.resize(start);
-                return false;
+                return MeasureMultiByte(text.substr(i));
+            default:
+                return 0;
         }
+    });
+    if (!isComplete) {
+        out.resize(start);
+        return false;
     }
     out.append(text, written);
     return true;
 }
 
 bool IsXmlDocumentText(std::string_view text) {
-    std::size_t i = 0;
-    while (i < text.size()) {
-        if (text.size() - i >= kBlock && IsPlainBlock(text.data() + i)) {
-            i += kBlock;
-            continue;
+    return Walk<64, '&'>(text, [&](std::size_t i) -> std::size_t {
+        if (text[i] == '&') return IsReference(text.substr(i + 1)) ? 1 : 0;
+        switch (ClassOf(text[i])) {
+            case MultiByte:
+                return MeasureMultiByte(text.substr(i));
+            case Forbidden:
+                return 0;
+            default:
+                return 1;
         }
-        for (const std::size_t end = std::min(i + kBlock, text.size()); i < end;) {
-            std::size_t length = 1;
-            if (text[i] == '&') {
-                if (!IsReference(text.substr(i + 1))) return false;
-            } else if (ClassOf(text[i]) == MultiByte) {
-                length = MeasureMultiByte(text.substr(i));
-                if (length == 0) return false;
-            } else if (ClassOf(text[i]) == Forbidden) {
-                return false;
-            }
-            i += length;
-        }
-    }
-    return true;
+    });
 }
 
 }  // namespace Ardel

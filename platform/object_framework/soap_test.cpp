@@ -1,0 +1,254 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/soap_reader.h"
+#include "platform/object_framework/soap_writer.h"
+#include "platform/object_framework/testing/sample.h"
+#include "platform/object_framework/type.h"
+#include "platform/runtime/files.h"
+
+namespace {
+
+using Ardel::Any;
+using Ardel::Array;
+using Ardel::DataArray;
+using Ardel::MoRef;
+using Ardel::Primitive;
+using Welmo::Ref;
+using Welmo::System::DateTime;
+
+std::string Write(const Any* value) { return Ardel::SerializeObjectToSoap(value, Sample::officialVersions[0]); }
+
+/// Null stands for any value without content, as everywhere in the framework.
+void ExpectSame(const Any* expected, const Any* found, const std::string& text) {
+    EXPECT_TRUE(Ardel::AreEqualAnysInt(expected, found, 0, false))
+        << text << "\nholds " << (found != nullptr ? found->ToString() : "null");
+}
+
+void ExpectRoundTrip(const Any* value) {
+    const std::string text = Write(value);
+    ExpectSame(value, Ardel::DeserializeSoapToObject(text).Get(), text);
+}
+
+Ref<Sample::Tag> MakeTag(const std::string& key, Any* value = nullptr) {
+    Ref<Sample::Tag> tag(new Sample::Tag);
+    tag->key = key;
+    tag->value = value;
+    return tag;
+}
+
+Ref<MoRef> MakePainterRef(const std::string& id) { return Ardel::MakeMoRef(Ardel::GetMoType<Sample::Painter>(), id); }
+
+/// Every property is set, to something that a careless writer or reader would change.
+Ref<Sample::Derived> MakeFull() {
+    const Ref<Sample::Derived> full(new Sample::Derived);
+    full->text = "  <&>\"' \t\n\r\n ";
+    full->optionalText = std::string("\0a\x01", 3);
+    full->flag = true;
+    full->optionalFlag = false;
+    full->number = -2147483647 - 1;
+    full->optionalNumber = 0;
+    full->bigNumber = 9223372036854775807;
+    full->optionalBigNumber = -1L;
+    full->fraction = 0.1F;
+    full->optionalFraction = -3.4e38F;
+    full->time = DateTime("2024-05-01T10:30:00.000250+02:00");
+    full->optionalTime = DateTime(-1);
+    full->bytes = {0, 255, 128};
+    full->optionalBytes = Ardel::Binary();
+    full->color = static_cast<Sample::Color>(2);
+    full->anything = new Array<std::string>({"", " ", "x"});
+    full->optionalAnything = MakeTag("inner", Primitive<bool>::Factory::sTrue).Get();
+    full->tag = MakeTag("");
+    full->optionalTag = MakeTag("\xC3\xA4 \xE2\x82\xAC \xF0\x9F\x98\x80");
+    full->object = MakePainterRef("a <painter>");
+    full->optionalObject = Ardel::MakeMoRef(Ardel::GetMoType<Sample::Bare>(), "bare");
+    const Ref<Sample::PaintFault> fault(new Sample::PaintFault);
+    fault->detail = std::string("dry");
+    fault->object = MakePainterRef("p");
+    fault->faultCause = new Ardel::Fault::NotSupported;
+    full->fault = fault.Get();
+    full->texts = new Array<std::string>({"", "  ", "\xFF", "b"});
+    full->optionalTexts = new Array<std::string>({"one"});
+    full->numbers = new Array<int>({1, -1});
+    full->bigNumbers = new Array<long>({1L << 40});
+    full->flags = new Array<bool>({true, false, true});
+    full->fractions = new Array<float>({1.5F, 1e-30F});
+    full->times = new Array<DateTime>({DateTime(0), DateTime(1)});
+    full->blobs = new Array<Ardel::Binary>({{}, {1, 2, 3, 4}});
+    full->colors = new Array<Sample::Color>({Sample::Color{1}, Sample::Color{0}});
+    full->tags = new DataArray<Sample::Tag>({MakeTag("a").Get(), nullptr, MakeTag("b").Get()});
+    full->optionalTags = new DataArray<Sample::Tag>({MakeTag("c", MakeTag("d").Get()).Get()});
+    full->objects = new DataArray<MoRef>({MakePainterRef("1").Get(), Ardel::MakeMoRef(nullptr, "2").Get()});
+    full->optionalObjects = new DataArray<MoRef>({MakePainterRef("3").Get()});
+    full->faults = new DataArray<Ardel::MethodFault>({new Ardel::RuntimeFault, new Sample::SampleFault});
+    full->children = new DataArray<Sample::Everything>({new Sample::Everything, new Sample::EmptyDerived});
+    full->password = "secret";
+    full->optionalPassword = std::string("&");
+    full->secretTags = new DataArray<Sample::Tag>({MakeTag("s").Get()});
+    full->delete_ = true;
+    full->path = std::string();
+    full->other = std::string("other");
+    full->more = std::string("more");
+    full->enum_ = std::string("enum");
+    return full;
+}
+
+TEST(Soap, CarriesEveryKindOfProperty) {
+    const Ref<Sample::Derived> full = MakeFull();
+    const auto* type = Ardel::GetDoType<Sample::Derived>();
+    for (const Ardel::Property& property : type->Properties()) {
+        EXPECT_TRUE(property.IsSet(full.Get())) << property.GetName() << " should be part of the test";
+    }
+    const Ref<Any> read = Ardel::DeserializeSoapToObject(Write(full.Get()));
+    Ardel::PropertyDiffSet differences;
+    full->_DiffProperties(Ardel::NarrowAnyTo<Sample::Derived>(read.Get()), "", differences);
+    EXPECT_EQ(differences.GetPaths(), std::vector<std::string>());
+    EXPECT_TRUE(full->_IsEqual(read.Get(), false));
+
+    ExpectRoundTrip(new Sample::Derived);
+}
+
+TEST(Soap, CarriesEveryKindOfValue) {
+    const auto* colors = static_cast<Ardel::EnumType*>(Ardel::TypeRegistry::Find("sample.Color"));
+    const Ref<Any> values[] = {
+        nullptr,
+        new Primitive<std::string>(""),
+        new Primitive<std::string>("   "),
+        new Primitive<int>(7),
+        new Primitive<long>(7),
+        new Primitive<float>(0.5F),
+        Primitive<bool>::Factory::sFalse,
+        new Primitive<DateTime>(DateTime(123456789)),
+        new Primitive<Ardel::Binary>({0, 1}),
+        colors->GetFuncs().box(1),
+        MakePainterRef("p"),
+        Ardel::MakeMoRef(nullptr, std::string("\x02", 1)),
+        new Sample::Empty,
+        new Array<std::string>({"a", "", "\x1F"}),
+        new Array<bool>({true, false}),
+        new Array<Sample::Color>({Sample::Color{2}}),
+        new DataArray<MoRef>({MakePainterRef("p").Get()}),
+        new DataArray<Sample::Everything>({new Sample::Derived, nullptr}),
+    };
+    for (const Ref<Any>& value : values) {
+        ExpectRoundTrip(value.Get());
+        ExpectRoundTrip(MakeTag("holder", value.Get()).Get());
+    }
+    // An empty array is no value to a property, but one on its own.
+    const Ref<Any> empty = Ardel::DeserializeSoapToObject(Write(Ref<Any>(new Array<int>).Get()));
+    EXPECT_NE(dynamic_cast<Array<int>*>(empty.Get()), nullptr);
+}
+
+TEST(Soap, WritesNoMoreThanTheReaderNeeds) {
+    const Ref<Sample::OnlyMandatory> value(new Sample::OnlyMandatory);
+    value->first = "a<b";
+    value->second = MakeTag("k", new Array<std::string>({"\x01"}));
+    EXPECT_EQ(
+        Write(value.Get()),
+        R"(<object xmlns="urn:sample" version="sample.version.version2" type="OnlyMandatory"><first>a&lt;b</first>)"
+        R"(<second><key>k</key><value type="ArrayOfstring"><item encoding="base64">AQ==</item></value></second>)"
+        R"(</object>)");
+}
+
+TEST(Soap, ReadsWhatOthersWrite) {
+    const Ref<Any> read = Ardel::DeserializeSoapToObject(R"(<?xml version="1.0" encoding="UTF-8"?>
+        <!-- indented, in another order, with sections -->
+        <thing type="OnlyMandatory" more="x">
+            <second>
+                <key><![CDATA[<a>]]>b<!-- c -->&#x20AC;</key>
+            </second>
+            <first/>
+        </thing>)");
+    const auto* value = Ardel::NarrowAnyTo<Sample::OnlyMandatory>(read.Get());
+    ASSERT_NE(value, nullptr);
+    EXPECT_EQ(value->first, "");
+    EXPECT_EQ(value->second->key, "<a>b\xE2\x82\xAC");
+}
+
+std::string Nest(int depth) {
+    std::string text;
+    for (int i = 0; i < depth; i++) text += i == 0 ? R"(<o type="Tag">)" : R"(<value type="Tag">)";
+    for (int i = 0; i < depth; i++) text += i == depth - 1 ? "</o>" : "</value>";
+    return text;
+}
+
+TEST(Soap, RefusesWhatIsWrong) {
+    const std::string whole = Write(MakeFull().Get());
+    const std::string texts[] = {
+        "",
+        "no markup",
+        "<o",
+        "<o/>",  // no type
+        R"(<o type="Unknown"/>)",
+        R"(<o type="ArrayOfUnknown"/>)",
+        R"(<o type="anyType"/>)",
+        R"(<o type="ArrayOfanyType"/>)",
+        R"(<o type="Tag"><unknown/></o>)",
+        R"(<o type="Tag"><key>a</key><value type="int">1</value><key>b</key></o>)",
+        R"(<o type="Tag">text</o>)",
+        R"(<o type="Tag"><key><b/></key></o>)",
+        R"(<o type="Tag"><value>1</value></o>)",  // a value of which type?
+        R"(<o type="Tag"><key encoding="base64">!</key></o>)",
+        R"(<o type="OnlyMandatory"><second type="Empty"/></o>)",  // not a kind of Tag
+        R"(<o type="OnlyMandatory"><second type="Painter">p</second></o>)",
+        R"(<o type="int">1x</o>)",
+        R"(<o type="int">2147483648</o>)",
+        R"(<o type="int"></o>)",
+        R"(<o type="boolean">yes</o>)",
+        R"(<o type="dateTime">yesterday</o>)",
+        R"(<o type="Color">pink</o>)",
+        R"(<o type="string">a</o><o type="string">b</o>)",
+        R"(<!DOCTYPE o [<!ENTITY e "x">]><o type="string">&e;</o>)",
+        R"(<!DOCTYPE o SYSTEM "file:///etc/passwd"><o type="string"/>)",
+        R"(<o type="string">&e;</o>)",
+        R"(<o type="string">&#0;</o>)",
+        R"(<o type="string">&#xD800;</o>)",
+        R"(<o type="string">&</o>)",
+        "<o type=\"string\">\xFF</o>",
+        "<o type=\"string\">\x01</o>",
+        std::string("<o type=\"string\">a\0b</o>", 24),
+        Nest(101),
+        Nest(100000),
+        whole.substr(0, whole.size() / 2),
+        whole.substr(0, whole.size() - 1),
+    };
+    for (const std::string& text : texts) {
+        EXPECT_THROW(Ardel::DeserializeSoapToObject(text), Ardel::RuntimeFault::Exception) << text.substr(0, 200);
+    }
+    EXPECT_NO_THROW(Ardel::DeserializeSoapToObject(Nest(100)));
+}
+
+TEST(Soap, KeepsSecretsOutOfItsComplaints) {
+    try {
+        Ardel::DeserializeSoapToObject(
+            R"(<o type="SampleEverything"><password encoding="base64">hunter2!</password></o>)");
+        FAIL();
+    } catch (const Ardel::RuntimeFault::Exception& e) {
+        const std::string message = Ardel::NarrowAnyTo<Ardel::RuntimeFault>(e.GetFault())->message.GetValueOr("none");
+        EXPECT_NE(message.find("password"), std::string::npos) << message;
+        EXPECT_EQ(message.find("hunter2"), std::string::npos) << message;
+    }
+}
+
+TEST(Soap, DoesNotFollowCirclesForEver) {
+    const Ref<Sample::Tag> tag = MakeTag("self");
+    tag->value = tag.Get();
+    EXPECT_THROW(Write(tag.Get()), Ardel::RuntimeFault::Exception);
+    tag->value = nullptr;
+}
+
+TEST(Soap, GoesThroughFiles) {
+    const std::string path = testing::TempDir() + "soap_test.xml";
+    const Ref<Sample::Derived> full = MakeFull();
+    const Ref<Welmo::System::FileWriter> file = Welmo::System::SystemFactory::CreateFileWriter(path);
+    const Ref<Welmo::System::FileWriter> writer = Welmo::System::CreateBufferedWriter(file.Get());
+    Ardel::SerializeObjectToSoap(full.Get(), writer.Get(), Sample::officialVersions[0]);
+    writer->Flush();
+    const Ref<Welmo::System::FileReader> reader = Welmo::System::SystemFactory::CreateFileReader(path);
+    EXPECT_TRUE(full->_IsEqual(Ardel::DeserializeSoapToObject(reader.Get()).Get(), false));
+}
+
+}  // namespace

@@ -1,0 +1,55 @@
+// Compares running times, for the programs behind "./dev bench".
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <functional>
+#include <vector>
+
+#include "platform/runtime/clock.h"
+
+namespace Welmo::Test {
+
+struct Contender {
+    const char* name;
+    std::function<void()> run;
+};
+
+/// Both run in turn, many times over, so that whatever slows the machine slows both. Prints the ratio of their median
+/// times beside its bound. False when the bound is broken.
+inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound) {
+    constexpr std::int64_t kBatchMicros = 2000;
+    constexpr int kRounds = 101;
+    const auto time = [](const Contender& contender, int count) {
+        const std::int64_t start = Clock::MonotonicMicros();
+        for (int i = 0; i < count; i++) contender.run();
+        return Clock::MonotonicMicros() - start;
+    };
+    struct Lane {
+        const Contender& contender;
+        int batch = 1;
+        std::vector<double> micros = {};
+    } lanes[] = {{ours}, {other}};
+    for (Lane& lane : lanes) {
+        while (time(lane.contender, lane.batch) < kBatchMicros) lane.batch *= 2;
+    }
+    for (int round = 0; round < kRounds; round++) {
+        for (Lane& lane : lanes) {
+            lane.micros.push_back(static_cast<double>(time(lane.contender, lane.batch)) / lane.batch);
+        }
+    }
+    const auto median = [](std::vector<double>& values) {
+        std::ranges::nth_element(values, values.begin() + kRounds / 2);
+        return values[kRounds / 2];
+    };
+    const double mine = median(lanes[0].micros);
+    const double theirs = median(lanes[1].micros);
+    const bool isKept = mine <= bound * theirs;
+    std::printf("%-44s %9.2f us | %-28s %9.2f us | %5.2f times, at most %g%s\n", work, mine, other.name, theirs,
+                mine / theirs, bound, isKept ? "" : "  <-- BROKEN");
+    std::fflush(stdout);
+    return isKept;
+}
+
+}  // namespace Welmo::Test
