@@ -62,13 +62,18 @@ def define_versions(library, tables):
 
 
 def in_registration_order(library):
-    """Group by group: data objects and faults, each after its parent, then enumerations, then interfaces, by name."""
+    """Data objects and faults, each after its parent, then enumerations, then interfaces, all by name. A register
+    statement names namespaces that are registered one after the other, and types that come before the others."""
+    named = library.registered_first
+    namespaces = [name for name in named if name not in library.types]
+
     def group_of(type_):
-        fitting = [group for group in library.groups if f"{type_.name}.".startswith(group + ".")]
-        return library.groups.index(max(fitting, key=len)) if fitting else -1
+        fitting = [group for group in namespaces if type_.name.startswith(group + ".")]
+        return namespaces.index(max(fitting, key=len)) if fitting else -1
 
     in_order = []
-    types = sorted(library.own_types, key=lambda type_: type_.name)
+    types = sorted(library.own_types, key=lambda type_: (
+        named.index(type_.name) if type_.name in named else len(named), type_.name))
     for group in sorted({group_of(type_) for type_ in types}):
         waiting = [type_ for type_ in types if type_.is_data and group_of(type_) == group]
         own = set(waiting)

@@ -91,7 +91,7 @@ class Library:
             self._complete(type_, declaration)
         for type_, declaration in declared:
             self._check_tree(type_, declaration)
-        self.groups = next((file.groups for file in files if file.groups), [])
+        self.registered_first = [name for file in files for name in file.registered_first]
 
     def cpp_namespace(self, name):
         """A part of the schema name begins with a capital letter, unless a namespace statement names it otherwise."""

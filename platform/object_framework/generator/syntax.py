@@ -95,7 +95,7 @@ class File:
     path: str
     declarations: list[Declaration] = field(default_factory=list)
     version_tables: list[VersionTable] = field(default_factory=list)
-    groups: list[str] = field(default_factory=list)
+    registered_first: list[str] = field(default_factory=list)
 
 
 TYPE_KINDS = ("data", "fault", "enum", "interface")
@@ -215,7 +215,7 @@ class Parser:
             elif what == "versions":
                 self.parse_versions(place)
             elif what == "register":
-                self.file.groups = self.words("a namespace")
+                self.file.registered_first += self.words("a namespace or a type")
             elif what in TYPE_KINDS:
                 self.parse_type(place, what)
             else:
