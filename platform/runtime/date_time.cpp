@@ -133,25 +133,21 @@ std::string DateTime::ToString() const {
     while (ofDay < 0) ofDay += kDay, --days;
     while (ofDay >= kDay) ofDay -= kDay, ++days;
     const Date date = DateOf(days);
-    const int64_t micros = ofDay % kSecond;
 
-    std::array<char, 80> text{};
-    int length =
-        std::snprintf(text.data(), text.size(), "%s%04lld-%02lld-%02lldT%02lld:%02lld:%02lld", date.year < 0 ? "-" : "",
-                      std::llabs(date.year), static_cast<long long>(date.month), static_cast<long long>(date.day),
-                      static_cast<long long>(ofDay / (60 * kMinute)), static_cast<long long>(ofDay / kMinute % 60),
-                      static_cast<long long>(ofDay / kSecond % 60));
-    const auto append = [&](const char* format, auto... values) {
-        length += std::snprintf(text.data() + length, text.size() - length, format, values...);
-    };
-    if (micros != 0) append(".%06lld", static_cast<long long>(micros));
-    if (_offsetMinutes == 0) {
-        append("Z");
-    } else {
-        const int size = std::abs(_offsetMinutes);
-        append("%c%02d:%02d", _offsetMinutes < 0 ? '-' : '+', size / 60, size % 60);
+    std::array<char, 40> text{};
+    std::snprintf(text.data(), text.size(), "%s%04lld-%02d-%02dT%02d:%02d:%02d", date.year < 0 ? "-" : "",
+                  std::llabs(date.year), static_cast<int>(date.month), static_cast<int>(date.day),
+                  static_cast<int>(ofDay / (60 * kMinute)), static_cast<int>(ofDay / kMinute % 60),
+                  static_cast<int>(ofDay / kSecond % 60));
+    std::string result = text.data();
+    if (const int micros = static_cast<int>(ofDay % kSecond); micros != 0) {
+        std::snprintf(text.data(), text.size(), ".%06d", micros);
+        result += text.data();
     }
-    return text.data();
+    if (_offsetMinutes == 0) return result + "Z";
+    const int size = std::abs(_offsetMinutes);
+    std::snprintf(text.data(), text.size(), "%c%02d:%02d", _offsetMinutes < 0 ? '-' : '+', size / 60, size % 60);
+    return result + text.data();
 }
 
 }  // namespace Welmo::System

@@ -25,7 +25,7 @@ std::string Seconds(int64_t micros) {
 }
 
 std::string ToText(const std::source_location& place) {
-    return place.line() == 0 ? "" : std::string(" at ") + place.file_name() + ":" + std::to_string(place.line());
+    return std::string(place.file_name()) + ":" + std::to_string(place.line());
 }
 
 int64_t ProcessWorkMicros() {
@@ -144,13 +144,15 @@ std::string Scheduler::DescribeLocked(const ThreadRecord& thread) const {
     if (&thread == _running) return text + ": has the turn";
     if (thread.isOutside) return text + ": waits for " + kOutside[thread.outside];
     if (thread.waitsFor == nullptr) return text + (thread.go ? ": runs outside the clock" : ": ready");
-    text += std::string(": waits for ") + thread.reason + ToText(thread.place);
+    text += std::string(": waits for ") + thread.reason;
+    if (thread.place.line() != 0) text += " at " + ToText(thread.place);
     if (thread.deadline != kNever) text += ", " + Seconds(thread.deadline - sNow) + " left";
     if (thread.mutex != nullptr) {
         const auto [holder, place] = thread.mutex->GetHolder();
         const auto found = std::find_if(_threads.begin(), _threads.end(),
                                         [id = holder](const ThreadRecord* other) { return other->id == id; });
-        text += ", held by " + (found != _threads.end() ? (*found)->name : "another thread") + " since" + ToText(place);
+        text +=
+            ", held by " + (found != _threads.end() ? (*found)->name : "another thread") + " since " + ToText(place);
     }
     return text;
 }

@@ -141,9 +141,8 @@ TEST_F(DrivenClockTest, StandsStillForWaitsOutside) {
     int question[2];
     int answer[2];
     ASSERT_EQ(pipe(question) + pipe(answer), 0);
-    char byte = 'x';
     const Thread server("server", [&] {
-        for (;;) {
+        for (char byte = 0;;) {
             {
                 const OutsideWait wait(OutsideWait::Question);
                 if (read(question[0], &byte, 1) != 1) return;
@@ -157,7 +156,7 @@ TEST_F(DrivenClockTest, StandsStillForWaitsOutside) {
     const auto ask = [&](char what) {
         if (write(question[1], &what, 1) != 1) return;
         const OutsideWait wait(OutsideWait::OwnAnswer);
-        EXPECT_EQ(read(answer[0], &byte, 1), 1);
+        EXPECT_EQ(read(answer[0], &what, 1), 1);
     };
     ask('a');
     events.Add("answered");
@@ -167,10 +166,11 @@ TEST_F(DrivenClockTest, StandsStillForWaitsOutside) {
     After(1, "late");
     pool.Post([&] {
         events.Add("runs meanwhile");
-        EXPECT_EQ(write(answer[1], &byte, 1), 1);
+        EXPECT_EQ(write(answer[1], "b", 1), 1);
     });
     {
         const OutsideWait wait;
+        char byte = 0;
         EXPECT_EQ(read(answer[0], &byte, 1), 1);
     }
     clock.Settle();
@@ -196,7 +196,7 @@ TEST(DrivenClockReport, NamesWhoWaitsForWhat) {
             const std::lock_guard stuck(foreign);
         },
         "Nothing has moved for 0.05 s(.|\n)*main: has the turn\n(.|\n)*in DiskTask .*: waits for a time, 1 s left\n"
-        "(.|\n)*waits for a lock at .*driven_clock_test.cpp:[0-9]+, held by worker since at .*driven_clock_test.cpp");
+        "(.|\n)*waits for a lock at .*driven_clock_test.cpp:[0-9]+, held by worker 1 since .*driven_clock_test.cpp");
 }
 
 TEST(DrivenClockReport, EndsAWaitWithoutEnd) {

@@ -66,7 +66,7 @@ struct MutexSlowPath {
         if (handOver) mutex._state.store(heir | WaitersBit(mutex), std::memory_order_release);
     }
 
-    static bool Lock(MutexValue& mutex, int64_t deadline, const Place& place) {
+    static bool Lock(MutexValue& mutex, int64_t deadline, const Place& place) NO_THREAD_SAFETY_ANALYSIS {
         if (mutex.IsHeld()) PanicTakenTwice(place, mutex._place);
         // A lock is mostly held for less time than a thread needs to fall asleep.
         for (int i = 0; i < 100 && !Scheduler::IsDriven(); ++i) {

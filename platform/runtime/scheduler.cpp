@@ -195,26 +195,32 @@ void Scheduler::EndSleepsLocked() {
     EndWaitsLocked(&_sleepsEnded);
 }
 
-void Scheduler::EnterOutside(OutsideWait::Kind kind) {
-    CallHook(_beforeWait);
+bool Scheduler::EnterOutside(OutsideWait::Kind kind) {
     ThreadRecord& self = Self();
+    if (self.isOutside) return false;
+    CallHook(_beforeWait);
+    self.outside = kind;
+    // On the real clock only an employer wants to know: calls over sockets come by here often.
+    if (!IsDriven() && self.employer == nullptr) return true;
     Held held(_mutex);
     self.isOutside = true;
-    self.outside = kind;
     self.since = Clock::MonotonicMicros();
     if (kind == OutsideWait::Question) self.answers = false;
     Rest(held, self);
+    return true;
 }
 
 void Scheduler::LeaveOutside() {
-    {
-        ThreadRecord& self = Self();
+    ThreadRecord& self = Self();
+    if (IsDriven() || self.isOutside) {
         Held held(_mutex);
         self.isOutside = false;
         if (self.outside == OutsideWait::Question) self.answers = true;
-        self.go = false;
-        MakeReadyLocked(self);
-        self.wake.wait(held, [&self] { return self.go; });
+        if (_running != &self) {
+            self.go = false;
+            MakeReadyLocked(self);
+            self.wake.wait(held, [&self] { return self.go; });
+        }
     }
     CallHook(_afterWait);
 }

@@ -142,7 +142,8 @@ public:
     void EndSleepsLocked();
     void AllowSleepsLocked() { --_sleepsEnded; }
 
-    void EnterOutside(OutsideWait::Kind kind);
+    /// False: the thread is outside already.
+    bool EnterOutside(OutsideWait::Kind kind);
     void LeaveOutside();
 
     /// A thread that is to start. On a driven clock it has its turn from now on.

@@ -79,8 +79,10 @@ void RunWork(const WorkName& name, const std::function<void()>& function) {
 
 void RunGuarded(const std::string& name, const std::function<void()>& function) { RunWork({.text = name}, function); }
 
-OutsideWait::OutsideWait(Kind kind) { Scheduler::Get().EnterOutside(kind); }
-OutsideWait::~OutsideWait() noexcept(false) { Scheduler::Get().LeaveOutside(); }
+OutsideWait::OutsideWait(Kind kind) : _isOutermost(Scheduler::Get().EnterOutside(kind)) {}
+OutsideWait::~OutsideWait() noexcept(false) {
+    if (_isOutermost) Scheduler::Get().LeaveOutside();
+}
 
 void SetWaitHooks(void (*before)(), void (*after)()) { Scheduler::Get().SetHooks(before, after); }
 

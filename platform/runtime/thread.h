@@ -8,8 +8,6 @@
 
 namespace Welmo::System {
 
-struct ThreadRecord;
-
 /// A thread of its own, for work that lasts as long as its owner. Short work goes to the ThreadPool.
 class Thread {
 public:
@@ -34,7 +32,8 @@ private:
 void RunGuarded(const std::string& name, const std::function<void()>& function);
 
 /// Scope for a wait that the runtime cannot see: on a socket, another process, a foreign lock.
-/// On the real clock it only tells the pool that the thread is not at work.
+/// On the real clock it only tells the pool that the thread is not at work. Within another one it does nothing.
+/// On a driven clock the code inside the scope runs beside the others: let it do nothing but wait.
 class OutsideWait {
 public:
     enum Kind {
@@ -53,6 +52,9 @@ public:
     ~OutsideWait() noexcept(false);
     OutsideWait(const OutsideWait&) = delete;
     OutsideWait& operator=(const OutsideWait&) = delete;
+
+private:
+    const bool _isOutermost;
 };
 
 /// Two functions to call around every wait that may block the calling thread, in that thread. They must not wait in the

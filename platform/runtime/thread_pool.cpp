@@ -94,8 +94,9 @@ struct PoolState final : Employer, std::enable_shared_from_this<PoolState> {
     std::deque<Ref<Item>> items;
     std::map<std::pair<int64_t, uint64_t>, Ref<Item>> timers;
     std::map<std::string, Ref<Queue>> queues;
-    std::vector<Item*> running;
+    std::vector<Ref<Item>> running;
     int threads = 0;
+    int made = 0;
     /// Threads that don't wait.
     int working = 0;
     /// Threads that were woken or made for an item and have not looked for it yet.
@@ -145,7 +146,7 @@ ThreadRecord* PoolState::NewWorkerLocked() {
     ++threads;
     ++working;
     ++called;
-    return Scheduler::Get().PrepareThreadLocked("worker", this);
+    return Scheduler::Get().PrepareThreadLocked("worker " + std::to_string(++made), this);
 }
 
 void PoolState::Start(ThreadRecord* thread) {
@@ -180,26 +181,14 @@ ThreadRecord* PoolState::EnqueueLocked(const Ref<Item>& item) {
 void PoolState::Add(const Ref<Item>& item, int64_t micros) {
     Scheduler& scheduler = Scheduler::Get();
     auto held = scheduler.Take();
-    if (stopping) throw InvalidStateException("The thread pool is shutting down");
-    if (micros <= 0) {
-        ThreadRecord* thread = EnqueueLocked(item);
-        held.unlock();
-        try {
-            Start(thread);
-        } catch (...) {
-            item->Cancel();
-            throw;
-        }
-        return;
-    }
-    if (!servesTimers) {
+    if (micros > 0 && threads == 0 && !stopping) {
         // With a worker from the start, a timer that is due never lacks a thread.
-        ThreadRecord* worker = threads == 0 ? NewWorkerLocked() : nullptr;
+        ThreadRecord* worker = NewWorkerLocked();
         held.unlock();
         Start(worker);
         held.lock();
     }
-    if (!servesTimers) {
+    if (micros > 0 && !servesTimers && !stopping) {
         servesTimers = true;
         ThreadRecord* thread = scheduler.PrepareThreadLocked("timers", nullptr);
         held.unlock();
@@ -212,10 +201,22 @@ void PoolState::Add(const Ref<Item>& item, int64_t micros) {
         }
         held.lock();
     }
-    item->state = Item::Waiting;
-    item->due = {Scheduler::DeadlineAfter(micros), scheduler.NextOrderLocked()};
-    const auto entry = timers.emplace(item->due, item).first;
-    if (entry == timers.begin()) scheduler.EndWaitsLocked(&timers);
+    if (stopping) throw InvalidStateException("The thread pool is shutting down");
+    if (micros > 0) {
+        item->state = Item::Waiting;
+        item->due = {Scheduler::DeadlineAfter(micros), scheduler.NextOrderLocked()};
+        const auto entry = timers.emplace(item->due, item).first;
+        if (entry == timers.begin()) scheduler.EndWaitsLocked(&timers);
+        return;
+    }
+    ThreadRecord* thread = EnqueueLocked(item);
+    held.unlock();
+    try {
+        Start(thread);
+    } catch (...) {
+        item->Cancel();
+        throw;
+    }
 }
 
 void PoolState::ServeTimers() {
@@ -256,21 +257,20 @@ void PoolState::Work() {
     } end{*this, held};
 
     --called;
-    for (;;) {
+    while (!stopping || !items.empty()) {
         if (!items.empty()) {
             Ref<Item> item;
             item.Swap(items.front());
             items.pop_front();
             RunItem(held, item);
-        } else if (stopping) {
-            return;
-        } else if (scheduler.Park(
-                       held, {.object = this,
-                              .reason = "work",
-                              .deadline = threads > 1 ? Scheduler::DeadlineAfter(kIdleTime) : Scheduler::kNever})) {
+            continue;
+        }
+        // The last one stays, so that work which is due never lacks a thread.
+        const int64_t deadline = threads > 1 ? Scheduler::DeadlineAfter(kIdleTime) : Scheduler::kNever;
+        if (scheduler.Park(held, {.object = this, .reason = "work", .deadline = deadline})) {
             if (!stopping) --called;
         } else if (items.empty() && threads > 1) {
-            return;
+            break;
         }
     }
 }
@@ -278,14 +278,14 @@ void PoolState::Work() {
 void PoolState::RunItem(Held& held, const Ref<Item>& item) {
     if (item->state == Item::Queued) {
         item->state = Item::Started;
-        running.push_back(item.Get());
+        running.push_back(item);
         held.unlock();
         tQueueName = item->queue ? &item->queue->name : nullptr;
         RunWork(item->Name(), [&item] { item->function(item.Get()); });
         tQueueName = nullptr;
         item->function = nullptr;
         held.lock();
-        std::erase(running, item.Get());
+        std::erase(running, item);
     }
     if (Queue* queue = item->queue.Get()) {
         if (queue->pending.empty()) {
@@ -328,7 +328,7 @@ bool PoolState::Shutdown() {
         const int own = Scheduler::Self().employer == this ? 1 : 0;
         while (threads > own || servesTimers) {
             if (scheduler.Park(held, {.object = &threads, .reason = "the pool's end", .deadline = deadline})) continue;
-            for (const Item* item : running) left.push_back(item->Name().ToText());
+            for (const auto& item : running) left.push_back(item->Name().ToText());
             return false;
         }
         return true;

@@ -1,0 +1,129 @@
+// On the real clock: what only several cores can break.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "platform/runtime/clock.h"
+#include "platform/runtime/exception.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/thread.h"
+#include "platform/runtime/thread_pool.h"
+
+namespace Welmo::System {
+namespace {
+
+constexpr int64_t kSecond = 1'000'000;
+
+/// Counts what ends, and waits for it.
+class Countdown {
+public:
+    explicit Countdown(int count) : _left(count) {}
+    void End() {
+        const ScopedLock lock(_mutex);
+        if (--_left == 0) _done.Broadcast();
+    }
+    void Wait() {
+        const ScopedLock lock(_mutex);
+        while (_left > 0) _done.Wait(_mutex);
+    }
+
+private:
+    MutexValue _mutex;
+    ConditionVariable _done;
+    int _left GUARDED_BY(_mutex);
+};
+
+TEST(ThreadPoolRace, GrowsWhileWorkWaitsAndOnlyThen) {
+    ThreadPool pool;
+    constexpr int kItems = 100;
+    Countdown arrived(kItems);
+    Countdown ended(kItems);
+    // None can end before the last has started.
+    for (int i = 0; i < kItems; ++i) {
+        pool.Post([&] {
+            arrived.End();
+            arrived.Wait();
+            ended.End();
+        });
+    }
+    ended.Wait();
+
+    std::atomic<int> running = 0;
+    std::atomic<int> most = 0;
+    Countdown busy(kItems);
+    ThreadPool other;
+    for (int i = 0; i < kItems; ++i) {
+        other.Post([&] {
+            const int now = ++running;
+            for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) {
+            }
+            for (int work = 0; work < 20'000 && running > 0; ++work) {
+            }
+            --running;
+            busy.End();
+        });
+    }
+    busy.Wait();
+    // Who ends its count may still wait for the countdown's lock while another starts.
+    EXPECT_LE(most, std::max(4U, std::thread::hardware_concurrency()) + 1);
+}
+
+TEST(ThreadPoolRace, EachItemRunsOnceOrIsCancelled) {
+    for (int round = 0; round < 20; ++round) {
+        auto pool = std::make_unique<ThreadPool>();
+        std::atomic<int> ran = 0;
+        std::atomic<int> prevented = 0;
+        std::atomic<int> posted = 0;
+        std::vector<std::unique_ptr<Thread>> threads;
+        threads.reserve(4);
+        for (int t = 0; t < 4; ++t) {
+            threads.push_back(std::make_unique<Thread>("poster", [&, t] {
+                const auto queue = pool->GetWorkQueue({"queue " + std::to_string(t % 2), 16, 2});
+                for (int i = 0; i < 200; ++i) {
+                    const auto item = queue->PostAfter([&] { ++ran; }, i % 3 * 50);
+                    ++posted;
+                    if (i % 2 == 0 && item->Cancel()) ++prevented;
+                }
+            }));
+        }
+        threads.clear();
+        Countdown last(2);
+        for (const char* name : {"queue 0", "queue 1"}) {
+            // Timers may be due after it, but none is later than that.
+            pool->GetWorkQueue({name})->PostAfter([&] { last.End(); }, 1000);
+        }
+        last.Wait();
+        EXPECT_TRUE(pool->Shutdown());
+        EXPECT_EQ(ran + prevented, posted);
+    }
+}
+
+TEST(ThreadPoolRace, ShutdownMeetsPostsAndSleeps) {
+    for (int round = 0; round < 50; ++round) {
+        ThreadPool pool;
+        Countdown asleep(3);
+        std::atomic<int> left = 0;
+        for (int i = 0; i < 3; ++i) {
+            pool.Post([&] {
+                asleep.End();
+                while (Clock::Sleep(3600 * kSecond)) {
+                }
+                ++left;
+            });
+        }
+        const Thread poster("poster", [&] {
+            try {
+                for (;;) pool.Post([] { Clock::Sleep(10); });
+            } catch (const InvalidStateException&) {
+            }
+        });
+        asleep.Wait();
+        EXPECT_TRUE(pool.Shutdown());
+        EXPECT_EQ(left, 3);
+    }
+}
+
+}  // namespace
+}  // namespace Welmo::System

@@ -1,0 +1,131 @@
+#include "platform/runtime/thread_pool.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "platform/runtime/clock.h"
+#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/exception.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/thread.h"
+
+namespace Welmo::System {
+namespace {
+
+using Test::DrivenClock;
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr int64_t kSecond = 1'000'000;
+
+/// Keeps what is logged. On a driven clock no two threads write at once.
+class Lines : public LogSink {
+public:
+    Lines() { Service::AddSink(this); }
+    ~Lines() override { Service::RemoveSink(this); }
+    void Write(const LogLine& line) override { texts.push_back(std::to_string(line.level) + " " + line.text); }
+    std::vector<std::string> texts;
+};
+
+TEST(ThreadPool, QueuesStartInOrderAndAFewAtOnce) {
+    const DrivenClock clock;
+    ThreadPool pool;
+    std::string events;
+    const auto post = [&](const WorkQueueSpec& spec, char name) {
+        pool.GetWorkQueue(spec)->Post([&events, &spec, name] {
+            EXPECT_EQ(WorkQueue::Current(), spec.name);
+            events += name;
+            Clock::Sleep(10);
+            events += name;
+        });
+    };
+    const WorkQueueSpec one{"DiskTask", 16, 1};
+    const WorkQueueSpec two{"DiskOpJobQueue", 16, 2};
+    for (const char name : {'a', 'b', 'c'}) post(one, name);
+    DrivenClock::Advance(100);
+    EXPECT_EQ(events, "aabbcc");
+    events.clear();
+    for (const char name : {'1', '2', '3'}) post(two, name);
+    DrivenClock::Advance(100);
+    EXPECT_EQ(events, "121323");
+    EXPECT_EQ(WorkQueue::Current(), "");
+}
+
+TEST(ThreadPool, CancelTellsWhetherTheWorkIsPrevented) {
+    const DrivenClock clock;
+    ThreadPool pool;
+    const auto queue = pool.GetWorkQueue({"queue"});
+    int runs = 0;
+    const auto work = [&runs, held = SystemFactory::CreateMutex()] {
+        ++runs;
+        Clock::Sleep(kSecond);
+    };
+    const auto waiting = queue->PostAfter(work, 5 * kSecond);
+    const auto first = queue->PostAfter(work, 0);
+    const auto second = queue->PostAfter(work, 0);
+    DrivenClock::Settle();
+    EXPECT_TRUE(waiting->Cancel());
+    EXPECT_FALSE(first->Cancel());
+    EXPECT_TRUE(second->Cancel());
+    EXPECT_TRUE(second->Cancel());
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(runs, 1);
+    EXPECT_FALSE(first->Cancel());
+    queue->Post(work);  // a cancelled item doesn't keep its place
+    DrivenClock::Settle();
+    EXPECT_EQ(runs, 2);
+}
+
+TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
+    const DrivenClock clock;
+    const Lines log;
+    ThreadPool pool;
+    const auto queue = pool.GetWorkQueue({"DiskTask"});
+    bool ran = false;
+    queue->Post([] { throw NotFoundException("no such disk"); });
+    queue->Post([] { throw 1; });
+    queue->Post([&] { ran = true; });
+    DrivenClock::Settle();
+    EXPECT_TRUE(ran);
+    EXPECT_THAT(log.texts, ElementsAre(testing::MatchesRegex("3 Unhandled exception in DiskTask .*: no such disk"),
+                                       HasSubstr("3 Unhandled exception in DiskTask")));
+}
+
+TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
+    const DrivenClock clock;
+    const Lines log;
+    ThreadPool pool;
+    const auto queue = pool.GetWorkQueue({"DiskTask"});
+    std::vector<std::string> events;
+    pool.Post([&] {
+        while (Clock::Sleep(kSecond)) {
+        }
+        events.emplace_back("the loop is left");
+        EXPECT_THROW(pool.Post([] {}), InvalidStateException);
+    });
+    const auto stuck = SystemFactory::CreateMutex();
+    stuck->Lock();
+    queue->Post([&] { const ScopedLock lock(stuck); });
+    // What is dropped gives back what it held.
+    const auto dropped = SystemFactory::CreateMutex();
+    queue->Post([dropped, &events] { events.emplace_back("never"); });
+    const auto timer = queue->PostAfter([dropped] {}, kSecond * 60);
+    DrivenClock::Advance(3 * kSecond);
+
+    const int64_t start = Clock::MonotonicMicros();
+    EXPECT_FALSE(pool.Shutdown());
+    EXPECT_EQ(Clock::MonotonicMicros() - start, 10 * kSecond);
+    EXPECT_THAT(log.texts, ElementsAre(HasSubstr("4 Still running after the thread pool's end: DiskTask")));
+    EXPECT_THAT(events, ElementsAre("the loop is left"));
+    EXPECT_EQ(dropped->GetRefCount(), 1);
+    EXPECT_TRUE(timer->Cancel());
+    EXPECT_THROW(queue->Post([] {}), InvalidStateException);
+    stuck->Unlock();
+    EXPECT_TRUE(pool.Shutdown());
+}
+
+}  // namespace
+}  // namespace Welmo::System
