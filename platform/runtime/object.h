@@ -86,7 +86,7 @@ public:
     }
 
     /// Takes the new object before it drops the old one.
-    Ref& operator=(const Ref& other) {
+    Ref& operator=(const Ref& other) {  // NOLINT(bugprone-unhandled-self-assignment)
         Ref(other).Swap(*this);
         return *this;
     }

@@ -1,0 +1,31 @@
+// Follows the tasks of long operations, so that a cancel reaches the operation.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/base_types/tasks.h"
+#include "platform/object_framework/mo_ref.h"
+
+namespace Pexa::PyPexaMOProviderUtil {
+
+/// Takes the task and its name, the wire method that created it.
+using TaskCancelCallback = std::function<void(Kor::Task* task, const std::string& name)>;
+
+/// Called once, before everything else here.
+void InitTaskMonitor();
+
+/// Runs the callback once, on a pool thread, when the task is cancelled, also when it was before this call. Registering a
+/// task again keeps the first callback. Throws what the task service throws.
+void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallback);
+/// Done by itself when the task ends.
+void UnregisterTaskChangeListener(Ardel::MoRef* task);
+/// The callback that waits for this task's cancel; empty when there is none.
+TaskCancelCallback GetTaskCancelCallback(const std::string& taskId);
+
+/// The tasks for which the idle daemon stays alive.
+void IncRunningTaskCount();
+void DecRunningTaskCount();
+int GetRunningTaskCount();
+
+}  // namespace Pexa::PyPexaMOProviderUtil
