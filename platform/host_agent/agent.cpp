@@ -1,0 +1,182 @@
+#include "platform/host_agent/agent.h"
+
+#include "platform/base_types/disks.h"
+#include "platform/base_types/hosts.h"
+#include "platform/host_agent/tasks.h"
+#include "platform/interpreter_bridge/soap_connection.h"
+#include "platform/object_framework/adapter_server.h"
+#include "platform/object_framework/local_adapter.h"
+#include "platform/object_framework/managed_object_impl.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/locks.h"
+#include "types/quayd/host_services_interface.h"
+
+namespace HostAgent {
+
+using Ardel::DataArray;
+using Ardel::ManagedObjectImpl;
+using Ardel::MoRef;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+/// What callers have told the agent.
+class Record {
+public:
+    void Count(const char* operation) {
+        const ScopedLock guard(_lock);
+        _state.calls[operation]++;
+    }
+    void AddUpdate(const std::string& path, Ardel::Any* value) {
+        const ScopedLock guard(_lock);
+        _state.updates.push_back({path, Ref<Ardel::Any>(value)});
+    }
+    void AddRefresh(Ardel::Any* value) {
+        const ScopedLock guard(_lock);
+        _state.refreshes.emplace_back(value);
+    }
+    AgentState Get() const {
+        const ScopedLock guard(_lock);
+        return _state;
+    }
+
+private:
+    mutable Welmo::System::MutexValue _lock;
+    AgentState _state;
+};
+
+class HostServices : public Quayd::HostsvcManager, public ManagedObjectImpl {
+public:
+    explicit HostServices(Record& record) : ManagedObjectImpl("ha-internalsvc-hostsvcmgr"), _record(record) {}
+
+    void UpdatePexaProperty(const std::string& propertyPath, Ardel::Any* property) override {
+        Welmo::CallGate::Enter("HostAgent.UpdatePexaProperty", propertyPath);
+        _record.AddUpdate(propertyPath, property);
+    }
+    void RefreshPexaDatastore(Ardel::Any* pexaProperty) override {
+        Welmo::CallGate::Enter("HostAgent.RefreshPexaDatastore");
+        _record.AddRefresh(pexaProperty);
+    }
+    void RefreshDatastores() override { _record.Count("RefreshDatastores"); }
+    void RefreshPhysicalNic(const std::string&) override { _record.Count("RefreshPhysicalNic"); }
+    void RefreshDefaultGateway() override { _record.Count("RefreshDefaultGateway"); }
+    void RefreshServiceConsoleNic() override { _record.Count("RefreshServiceConsoleNic"); }
+    void RefreshNetworkConfig() override { _record.Count("RefreshNetworkConfig"); }
+    void ListModeOperations(Ref<Ardel::Array<std::string>>& result) override {
+        _record.Count("ListModeOperations");
+        result = new Ardel::Array<std::string>;
+    }
+
+private:
+    Record& _record;
+};
+
+class StorageSystem : public Kor::Host::StorageSystem, public ManagedObjectImpl {
+public:
+    StorageSystem(Record& record, Inventory* inventory)
+        : ManagedObjectImpl("storageSystem"), _record(record), _inventory(inventory) {}
+
+    void GetStorageDeviceInfo(Ref<Kor::Host::StorageDeviceInfo>& result) override {
+        Welmo::CallGate::Enter("HostAgent.GetStorageDeviceInfo");
+        result = new Kor::Host::StorageDeviceInfo;
+        if (_inventory != nullptr) result->scsiLun = _inventory->Luns();
+    }
+    void Rescan() override {
+        Welmo::CallGate::Enter("HostAgent.Rescan");
+        _record.Count("Rescan");
+        if (_inventory != nullptr) _inventory->Rescan();
+    }
+
+private:
+    Record& _record;
+    Inventory* const _inventory;
+};
+
+class NetworkSystem : public Kor::Host::NetworkSystem, public ManagedObjectImpl {
+public:
+    explicit NetworkSystem(Record& record) : ManagedObjectImpl("networkSystem"), _record(record) {}
+    void Refresh() override { _record.Count("Refresh"); }
+
+private:
+    Record& _record;
+};
+
+class Datastore : public Kor::Datastore, public ManagedObjectImpl {
+public:
+    explicit Datastore(const DatastoreEntry& entry) : ManagedObjectImpl(entry.id), _entry(entry) {}
+
+    void GetSummary(Ref<Summary>& result) override {
+        result = new Summary;
+        result->type = _entry.type;
+        result->name = _entry.name;
+    }
+    void GetInfo(Ref<Info>& result) override {
+        result = new Info;
+        result->containerId = _entry.containerId;
+    }
+
+private:
+    const DatastoreEntry _entry;
+};
+
+class HostSystem : public Kor::HostSystem, public ManagedObjectImpl {
+public:
+    explicit HostSystem(const std::vector<Ref<Datastore>>& datastores)
+        : ManagedObjectImpl("ha-host"), _datastores(datastores) {}
+
+    void GetRuntime(Ref<RuntimeInfo>& result) override {
+        result = new RuntimeInfo;
+        result->cryptoState = std::string(CRYPTOSTATE_INCAPABLE);
+    }
+    void GetDatastore(Ref<DataArray<MoRef>>& result) override {
+        result = new DataArray<MoRef>;
+        for (const Ref<Datastore>& datastore : _datastores) result->push_back(datastore->_GetRef());
+    }
+
+private:
+    const std::vector<Ref<Datastore>>& _datastores;
+};
+
+}  // namespace
+
+struct Agent::Objects {
+    Record record;
+    std::vector<Ref<Datastore>> datastores;
+    std::vector<Ref<Ardel::ManagedObject>> served;
+    Ref<TaskManager> tasks;
+};
+
+Agent::Agent(Inventory* inventory) : _objects(new Objects) {
+    if (inventory != nullptr) {
+        for (const DatastoreEntry& entry : inventory->Datastores())
+            _objects->datastores.emplace_back(new Datastore(entry));
+    }
+    _objects->tasks = new TaskManager;
+    Record& record = _objects->record;
+    _objects->served = {new HostServices(record), new StorageSystem(record, inventory), new NetworkSystem(record),
+                        new HostSystem(_objects->datastores), _objects->tasks.Get()};
+    for (const Ref<Datastore>& datastore : _objects->datastores) _objects->served.emplace_back(datastore.Get());
+}
+
+Agent::~Agent() { Stop(); }
+
+void Agent::Attach() {
+    for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Register(object.Get());
+    PyCppArdel::SoapConnection::SetLocalAgent(new Ardel::LocalAdapter(Ardel::GetAdapterServer(), "pexamgmtd"));
+}
+
+void Agent::Listen(const std::string& socket) { Ardel::GetAdapterServer()->Listen(socket); }
+
+void Agent::Stop() {
+    for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Unregister(object.Get());
+    _objects->tasks->Clear();
+}
+
+AgentState Agent::State() const {
+    AgentState state = _objects->record.Get();
+    state.tasks = _objects->tasks->GetTasks();
+    return state;
+}
+
+}  // namespace HostAgent

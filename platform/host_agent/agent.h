@@ -1,0 +1,48 @@
+// The host agent: it shows the host to the rest of the product, and keeps the tasks that callers follow.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/base_types/tasks.h"
+#include "platform/host_agent/inventory.h"
+#include "platform/object_framework/any.h"
+
+namespace HostAgent {
+
+/// What the agent was told and holds, for tests and demonstrations.
+struct AgentState {
+    struct PropertyUpdate {
+        std::string path;
+        Welmo::Ref<Ardel::Any> value;
+    };
+    std::vector<PropertyUpdate> updates;            // in the order of their arrival
+    std::vector<Welmo::Ref<Ardel::Any>> refreshes;  // of the storage datastore, with the value that came with each
+    std::map<std::string, int> calls;               // of everything else, by operation ("Rescan")
+    std::vector<Welmo::Ref<Kor::TaskInfo>> tasks;   // in the order of their making
+};
+
+class Agent {
+public:
+    /// Without an inventory the agent has no devices and no datastores.
+    explicit Agent(Inventory* inventory = nullptr);
+    ~Agent();
+    Agent(const Agent&) = delete;
+    Agent& operator=(const Agent&) = delete;
+
+    /// Serves the agent's objects in this process and makes it the one that the process is connected to.
+    void Attach();
+    /// Serves callers on this socket too.
+    void Listen(const std::string& socket);
+    void Stop();
+
+    AgentState State() const;
+
+private:
+    struct Objects;
+    const std::unique_ptr<Objects> _objects;
+};
+
+}  // namespace HostAgent
