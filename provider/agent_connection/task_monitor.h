@@ -15,8 +15,8 @@ using TaskCancelCallback = std::function<void(Kor::Task* task, const std::string
 /// Called once, before everything else here.
 void InitTaskMonitor();
 
-/// Runs the callback once, on a pool thread, when the task is cancelled, also when it was before this call. Registering a
-/// task again keeps the first callback. Throws what the task service throws.
+/// Runs the callback once, on a pool thread, when the task is cancelled, also when it was before this call. Registering
+/// a task again keeps the first callback. Throws what the task service throws.
 void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallback);
 /// Done by itself when the task ends.
 void UnregisterTaskChangeListener(Ardel::MoRef* task);
