@@ -117,6 +117,13 @@ function(pexa_program name)
   target_link_libraries(${name} PRIVATE ${ARG_LINKS})
 endfunction()
 
+# pexa_install_files(FILE ...): scripts and settings, beside the modules in lib.
+function(pexa_install_files)
+  foreach(file ${ARGN})
+    configure_file(${file} ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${file} COPYONLY)
+  endforeach()
+endfunction()
+
 # The arrows between folders: which folder builds which library, and what that library links. The lint step reads them.
 function(pexa_note_folder name)
   file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})

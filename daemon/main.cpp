@@ -99,7 +99,7 @@ int main(int argc, char** argv) {
         signal(SIGINT, &RequestStop);
         signal(SIGPIPE, SIG_IGN);
 
-        HostAgent::Agent agent(&HostAgent::GetHostInventory());
+        HostAgent::Agent agent;
         agent.Attach();
         const int code = RunScript(options, installation);
         Ardel::GetAdapterServer()->Stop();
@@ -113,7 +113,8 @@ int main(int argc, char** argv) {
         return code;
     } catch (const std::exception& e) {
         std::fprintf(stderr, "pexamgmtd: %s\n", e.what());
-        if (Service::IsAppInitialized()) Service::GetApp()->GetLogger()->Log(Welmo::LEVEL_ERROR, "The start failed: %1", e);
+        if (Service::IsAppInitialized())
+            Service::GetApp()->GetLogger()->Log(Welmo::LEVEL_ERROR, "The start failed: %1", e);
         Service::FlushLog();
         return EXIT_FAILURE;
     }

@@ -1,6 +1,7 @@
 // The process's one connection to the host agent, and stubs of the agent's objects that many callers share.
 #pragma once
 
+#include "platform/base_types/disks.h"
 #include "platform/base_types/encryption.h"
 #include "platform/base_types/hosts.h"
 #include "platform/base_types/tasks.h"

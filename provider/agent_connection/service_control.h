@@ -7,6 +7,6 @@ namespace Pexa::PyPexaMOProviderUtil {
 
 /// Calls the function of the imported module PexaSystemExImpl that the action names, and returns when it has returned.
 /// Called without the interpreter lock. Throws nothing: every failure is logged.
-void ServiceControlCallback(ServiceControlAction action);
+void ServiceControlCallback(HostCtl::Pexa::ServiceControlAction action);
 
 }  // namespace Pexa::PyPexaMOProviderUtil
