@@ -1,0 +1,100 @@
+#include "provider/directory/quilm_util.h"
+
+#include "platform/directory/objects.h"
+#include "platform/directory/quilm.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
+
+using Welmo::Service::Logger;
+
+namespace PexaQuilmUtil {
+
+namespace {
+
+[[noreturn]] void ThrowSystemError(const std::string& reason) {
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
+}
+
+// Logs the reason and throws it.
+[[noreturn]] void Fail(const Logger& logger, const std::string& reason) {
+    logger.Log(3, "%1", reason);
+    ThrowSystemError(reason);
+}
+
+}  // namespace
+
+QuilmHandles::QuilmHandles() : _logger(Logger::CreateLogger(Logger::sDefaultLogger, "QUILMUtil")) {
+    const KELM_ReturnStatus opened = QUILM_Initialize(1, 0, &_directoryHandle);
+    if (opened != KELM_OK) _directoryHandle = kNotOurs;
+    if (opened != KELM_OK && opened != KELM_ALREADY_IN_PROGRESS) {
+        _logger->Log(3, "Error initializing QUILM: %1", KelmStatusToString(opened));
+        ThrowSystemError(KelmStatusToString(opened));
+    }
+    _logger->Log(7, "Initialized QUILM library.");
+
+    if (const KELM_ReturnStatus status = PexaCompliance_Init(&_complianceHandle)) {
+        _logger->Log(3, "Error initializing PEXA Compliance library: %1", KelmStatusToString(status));
+        if (_directoryHandle != kNotOurs) QUILM_Deinitialize(_directoryHandle);
+        ThrowSystemError(KelmStatusToString(status));
+    }
+    _logger->Log(5, "Initialized PEXA Compliance library.");
+}
+
+QuilmHandles::~QuilmHandles() {
+    PexaCompliance_Deinit(_complianceHandle);
+    if (_directoryHandle != kNotOurs) QUILM_Deinitialize(_directoryHandle);
+}
+
+QuilmHandles* QuilmHandles::GetInstance() {
+    static auto& instance = *new Welmo::AtomicRef<QuilmHandles>;
+    QuilmHandles* known = instance.Get();
+    return known != nullptr ? known : instance.InstallIfEmpty(new QuilmHandles);
+}
+
+bool QuilmUtil::IsObjectAccessible(const PEXAUUID& object) const {
+    bool accessible = false;
+    if (const auto status = PexaCompliance_IsObjectAccessible(GetComplianceHandle(), &object, &accessible))
+        _handles->Log().Log(3, "Failed to check accessibility state for object '%1': %2", FormatUuidLogArg(&object),
+                            KelmStatusToString(status));
+    return accessible;
+}
+
+bool QuilmUtil::IsObjectDeleted(const PEXAUUID& object, const PEXAUUID& cluster) const {
+    return PEXA_IsObjectDeleted(&cluster, &object);
+}
+
+KELM_ReturnStatus QuilmUtil::WhatIfDecom(const PEXAUUID& object, void* result) const {
+    return PexaWhatIf_Decom(GetComplianceHandle(), &object, result);
+}
+
+void QuilmUtil::WhatIfDecomDestroy(void* result) const { PexaWhatIf_DecomDestroy(result); }
+
+void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& cluster,
+                                       std::vector<NamedObject>& names) const {
+    constexpr uint32_t kHidden = 0x4;
+    QuilmQuery query{};
+    query.cluster = cluster;
+    query.type = QUILM_TYPE_NUVKO_NAME;
+    query.flags = 0x0b;
+    QUILMEntryHeader header;
+    PEXAUUID foundIn;
+    KELM_ReturnStatus status = KELM_OK;
+    for (int next = 0;; next = 1) {
+        status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, &foundIn);
+        if (status != KELM_OK) break;
+        QuilmFullEntry entry;
+        if (QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &foundIn) != KELM_OK)
+            Fail(_handles->Log(), "Cannot retrieve full NUVKO_NAME entry.");
+        QuilmPayload<QuilmNuvkoName> name;
+        if (name.Read(*entry) != KELM_OK) Fail(_handles->Log(), "Cannot unmarshal NUVKO_NAME entry.");
+        if (name->ufn != nullptr && (name->flags & kHidden) == 0 && name->cid == parent &&
+            !PEXA_IsObjectDeleted(&foundIn, &name->uuid))
+            names.emplace_back(PexaUuidToText(name->uuid), name->ufn);
+    }
+    if (status != KELM_NOT_FOUND)
+        Fail(_handles->Log(), std::string("Error reading directory entries: ") + KelmStatusToString(status));
+}
+
+}  // namespace PexaQuilmUtil

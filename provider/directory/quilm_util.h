@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/runtime/log.h"
+#include "platform/runtime/object.h"
+#include "types/directory/kernel_status_codes.h"
+#include "types/directory/pexa_uuid.h"
+
+namespace PexaQuilmUtil {
+
+/// The process's open handles of the directory client and the compliance library. There is one such object, made by the
+/// first accessor and kept to the process's end.
+class QuilmHandles : public Welmo::ObjectImpl {
+public:
+    /// From any thread. Throws the system-error fault when a library cannot be opened; the next call tries again.
+    static QuilmHandles* GetInstance();
+
+    uint64_t GetComplianceHandle() const { return _complianceHandle; }
+    const Welmo::Service::Logger& Log() const { return *_logger; }
+
+private:
+    QuilmHandles();
+    ~QuilmHandles() override;
+
+    static constexpr uint32_t kNotOurs = 0xffffffff;
+
+    uint32_t _directoryHandle = kNotOurs;  // stays so when somebody else is just opening the library
+    uint64_t _complianceHandle = 0;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+};
+
+/// Whoever uses the directory holds one on the stack: while it lives, the directory client is open.
+class QuilmUtil : public Welmo::ObjectImpl {
+public:
+    /// Throws as QuilmHandles::GetInstance does.
+    QuilmUtil() : _handles(QuilmHandles::GetInstance()) {}
+    ~QuilmUtil() override = default;
+
+    /// False also when the library cannot tell, which is logged.
+    bool IsObjectAccessible(const PEXAUUID& object) const;
+    bool IsObjectDeleted(const PEXAUUID& object, const PEXAUUID& cluster) const;
+
+    /// What would happen to the object if this host were taken out of service. `result` is a zeroed what-if record of
+    /// 192 bytes, given back through WhatIfDecomDestroy.
+    KELM_ReturnStatus WhatIfDecom(const PEXAUUID& object, void* result) const;
+    void WhatIfDecomDestroy(void* result) const;
+
+    uint64_t GetComplianceHandle() const { return _handles->GetComplianceHandle(); }
+
+    using NamedObject = std::pair<std::string, std::string>;  // uuid, name
+    /// Appends the objects that have a name directly below the parent. Throws the system-error fault when the directory
+    /// cannot be read.
+    void GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& cluster, std::vector<NamedObject>& names) const;
+
+private:
+    QuilmHandles* const _handles;
+};
+
+}  // namespace PexaQuilmUtil
