@@ -1,0 +1,137 @@
+#include "provider/backend/disk_faults.h"
+
+#include "platform/kernel_control/records.h"
+#include "platform/object_framework/base_faults.h"
+
+namespace Pexasvc {
+
+using Ardel::LocalizableMessage;
+using Ardel::MethodFault;
+using HostCtl::Pexa::PexaDiskRecord;
+using Kor::Fault::PexaDiskFault;
+using Kor::Fault::PexaFault;
+using Welmo::Ref;
+namespace Kernel = HostCtl::Lib::Pexa;
+
+namespace {
+
+template <class Fault>
+Ref<MethodFault> MakeDiskFault(const std::string& device) {
+    Ref<Fault> fault(new Fault);
+    fault->device = device;
+    return fault;
+}
+
+void AddArgument(LocalizableMessage& message, const char* key, const std::string& value) {
+    if (value.empty()) return;
+    Ref<Ardel::KeyAnyValue> argument(new Ardel::KeyAnyValue);
+    argument->key = key;
+    argument->value = new Ardel::Primitive<std::string>(value);
+    message.GetArguments()->push_back(argument);
+}
+
+/// Says what the fault itself doesn't say in words.
+Ref<LocalizableMessage> DescribeFault(const MethodFault& fault, const std::string& disk, const std::string& reason) {
+    Ref<LocalizableMessage> message(new LocalizableMessage);
+    message->key = fault._GetTypeInfo().name;
+    AddArgument(*message, "disk", disk);
+    AddArgument(*message, "reason", reason);
+    return message;
+}
+
+Ref<LocalizableMessage> DescribeFault(const MethodFault& fault) {
+    std::string disk;
+    std::string reason;
+    if (const auto* diskFault = dynamic_cast<const PexaDiskFault*>(&fault)) disk = diskFault->device.GetValueOr("");
+    if (const auto* systemError = dynamic_cast<const Ardel::Fault::SystemError*>(&fault)) reason = systemError->reason;
+    if (const auto* invalid = dynamic_cast<const Ardel::Fault::InvalidArgument*>(&fault)) {
+        reason = invalid->invalidProperty.GetValueOr("");
+    }
+    return DescribeFault(fault, disk, reason);
+}
+
+void AppendMessages(const MethodFault& fault, Ardel::DataArray<LocalizableMessage>& messages) {
+    if (!fault.faultMessages || fault.faultMessages->empty()) {
+        messages.push_back(DescribeFault(fault));
+        return;
+    }
+    for (LocalizableMessage* message : *fault.faultMessages) messages.push_back(message);
+}
+
+Ref<MethodFault> MapStorageException(const Kernel::PexaStorageException& exception) {
+    const std::string& disk = exception.GetDiskName();
+    const std::string message = exception.GetMessage();
+    if (dynamic_cast<const Kernel::PexaExceptionHasPartition*>(&exception) != nullptr) {
+        return MakeDiskFault<Kor::Fault::DiskHasPartitions>(disk);
+    }
+    if (dynamic_cast<const Kernel::PexaExceptionLastRemainingHDD*>(&exception) != nullptr) {
+        return MakeDiskFault<Kor::Fault::DiskIsLastRemainingNonSSD>(disk);
+    }
+    if (dynamic_cast<const Kernel::PexaExceptionIncompatibleDiskMapping*>(&exception) != nullptr) {
+        return MakeDiskFault<Kor::Fault::PexaIncompatibleDiskMapping>(disk);
+    }
+    // Callers know these three by the kernel's own words in place of the device.
+    if (dynamic_cast<const Kernel::PexaExceptionRescanError*>(&exception) != nullptr ||
+        dynamic_cast<const Kernel::PexaExceptionRemoveMappingAutoModeEnabled*>(&exception) != nullptr ||
+        dynamic_cast<const Kernel::PexaExceptionRemoveDiskAutoModeEnabled*>(&exception) != nullptr) {
+        return MakeDiskFault<PexaDiskFault>(message);
+    }
+    return Ardel::MakeSystemError(message);
+}
+
+}  // namespace
+
+Ref<MethodFault> MapPexaCtlExceptionToFault(const Kernel::PexaCtlException& exception) {
+    const auto* storageException = dynamic_cast<const Kernel::PexaStorageException*>(&exception);
+    if (storageException == nullptr) return Ardel::MakeSystemError(exception.GetMessage());
+    Ref<MethodFault> fault = MapStorageException(*storageException);
+    fault->GetFaultMessages()->push_back(
+        DescribeFault(*fault, storageException->GetDiskName(), exception.GetMessage()));
+    return fault;
+}
+
+void AccumulateDiskOpFault(MethodFault* fault, Ref<MethodFault>& collected) {
+    if (fault == nullptr) return;
+    if (!collected) {
+        collected = fault;
+        return;
+    }
+    Ref<MethodFault> joined(new PexaFault);
+    AppendMessages(*collected, *joined->GetFaultMessages());
+    AppendMessages(*fault, *joined->GetFaultMessages());
+    collected = joined;
+}
+
+Ref<MethodFault> MakePexaMessageFault(const std::string& key) {
+    Ref<LocalizableMessage> message(new LocalizableMessage);
+    message->key = key;
+    Ref<MethodFault> fault(new PexaFault);
+    fault->GetFaultMessages()->push_back(message);
+    return fault;
+}
+
+Ref<MethodFault> DiskReasonToFault(const std::string& disk, int reason) {
+    switch (reason) {
+        case PexaDiskRecord::NON_LOCAL:
+            return MakeDiskFault<Kor::Fault::DiskIsNonLocal>(disk);
+        case PexaDiskRecord::HAS_PARTITIONS:
+        case 4:  // the kernel has two codes for it
+            return MakeDiskFault<Kor::Fault::DiskHasPartitions>(disk);
+        case PexaDiskRecord::USB:
+            return MakeDiskFault<Kor::Fault::DiskIsUSB>(disk);
+        case PexaDiskRecord::TOO_SMALL:
+            return MakeDiskFault<Kor::Fault::DiskTooSmall>(disk);
+        case PexaDiskRecord::SECTORS_4K:
+            return MakePexaMessageFault("kor.hosts.pexaDiskOperation.diskIs4K");
+        case PexaDiskRecord::IN_USE_BY_DISK_GROUP:
+            return MakePexaMessageFault("kor.quayd.pexaDiskOperation.inUseByDG");
+        case PexaDiskRecord::IN_USE_BY_STORAGE_POOL:
+            return MakePexaMessageFault("kor.quayd.pexaDiskOperation.inUseByStoragePool");
+        case PexaDiskRecord::NOT_SSD:
+            return MakePexaMessageFault("kor.quayd.pexaDiskOperation.nonSsd");
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace Pexasvc

@@ -1,0 +1,26 @@
+// Faults of disk operations: what the kernel refused, why a disk can't be used, and several failures in one.
+#pragma once
+
+#include <string>
+
+#include "platform/base_types/faults.h"
+#include "platform/kernel_control/exceptions.h"
+
+namespace Pexasvc {
+
+/// What the kernel refused, as callers of the API see it. When it failed because of a disk, the fault has a message
+/// that names the disk and the reason.
+Welmo::Ref<Ardel::MethodFault> MapPexaCtlExceptionToFault(const HostCtl::Lib::Pexa::PexaCtlException& exception);
+
+/// Adds one item's fault to those of the items before it. The first stays itself; from the second on there is a
+/// PexaFault with the messages of all, in order. A fault without messages gets one there: its type as key, the disk and
+/// the reason as arguments. Null adds nothing.
+void AccumulateDiskOpFault(Ardel::MethodFault* fault, Welmo::Ref<Ardel::MethodFault>& collected);
+
+/// A PexaFault with one message of this key.
+Welmo::Ref<Ardel::MethodFault> MakePexaMessageFault(const std::string& key);
+
+/// Why a disk can't be used, as the kernel's record gives it. Null when there is nothing to say.
+Welmo::Ref<Ardel::MethodFault> DiskReasonToFault(const std::string& disk, int reason);
+
+}  // namespace Pexasvc

@@ -1,0 +1,105 @@
+// The host's storage-configuration engine: claims, formats, takes back, removes and unmounts disk groups, and tells
+// what there is.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/base_types/disks.h"
+#include "platform/base_types/pexa_configuration.h"
+#include "platform/kernel_control/pexa_info.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/object.h"
+#include "platform/runtime/optional.h"
+#include "provider/backend/disk_records.h"
+#include "types/kor/pexa/host/configuration.h"
+#include "types/kor/pexa/host/disks.h"
+
+namespace Pexasvc {
+
+using HostDisks = Ardel::DataArray<Kor::Host::ScsiDisk>;
+using DiskMappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
+using DiskMapResults = Ardel::DataArray<Kor::Pexa::Host::DiskMapResult>;
+using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
+
+/// A request to mount the disk groups that are unmounted.
+struct ClaimUnmountedDGReq {
+    int32_t doWait = 0;  // the caller's; not read here
+    bool encPostCheck = false;
+    bool keyChanged = false;
+    bool deepRekey = false;
+    std::string oldKeyId;
+    std::vector<std::string> oldKmsIds;
+};
+
+/// There is one in the process. Its operations may be called from any thread, without a lock that the host agent or a
+/// progress report could need: most of them ask the host agent, and report to the task before they return.
+///
+/// Changes of the host's disks run one at a time. Who waits longer than 240 s for its turn gets Kor::Fault::Timedout,
+/// and has changed nothing.
+///
+/// `task` is the reference of the task that gets the progress, as SOAP text; empty for none. An operation on one item
+/// of a longer task takes the number of items and the item's position. `mode` is "NoAction",
+/// "EnsureObjectAccessibility" or "EvacuateAllData". A lost disk is named "pexa:" + its storage uuid.
+class PexaManagerImpl : public Welmo::ObjectImpl {
+public:
+    explicit PexaManagerImpl(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info) : _info(info), _records(*info) {}
+
+    /// Forms disk groups of those of the disks that are eligible, or adds them to groups that have room, and takes back
+    /// groups whose cache disk is given and has returned. Every mapping is tried; then throws the fault of those that
+    /// failed. Throws InsufficientDisks when nothing can be formed.
+    void AddDisks(HostDisks* disks, const std::string& task, Welmo::Ref<DiskMapResults>& results);
+    /// The same with the given mappings as they are.
+    void InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode, const std::string& task,
+                         Welmo::Ref<DiskMapResults>& results);
+    /// Adds all eligible disks. Having none is no failure.
+    void AddEligibleDisks(const std::string& task);
+
+    // What the kernel refuses, and what doesn't exist, comes back as the item's fault and isn't thrown.
+
+    void RemoveDisks(const std::string& disk, const std::string& mode, const std::string& task, uint32_t count,
+                     uint32_t index, Welmo::Ref<Ardel::MethodFault>& fault);
+    void RemoveDiskMapping(Kor::Pexa::Host::DiskMapping* mapping, const std::string& mode, const std::string& reason,
+                           const std::string& task, uint32_t count, uint32_t index,
+                           Welmo::Ref<Ardel::MethodFault>& fault);
+    void UnmountDiskMapping(Kor::Pexa::Host::DiskMapping* mapping, const std::string& mode, const std::string& task,
+                            uint32_t count, uint32_t index, const std::string& reason,
+                            Welmo::Ref<Ardel::MethodFault>& fault);
+
+    /// Unmounts each mapping without moving data. Every one is tried; then throws the fault of those that failed.
+    void UnmountDiskMappings(DiskMappings* mappings, const std::string& task, Welmo::Ref<DiskMapResults>& results);
+
+    /// The present state of the disks of these names, or of all when there are none. Without host disks, or when a
+    /// present disk is missing among them, the host agent is asked, and they become its answer. Throws PexaCtlException
+    /// and the faults of the host agent.
+    void QueryDisksForPexa(const std::vector<std::string>& names, Welmo::Ref<HostDisks>& hostDisks,
+                           Welmo::Ref<DiskResults>& results);
+    /// The next operation reads the disk records anew.
+    void InvalidateDiskCache() { _records.Invalidate(); }
+
+    /// The host's disk groups. Asks the host agent when no host disks are given. When the groups or their disks could
+    /// not be read, needCacheRefresh becomes true: the answer is incomplete, and not to be kept.
+    void GetStorageInfo(HostDisks* hostDisks, Welmo::Ref<Kor::Pexa::Host::ConfigInfo::StorageInfo>& storageInfo,
+                        bool& needCacheRefresh);
+    /// Fills in the cluster, the network and the fault domain; creates the object when there is none. A part that can't
+    /// be read stays as it is.
+    void GetConfigInfoEx(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& configInfo);
+
+    /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
+    /// mount. False: try again later.
+    bool ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request);
+
+private:
+    const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _info;
+    Welmo::System::MutexValue _changeLock;  // one change of the host's disks at a time; taken before the records' lock
+    DiskRecords _records;
+};
+
+/// Creates the process's engine over the kernel's information object. False when that failed. A second call ends the
+/// process.
+bool InitPexaPluginMgr(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info);
+/// Null before InitPexaPluginMgr.
+const Welmo::Ref<PexaManagerImpl>& GetPexaManagerImpl();
+
+}  // namespace Pexasvc
