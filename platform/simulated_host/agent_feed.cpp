@@ -1,0 +1,66 @@
+#include "platform/simulated_host/agent_feed.h"
+
+#include "platform/base_types/disks.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/log.h"
+#include "platform/simulated_host/controls.h"
+#include "platform/simulated_host/world.h"
+
+namespace SimulatedHost {
+
+namespace {
+
+using Kor::Host::ScsiDisk;
+using Kor::Host::ScsiLun;
+
+Welmo::Ref<ScsiDisk> MakeScsiDisk(const Disk& disk) {
+    const Welmo::Ref<ScsiDisk> scsiDisk = new ScsiDisk;
+    scsiDisk->deviceName = "/bvfs/devices/disks/" + disk.name;
+    scsiDisk->deviceType = "disk";
+    scsiDisk->uuid = disk.name;
+    scsiDisk->canonicalName = disk.name;
+    scsiDisk->displayName =
+        std::string(disk.local ? "Local" : "Remote") + (disk.usb ? " USB" : "") + " Disk (" + disk.name + ")";
+    scsiDisk->lunType = ScsiLun::SCSILUNTYPE_DISK;
+    scsiDisk->GetOperationalState()->push_back(ScsiLun::STATE_OK);
+    scsiDisk->capacity = new Kor::Host::DiskDimensions::Lba;
+    scsiDisk->capacity->blockSize = disk.sector4k ? 4096 : 512;
+    scsiDisk->capacity->blockCount = static_cast<int64_t>(disk.size) / scsiDisk->capacity->blockSize;
+    scsiDisk->ssd = disk.ssd;
+    return scsiDisk;
+}
+
+}  // namespace
+
+Welmo::Ref<Ardel::DataArray<ScsiLun>> AgentFeed::Luns() {
+    Welmo::CallGate::Enter("Inventory.Luns");
+    const Welmo::Ref<Ardel::DataArray<ScsiLun>> luns = new Ardel::DataArray<ScsiLun>;
+    for (const Disk& disk : World::Get().Read().disks) {
+        if (disk.present) luns->push_back(MakeScsiDisk(disk).Get());
+    }
+    return luns;
+}
+
+std::vector<HostAgent::DatastoreEntry> AgentFeed::Datastores() {
+    Welmo::CallGate::Enter("Inventory.Datastores");
+    return {};
+}
+
+void AgentFeed::Rescan() { Welmo::CallGate::Enter("Inventory.Rescan"); }
+
+void AgentFeed::SetChangeHandler(std::function<void()> handler) { World::Get().SetDeviceHandler(std::move(handler)); }
+
+}  // namespace SimulatedHost
+
+HostAgent::Inventory& HostAgent::GetHostInventory() {
+    static Inventory* const inventory = [] {
+        // The process that shows the host's disks to others is the one that manages them.
+        if (!SimulatedHost::World::Get().Own()) {
+            Welmo::Service::Logger::sDefaultLogger->Log(
+                Welmo::LOG_WARNING, "Another process manages this host's disks: here they can't be changed");
+        }
+        SimulatedHost::RegisterControls();
+        return new SimulatedHost::AgentFeed;
+    }();
+    return *inventory;
+}

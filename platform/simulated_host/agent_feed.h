@@ -1,0 +1,18 @@
+// The simulated host's disks, as the host agent sees them.
+#pragma once
+
+#include "platform/host_agent/inventory.h"
+
+namespace SimulatedHost {
+
+class AgentFeed : public HostAgent::Inventory {
+public:
+    Welmo::Ref<Ardel::DataArray<Kor::Host::ScsiLun>> Luns() override;
+    /// None: datastores belong to clusters, and this host is in none.
+    std::vector<HostAgent::DatastoreEntry> Datastores() override;
+    /// Without effect: Luns always shows the present disks.
+    void Rescan() override;
+    void SetChangeHandler(std::function<void()> handler) override;
+};
+
+}  // namespace SimulatedHost

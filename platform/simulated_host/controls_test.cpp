@@ -1,0 +1,122 @@
+#include "platform/simulated_host/controls.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "platform/base_types/disks.h"
+#include "platform/host_agent/inventory.h"
+#include "platform/interpreter_bridge/test_controls.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/files.h"
+#include "platform/simulated_host/world.h"
+
+namespace SimulatedHost {
+namespace {
+
+using Ardel::Primitive;
+using HostCtl::Lib::Pexa::PexaExceptionHasPartition;
+using Kor::Host::ScsiDisk;
+using PyCppArdel::CallControl;
+using Welmo::CallGate;
+
+Ardel::Any* Text(const char* value) { return new Primitive<std::string>(value); }
+Ardel::Any* Number(long value) { return new Primitive<long>(value); }
+Ardel::Any* True() { return Primitive<bool>::Factory::sTrue; }
+
+class ControlledHost : public testing::Test {
+protected:
+    ControlledHost() {
+        char folder[] = "/tmp/controlled_host.XXXXXX";
+        _root = mkdtemp(folder);
+        Welmo::System::SetRootPrefix(_root);
+        HostAgent::GetHostInventory();
+    }
+    ~ControlledHost() override { std::filesystem::remove_all(_root); }
+
+    static HostState Read() { return World::Get().Read(); }
+
+    std::string _root;
+};
+
+TEST_F(ControlledHost, ShowsItsPresentDisksToTheAgent) {
+    HostAgent::Inventory& inventory = HostAgent::GetHostInventory();
+    int changes = 0;
+    inventory.SetChangeHandler([&] { changes++; });
+    CallControl("addDisk", {{"name", Text("naa.new")}, {"gb", Number(8)}, {"ssd", True()}, {"sector4k", True()}});
+    CallControl("pullDisk", {{"name", Text("naa.ssd0")}});
+    EXPECT_EQ(changes, 2);
+
+    const auto luns = inventory.Luns();
+    ASSERT_EQ(luns->size(), 6U);
+    const auto* first = dynamic_cast<ScsiDisk*>((*luns)[0]);
+    const auto* last = dynamic_cast<ScsiDisk*>((*luns)[5]);
+    ASSERT_TRUE(first != nullptr && last != nullptr);
+    EXPECT_EQ(*first->canonicalName, "naa.ssd1");
+    EXPECT_EQ(first->capacity->blockSize * first->capacity->blockCount, 400'000'000'000);
+    EXPECT_EQ(*last->canonicalName, "naa.new");
+    EXPECT_TRUE(last->ssd);
+    EXPECT_EQ(last->capacity->blockSize, 4096);
+    EXPECT_EQ(last->capacity->blockCount, 8'000'000'000 / 4096);
+
+    CallControl("returnDisk", {{"name", Text("naa.ssd0")}});
+    EXPECT_EQ(inventory.Luns()->size(), 7U);
+}
+
+TEST_F(ControlledHost, TakesSettings) {
+    CallControl("set", {{"name", Text("evacuationSeconds")}, {"value", Number(100)}});
+    CallControl("set", {{"name", Text("mode")}, {"value", Text("Mode_Storage")}});
+    CallControl("set", {{"name", Text("IsPexaScClientEnabled")}, {"value", True()}});
+    CallControl("setDisk", {{"name", Text("naa.cap0")}, {"field", Text("partitions")}, {"value", True()}});
+    const HostState state = Read();
+    EXPECT_EQ(state.evacuationSeconds, 100);
+    EXPECT_EQ(state.mode, "Mode_Storage");
+    EXPECT_TRUE(state.switches.at("IsPexaScClientEnabled"));
+    EXPECT_TRUE(FindDisk(state, "naa.cap0")->partitions);
+}
+
+TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
+    const HostState before = Read();
+    struct Case {
+        const char* control;
+        PyCppArdel::ControlArguments arguments;
+    };
+    for (const Case& c : {
+             Case{"addDisk", {{"name", Text("naa.cap0")}, {"gb", Number(8)}}},
+             Case{"addDisk", {{"name", Text("naa.new")}}},
+             Case{"addDisk", {{"name", Text("naa.new")}, {"gb", Number(8)}, {"sdd", True()}}},
+             Case{"setDisk", {{"name", Text("naa.none")}, {"field", Text("usb")}, {"value", True()}}},
+             Case{"setDisk", {{"name", Text("naa.cap0")}, {"field", Text("usb")}, {"value", Text("yes")}}},
+             Case{"setDisk", {{"name", Text("naa.cap0")}, {"field", Text("mounted")}, {"value", True()}}},
+             Case{"pullDisk", {{"disk", Text("naa.cap0")}}},
+             Case{"returnDisk", {{"name", Text("naa.cap0")}}},
+             Case{"set", {{"name", Text("IsPexaUnheardOf")}, {"value", True()}}},
+             Case{"fail", {{"call", Text("PexaInfo.Refresh")}, {"what", Text("Nothing")}}},
+             Case{"whatever", {}},
+         }) {
+        EXPECT_THROW(CallControl(c.control, c.arguments), Welmo::Exception) << c.control;
+    }
+    EXPECT_EQ(Read(), before);
+}
+
+TEST_F(ControlledHost, MakesCallsFail) {
+    CallControl("fail", {{"call", Text("Call")}, {"what", Text("PexaExceptionHasPartition")}, {"skip", Number(1)}});
+    CallControl("fail", {{"call", Text("Other")}, {"disk", Text("h1")}, {"what", Text("kor.fault.Timedout")}});
+    CallGate::Enter("Call", "h1");
+    try {
+        CallGate::Enter("Call", "h2");
+        FAIL();
+    } catch (const PexaExceptionHasPartition& e) {
+        EXPECT_EQ(e.GetDiskName(), "h2");
+    }
+    CallGate::Enter("Call", "h3");
+    CallGate::Enter("Other", "h2");
+    EXPECT_THROW(CallGate::Enter("Other", "h1"), Ardel::FaultBase::Exception);
+
+    const auto calls = CallControl("calls", {});
+    EXPECT_THAT(dynamic_cast<const Ardel::Array<std::string>&>(*calls),
+                testing::ElementsAre("Call h1", "Call h2", "Call h3", "Other h2", "Other h1"));
+}
+
+}  // namespace
+}  // namespace SimulatedHost
