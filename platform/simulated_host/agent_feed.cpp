@@ -57,7 +57,7 @@ HostAgent::Inventory& HostAgent::GetHostInventory() {
         // The process that shows the host's disks to others is the one that manages them.
         if (!SimulatedHost::World::Get().Own()) {
             Welmo::Service::Logger::sDefaultLogger->Log(
-                Welmo::LOG_WARNING, "Another process manages this host's disks: here they can't be changed");
+                Welmo::LEVEL_WARNING, "Another process manages this host's disks: here they can't be changed");
         }
         SimulatedHost::RegisterControls();
         return new SimulatedHost::AgentFeed;

@@ -7,6 +7,7 @@
 #include "platform/base_types/disks.h"
 #include "platform/host_agent/inventory.h"
 #include "platform/interpreter_bridge/test_controls.h"
+#include "platform/object_framework/fault.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/files.h"
 #include "platform/simulated_host/world.h"
@@ -52,9 +53,9 @@ TEST_F(ControlledHost, ShowsItsPresentDisksToTheAgent) {
     const auto* first = dynamic_cast<ScsiDisk*>((*luns)[0]);
     const auto* last = dynamic_cast<ScsiDisk*>((*luns)[5]);
     ASSERT_TRUE(first != nullptr && last != nullptr);
-    EXPECT_EQ(*first->canonicalName, "naa.ssd1");
+    EXPECT_EQ(first->canonicalName.GetValue(), "naa.ssd1");
     EXPECT_EQ(first->capacity->blockSize * first->capacity->blockCount, 400'000'000'000);
-    EXPECT_EQ(*last->canonicalName, "naa.new");
+    EXPECT_EQ(last->canonicalName.GetValue(), "naa.new");
     EXPECT_TRUE(last->ssd);
     EXPECT_EQ(last->capacity->blockSize, 4096);
     EXPECT_EQ(last->capacity->blockCount, 8'000'000'000 / 4096);
