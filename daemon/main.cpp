@@ -99,7 +99,7 @@ int main(int argc, char** argv) {
         signal(SIGINT, &RequestStop);
         signal(SIGPIPE, SIG_IGN);
 
-        HostAgent::Agent agent;
+        HostAgent::Agent agent(&HostAgent::GetHostInventory());
         agent.Attach();
         const int code = RunScript(options, installation);
         Ardel::GetAdapterServer()->Stop();

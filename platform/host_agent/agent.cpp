@@ -4,9 +4,11 @@
 #include "platform/base_types/hosts.h"
 #include "platform/host_agent/tasks.h"
 #include "platform/interpreter_bridge/soap_connection.h"
+#include "platform/interpreter_bridge/test_controls.h"
 #include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/local_adapter.h"
 #include "platform/object_framework/managed_object_impl.h"
+#include "platform/object_framework/values.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/locks.h"
 #include "types/quayd/host_services_interface.h"
@@ -138,24 +140,58 @@ private:
     const std::vector<Ref<Datastore>>& _datastores;
 };
 
+Ref<Ardel::KeyAnyValue> MakeEntry(const std::string& key, Ardel::Any* value) {
+    const Ref<Ardel::KeyAnyValue> entry(new Ardel::KeyAnyValue);
+    entry->key = key;
+    entry->value = value;
+    return entry;
+}
+
+/// The state as scripts see it: "updates", "refreshes" and "calls" are lists of keys and values, "tasks" one of tasks.
+Ref<Ardel::Any> DescribeState(const AgentState& state) {
+    using Entries = DataArray<Ardel::KeyAnyValue>;
+    const Ref<Entries> updates(new Entries);
+    for (const AgentState::PropertyUpdate& update : state.updates) {
+        updates->push_back(MakeEntry(update.path, update.value.Get()));
+    }
+    const Ref<Entries> refreshes(new Entries);
+    for (const Ref<Ardel::Any>& value : state.refreshes) refreshes->push_back(MakeEntry("", value.Get()));
+    const Ref<Entries> calls(new Entries);
+    for (const auto& [name, count] : state.calls) calls->push_back(MakeEntry(name, new Ardel::Primitive<int>(count)));
+    const Ref<DataArray<Kor::TaskInfo>> tasks(new DataArray<Kor::TaskInfo>);
+    for (const Ref<Kor::TaskInfo>& task : state.tasks) tasks->push_back(task);
+
+    const Ref<Entries> all(new Entries);
+    all->push_back(MakeEntry("updates", updates.Get()));
+    all->push_back(MakeEntry("refreshes", refreshes.Get()));
+    all->push_back(MakeEntry("calls", calls.Get()));
+    all->push_back(MakeEntry("tasks", tasks.Get()));
+    return all;
+}
+
 }  // namespace
 
 struct Agent::Objects {
+    Inventory* inventory;
     Record record;
     std::vector<Ref<Datastore>> datastores;
     std::vector<Ref<Ardel::ManagedObject>> served;
     Ref<TaskManager> tasks;
 };
 
-Agent::Agent(Inventory* inventory) : _objects(new Objects) {
+Agent::Agent(Inventory* inventory) : _objects(new Objects{inventory, {}, {}, {}, {}}) {
     if (inventory != nullptr) {
         for (const DatastoreEntry& entry : inventory->Datastores())
             _objects->datastores.emplace_back(new Datastore(entry));
     }
     _objects->tasks = new TaskManager;
     Record& record = _objects->record;
-    _objects->served = {new HostServices(record), new StorageSystem(record, inventory), new NetworkSystem(record),
+    const Ref<StorageSystem> storage(new StorageSystem(record, inventory));
+    _objects->served = {new HostServices(record), storage.Get(), new NetworkSystem(record),
                         new HostSystem(_objects->datastores), _objects->tasks.Get()};
+    if (inventory != nullptr) {
+        inventory->SetChangeHandler([storage] { storage->_RecordAssign("storageDeviceInfo"); });
+    }
     for (const Ref<Datastore>& datastore : _objects->datastores) _objects->served.emplace_back(datastore.Get());
 }
 
@@ -164,11 +200,14 @@ Agent::~Agent() { Stop(); }
 void Agent::Attach() {
     for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Register(object.Get());
     PyCppArdel::SoapConnection::SetLocalAgent(new Ardel::LocalAdapter(Ardel::GetAdapterServer(), "pexamgmtd"));
+    PyCppArdel::RegisterControl("agentState", [this](const auto&) { return DescribeState(State()); });
 }
 
 void Agent::Listen(const std::string& socket) { Ardel::GetAdapterServer()->Listen(socket); }
 
 void Agent::Stop() {
+    PyCppArdel::RegisterControl("agentState", nullptr);
+    if (_objects->inventory != nullptr) _objects->inventory->SetChangeHandler(nullptr);
     for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Unregister(object.Get());
     _objects->tasks->Clear();
 }

@@ -1,7 +1,6 @@
 #include "platform/simulated_host/agent_feed.h"
 
 #include "platform/base_types/disks.h"
-#include "platform/runtime/call_gate.h"
 #include "platform/runtime/log.h"
 #include "platform/simulated_host/controls.h"
 #include "platform/simulated_host/world.h"
@@ -33,7 +32,6 @@ Welmo::Ref<ScsiDisk> MakeScsiDisk(const Disk& disk) {
 }  // namespace
 
 Welmo::Ref<Ardel::DataArray<ScsiLun>> AgentFeed::Luns() {
-    Welmo::CallGate::Enter("Inventory.Luns");
     const Welmo::Ref<Ardel::DataArray<ScsiLun>> luns = new Ardel::DataArray<ScsiLun>;
     for (const Disk& disk : World::Get().Read().disks) {
         if (disk.present) luns->push_back(MakeScsiDisk(disk).Get());
@@ -41,12 +39,9 @@ Welmo::Ref<Ardel::DataArray<ScsiLun>> AgentFeed::Luns() {
     return luns;
 }
 
-std::vector<HostAgent::DatastoreEntry> AgentFeed::Datastores() {
-    Welmo::CallGate::Enter("Inventory.Datastores");
-    return {};
-}
+std::vector<HostAgent::DatastoreEntry> AgentFeed::Datastores() { return {}; }
 
-void AgentFeed::Rescan() { Welmo::CallGate::Enter("Inventory.Rescan"); }
+void AgentFeed::Rescan() {}
 
 void AgentFeed::SetChangeHandler(std::function<void()> handler) { World::Get().SetDeviceHandler(std::move(handler)); }
 
