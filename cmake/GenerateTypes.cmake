@@ -47,3 +47,11 @@ function(pexa_generate_types name)
     COMMENT "Types of ${name}")
   set(${name}_SOURCES ${sources} ${headers} PARENT_SCOPE)
 endfunction()
+
+# pexa_types_library(NAME ...): like pexa_library, for generated types. What thousands of small functions refer to is
+# settled when linking, which leaves little to look up while loading.
+function(pexa_types_library name)
+  pexa_library(${name} ${ARGN})
+  target_compile_options(${name} PRIVATE -fvisibility-inlines-hidden)
+  target_link_options(${name} PRIVATE -Wl,-Bsymbolic-functions)
+endfunction()
