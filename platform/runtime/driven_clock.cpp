@@ -60,16 +60,17 @@ void Scheduler::Uninstall() {
     for (ThreadRecord* thread : _threads) thread->wake.notify_one();
 }
 
+void Scheduler::GiveTurnLocked() {
+    _running = _ready.front();
+    _ready.pop_front();
+    ++_moves;
+    _running->go = true;
+    _running->wake.notify_one();
+}
+
 void Scheduler::DispatchLocked() {
-    while (IsDriven() && _running == nullptr) {
-        if (!_ready.empty()) {
-            _running = _ready.front();
-            _ready.pop_front();
-            ++_moves;
-            _running->go = true;
-            _running->wake.notify_one();
-            return;
-        }
+    while (IsDriven() && _running == nullptr && !IsMessageOnItsWayLocked()) {
+        if (!_ready.empty()) return GiveTurnLocked();
         ThreadRecord* next = nullptr;
         for (const auto& [object, thread] : _parked) {
             if (thread->deadline == kNever) continue;
@@ -84,20 +85,26 @@ void Scheduler::DispatchLocked() {
     }
 }
 
-bool Scheduler::MayTimePassLocked() const {
+bool Scheduler::IsMessageOnItsWayLocked() const {
     int asked = 0;
     int answering = 0;
+    for (const ThreadRecord* thread : _threads) {
+        if (thread->isOutside && thread->outside == OutsideWait::OwnAnswer) ++asked;
+        if (thread->answers || thread->isNewReader) ++answering;
+    }
+    return asked > answering;
+}
+
+bool Scheduler::MayTimePassLocked() const {
     bool stopped = false;
     bool advanced = false;
     for (const ThreadRecord* thread : _threads) {
-        if (thread->answers) ++answering;
         if (thread->waitsFor != nullptr && thread->order == kLast) advanced = true;
         if (!thread->isOutside) continue;
         if (thread->outside == OutsideWait::Answer) return false;
-        if (thread->outside == OutsideWait::OwnAnswer) ++asked;
         if (thread->outside == OutsideWait::Stop) stopped = true;
     }
-    return asked <= answering && (!stopped || advanced);
+    return !stopped || advanced;
 }
 
 void Scheduler::MoveTimeLocked(int64_t to) {
@@ -112,19 +119,24 @@ void Scheduler::MoveTimeLocked(int64_t to) {
 }
 
 void Scheduler::Watch(int64_t patience, const bool& end, std::condition_variable& ended) {
+    const int64_t interval = std::min(patience, kSecond / 5);
     Held held(_mutex);
     uint64_t moves = _moves;
     int64_t work = ProcessWorkMicros();
-    while (!ended.wait_for(held, std::chrono::microseconds(patience), [&end] { return end; })) {
-        const bool worked = ProcessWorkMicros() - work > patience / 100;
+    int64_t quiet = 0;
+    while (!ended.wait_for(held, std::chrono::microseconds(interval), [&end] { return end; })) {
+        const bool worked = ProcessWorkMicros() - work > interval / 100;
         const bool idles = _running == nullptr && std::any_of(_threads.begin(), _threads.end(), [](const auto* thread) {
                                return thread->isOutside && thread->outside == OutsideWait::Stop;
                            });
-        if (moves == _moves && !worked && !idles) {
+        quiet = moves == _moves && !worked && !idles ? quiet + interval : 0;
+        if (quiet >= patience) {
             FailLocked("Nothing has moved for " + Seconds(patience) +
                        " of real time. Is a standard lock held over a wait of the runtime, or does a wait on something "
                        "else lack its OutsideWait?");
         }
+        // The message needs another thread before it can be read.
+        if (moves == _moves && _running == nullptr && !_ready.empty()) GiveTurnLocked();
         moves = _moves;
         work = ProcessWorkMicros();
     }

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "platform/runtime/clock.h"
+#include "platform/runtime/exception.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/thread.h"
 #include "platform/runtime/thread_pool.h"
@@ -137,32 +138,68 @@ TEST_F(DrivenClockTest, HandsLocksOnInTheOrderOfArrival) {
                                            "200 second ends", "200 first again begins", "300 first again ends"));
 }
 
-TEST_F(DrivenClockTest, StandsStillForWaitsOutside) {
-    int question[2];
-    int answer[2];
-    ASSERT_EQ(pipe(question) + pipe(answer), 0);
-    const Thread server("server", [&] {
+/// Two pipes and a thread that answers what comes through the first one.
+class Server {
+public:
+    explicit Server(std::function<void(char)> handle) : _handle(std::move(handle)) {
+        if (pipe(_question) + pipe(_answer) != 0) throw Exception("no pipes");
+    }
+    ~Server() { close(_question[1]); }
+
+    void Ask(char what) const {
+        EXPECT_EQ(write(_question[1], &what, 1), 1);
+        const OutsideWait wait(OutsideWait::OwnAnswer);
+        EXPECT_EQ(read(_answer[0], &what, 1), 1);
+    }
+
+private:
+    void Serve() const {
         for (char byte = 0;;) {
             {
                 const OutsideWait wait(OutsideWait::Question);
-                if (read(question[0], &byte, 1) != 1) return;
+                if (read(_question[0], &byte, 1) != 1) return;
             }
-            events.Add("handles " + std::string(1, byte));
-            Clock::Sleep(3 * kSecond);
-            if (write(answer[1], &byte, 1) != 1) return;
+            _handle(byte);
+            if (write(_answer[1], &byte, 1) != 1) return;
         }
-    });
+    }
+
+    const std::function<void(char)> _handle;
+    int _question[2] = {};
+    int _answer[2] = {};
+    const Thread _thread{"server", [this] { Serve(); }};
+};
+
+TEST_F(DrivenClockTest, TimePassesWhileAThreadOfThisProcessAnswers) {
     After(2, "timer");
-    const auto ask = [&](char what) {
-        if (write(question[1], &what, 1) != 1) return;
-        const OutsideWait wait(OutsideWait::OwnAnswer);
-        EXPECT_EQ(read(answer[0], &what, 1), 1);
-    };
-    ask('a');
+    const Server server([&](char what) {
+        events.Add(std::string("handles ") + what);
+        Clock::Sleep(3 * kSecond);
+    });
+    server.Ask('a');
     events.Add("answered");
     EXPECT_THAT(events.Take(), ElementsAre("0 handles a", "2 timer", "3 answered"));
+}
 
-    // An answer from another process takes no time here.
+TEST_F(DrivenClockTest, MessagesKeepTheirPlaceInTheOrderOfEvents) {
+    const Server server([&](char) {
+        pool.Post([&] {
+            events.Add("first");
+            pool.Post([&] { events.Add("second"); });
+            Clock::Sleep(1);
+        });
+    });
+    for (int i = 0; i < 100; ++i) {
+        server.Ask('a');
+        events.Add("answered");
+        clock.Settle();
+        ASSERT_THAT(events.Take(), ElementsAre("0 first", "0 answered", "0 second"));
+    }
+}
+
+TEST_F(DrivenClockTest, StandsStillForAnswersFromOutside) {
+    int answer[2];
+    ASSERT_EQ(pipe(answer), 0);
     After(1, "late");
     pool.Post([&] {
         events.Add("runs meanwhile");
@@ -174,8 +211,7 @@ TEST_F(DrivenClockTest, StandsStillForWaitsOutside) {
         EXPECT_EQ(read(answer[0], &byte, 1), 1);
     }
     clock.Settle();
-    EXPECT_THAT(events.Take(), ElementsAre("3 runs meanwhile"));
-    close(question[1]);
+    EXPECT_THAT(events.Take(), ElementsAre("0 runs meanwhile"));
 }
 
 TEST(DrivenClockReport, NamesWhoWaitsForWhat) {

@@ -97,6 +97,7 @@ void Scheduler::SetHooks(void (*before)(), void (*after)()) {
 }
 
 void Scheduler::Rest(Held& held, ThreadRecord& self) {
+    self.isNewReader = false;
     ThreadRecord* successor = nullptr;
     if (self.employer != nullptr && !self.rests) {
         self.rests = true;
@@ -230,6 +231,7 @@ ThreadRecord* Scheduler::PrepareThreadLocked(const std::string& name, Employer* 
     thread->name = name;
     thread->employer = employer;
     thread->go = false;
+    thread->isNewReader = employer == nullptr;
     _threads.push_back(thread);
     MakeReadyLocked(*thread);
     return thread;

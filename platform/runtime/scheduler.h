@@ -80,6 +80,8 @@ struct ThreadRecord {
     OutsideWait::Kind outside = OutsideWait::Answer;
     /// Works on a question that it has read.
     bool answers = false;
+    /// Has not waited yet: perhaps it was made to read one.
+    bool isNewReader = false;
 
     /// The reader-writer locks it holds for reading, and where it took them.
     std::vector<std::pair<const RWLock*, std::source_location>> shared;
@@ -176,6 +178,10 @@ private:
 
     /// Gives the turn to the next thread if nobody has it, and moves time when all wait.
     void DispatchLocked();
+    void GiveTurnLocked();
+    /// A thread waits for an answer of this process, and no thread is at work on one. Whoever is to read the question
+    /// or the answer will be ready in a moment; others wait for that, or their order would be a matter of luck.
+    bool IsMessageOnItsWayLocked() const;
     bool MayTimePassLocked() const;
     void MoveTimeLocked(int64_t to);
     std::string DescribeLocked(const ThreadRecord& thread) const;
