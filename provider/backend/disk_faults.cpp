@@ -2,6 +2,8 @@
 
 #include "platform/kernel_control/records.h"
 #include "platform/object_framework/base_faults.h"
+#include "provider/backend/backend_log.h"
+#include "provider/backend/disk_names.h"
 
 namespace Pexasvc {
 
@@ -15,28 +17,25 @@ namespace Kernel = HostCtl::Lib::Pexa;
 
 namespace {
 
-template <class Fault>
-Ref<MethodFault> MakeDiskFault(const std::string& device) {
-    Ref<Fault> fault(new Fault);
-    fault->device = device;
-    return fault;
-}
+using Arguments = std::initializer_list<std::pair<const char*, std::string>>;
 
-void AddArgument(LocalizableMessage& message, const char* key, const std::string& value) {
-    if (value.empty()) return;
-    Ref<Ardel::KeyAnyValue> argument(new Ardel::KeyAnyValue);
-    argument->key = key;
-    argument->value = new Ardel::Primitive<std::string>(value);
-    message.GetArguments()->push_back(argument);
-}
-
-/// Says what the fault itself doesn't say in words.
-Ref<LocalizableMessage> DescribeFault(const MethodFault& fault, const std::string& disk, const std::string& reason) {
+/// Arguments without a value are left out.
+Ref<LocalizableMessage> MakeMessage(const std::string& key, const Arguments& arguments = {}) {
     Ref<LocalizableMessage> message(new LocalizableMessage);
-    message->key = fault._GetTypeInfo().name;
-    AddArgument(*message, "disk", disk);
-    AddArgument(*message, "reason", reason);
+    message->key = key;
+    for (const auto& [name, value] : arguments) {
+        if (value.empty()) continue;
+        Ref<Ardel::KeyAnyValue> argument(new Ardel::KeyAnyValue);
+        argument->key = name;
+        argument->value = new Ardel::Primitive<std::string>(value);
+        message->GetArguments()->push_back(argument);
+    }
     return message;
+}
+
+/// Says in words what the fault is.
+Ref<LocalizableMessage> DescribeFault(const MethodFault& fault, const std::string& disk, const std::string& reason) {
+    return MakeMessage(fault._GetTypeInfo().name, {{"disk", disk}, {"reason", reason}});
 }
 
 Ref<LocalizableMessage> DescribeFault(const MethodFault& fault) {
@@ -102,11 +101,30 @@ void AccumulateDiskOpFault(MethodFault* fault, Ref<MethodFault>& collected) {
     collected = joined;
 }
 
+Ref<MethodFault> CheckDiskName(const std::string& name) {
+    if (!HasPexaDiskPrefix(name) || !ExtractPexaDiskUuid(name).empty()) return nullptr;
+    Log().Log(3, "Disk name without a storage uuid: %1", name);
+    Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
+    fault->invalidProperty = name;
+    return fault;
+}
+
+Ref<MethodFault> MakeDiskMappingNotFound(const std::string& mapping) {
+    Ref<MethodFault> fault(new Ardel::Fault::InvalidArgument);
+    fault->GetFaultMessages()->push_back(
+        MakeMessage("kor.quayd.pexaDiskOperation.diskMappingNotFound", {{"diskMap", mapping}}));
+    return fault;
+}
+
+void ThrowDuplicateDisk(const std::string& disk) {
+    Log().Log(3, "Error checking disk uniqueness, duplicate disks found in mappings: %1", disk);
+    const Ref<MethodFault> fault = MakeDiskFault<Kor::Fault::DuplicateDisks>(disk);
+    fault->Raise();
+}
+
 Ref<MethodFault> MakePexaMessageFault(const std::string& key) {
-    Ref<LocalizableMessage> message(new LocalizableMessage);
-    message->key = key;
     Ref<MethodFault> fault(new PexaFault);
-    fault->GetFaultMessages()->push_back(message);
+    fault->GetFaultMessages()->push_back(MakeMessage(key));
     return fault;
 }
 

@@ -17,6 +17,21 @@ Welmo::Ref<Ardel::MethodFault> MapPexaCtlExceptionToFault(const HostCtl::Lib::Pe
 /// the reason as arguments. Null adds nothing.
 void AccumulateDiskOpFault(Ardel::MethodFault* fault, Welmo::Ref<Ardel::MethodFault>& collected);
 
+/// A fault that names its disk.
+template <class Fault>
+Welmo::Ref<Ardel::MethodFault> MakeDiskFault(const std::string& disk) {
+    Welmo::Ref<Fault> fault(new Fault);
+    fault->device = disk;
+    return fault;
+}
+
+/// InvalidArgument for a "pexa:" name without a storage uuid behind it, null for any other.
+Welmo::Ref<Ardel::MethodFault> CheckDiskName(const std::string& name);
+/// InvalidArgument for a disk mapping that no disk group has. Takes the mapping in words.
+Welmo::Ref<Ardel::MethodFault> MakeDiskMappingNotFound(const std::string& mapping);
+/// Logs it and throws DuplicateDisks.
+[[noreturn]] void ThrowDuplicateDisk(const std::string& disk);
+
 /// A PexaFault with one message of this key.
 Welmo::Ref<Ardel::MethodFault> MakePexaMessageFault(const std::string& key);
 

@@ -1,32 +1,26 @@
-// What the storage kernel knows of the host's disks, as read last.
+// What the storage kernel knows of the host's disks. Nothing is kept from one operation to the next: disks may be
+// pulled, returned, tagged and claimed at any time, and whoever decides on them reads their records anew.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
 #include "platform/kernel_control/pexa_info.h"
-#include "platform/runtime/locks.h"
 
 namespace Pexasvc {
 
 using DiskRecordList = std::vector<HostCtl::Pexa::PexaDiskRecord>;
+using DiskGroupList = std::vector<HostCtl::Pexa::DiskGroupRecord>;
 
-/// Shared by all operations.
-class DiskRecords {
-public:
-    explicit DiskRecords(const KelmCtl::Pexa::PexaInfo& info) : _info(info) {}
+// All of them throw PexaCtlException.
 
-    /// All records, read anew when they are stale or `force` is set. Throws PexaCtlException; they are stale then.
-    DiskRecordList Get(bool force = false);
-    /// The next Get reads them anew.
-    void Invalidate();
+/// The disks of these names, lost ones too, or all disks when there are no names. Unknown names have no record.
+DiskRecordList ReadDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
+/// The same without the disks that belong to another part of the product while its switch is on.
+DiskRecordList ReadUsableDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
+DiskGroupList ReadDiskGroups(const KelmCtl::Pexa::PexaInfo& info);
 
-private:
-    const KelmCtl::Pexa::PexaInfo& _info;
-    Welmo::System::MutexValue _lock;
-    DiskRecordList _records GUARDED_BY(_lock);
-    bool _isValid GUARDED_BY(_lock) = false;
-};
+/// By canonical name, or by "pexa:" and the storage uuid. Null when there is none.
+const HostCtl::Pexa::PexaDiskRecord* FindDiskRecord(const DiskRecordList& records, const std::string& name);
 
 }  // namespace Pexasvc

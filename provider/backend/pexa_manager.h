@@ -13,12 +13,11 @@
 #include "platform/runtime/object.h"
 #include "platform/runtime/optional.h"
 #include "provider/backend/disk_records.h"
+#include "provider/backend/disk_results.h"
 #include "types/kor/pexa/host/configuration.h"
-#include "types/kor/pexa/host/disks.h"
 
 namespace Pexasvc {
 
-using HostDisks = Ardel::DataArray<Kor::Host::ScsiDisk>;
 using DiskMappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
 using DiskMapResults = Ardel::DataArray<Kor::Pexa::Host::DiskMapResult>;
 using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
@@ -44,7 +43,7 @@ struct ClaimUnmountedDGReq {
 /// "EnsureObjectAccessibility" or "EvacuateAllData". A lost disk is named "pexa:" + its storage uuid.
 class PexaManagerImpl : public Welmo::ObjectImpl {
 public:
-    explicit PexaManagerImpl(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info) : _info(info), _records(*info) {}
+    explicit PexaManagerImpl(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info) : _info(info) {}
 
     /// Forms disk groups of those of the disks that are eligible, or adds them to groups that have room, and takes back
     /// groups whose cache disk is given and has returned. Every mapping is tried; then throws the fault of those that
@@ -75,9 +74,6 @@ public:
     /// and the faults of the host agent.
     void QueryDisksForPexa(const std::vector<std::string>& names, Welmo::Ref<HostDisks>& hostDisks,
                            Welmo::Ref<DiskResults>& results);
-    /// The next operation reads the disk records anew.
-    void InvalidateDiskCache() { _records.Invalidate(); }
-
     /// The host's disk groups. Asks the host agent when no host disks are given. When the groups or their disks could
     /// not be read, needCacheRefresh becomes true: the answer is incomplete, and not to be kept.
     void GetStorageInfo(HostDisks* hostDisks, Welmo::Ref<Kor::Pexa::Host::ConfigInfo::StorageInfo>& storageInfo,
@@ -91,9 +87,26 @@ public:
     bool ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request);
 
 private:
+    struct DiskInventory {
+        DiskRecordList disks;
+        DiskGroupList groups;
+    };
+
+    /// The disks that the host agent reports, and all disk groups; a cache disk that it doesn't report has no name.
+    DiskInventory ReadInventory(const HostDisks& hostDisks);
+    /// Tries every mapping, then throws the fault of those that failed.
+    Welmo::Ref<DiskMapResults> InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
+                                                      const std::string& task, const HostDisks& hostDisks);
+    Welmo::Ref<Ardel::MethodFault> InitializeDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
+                                                         uint8_t formatMode,
+                                                         const HostCtl::Pexa::EqualSequentialProgress& progress,
+                                                         uint32_t index);
+    void RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
+                          const HostCtl::Pexa::RestampProgressInfo& progress) REQUIRES(_changeLock);
+
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _info;
-    Welmo::System::MutexValue _changeLock;  // one change of the host's disks at a time; taken before the records' lock
-    DiskRecords _records;
+    /// Held by whoever changes the host's disks, from the decision to its end. The host agent is never asked meanwhile.
+    Welmo::System::MutexValue _changeLock;
 };
 
 /// Creates the process's engine over the kernel's information object. False when that failed. A second call ends the

@@ -1,0 +1,174 @@
+#include <algorithm>
+
+#include "provider/backend/backend_log.h"
+#include "provider/backend/disk_faults.h"
+#include "provider/backend/disk_grouping.h"
+#include "provider/backend/disk_names.h"
+#include "provider/backend/disk_results.h"
+#include "provider/backend/host_agent_disks.h"
+#include "provider/backend/mapping_rules.h"
+#include "provider/backend/pexa_manager.h"
+#include "provider/backend/timed_lock.h"
+
+namespace Pexasvc {
+
+using Ardel::MethodFault;
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::DiskGroupRecord;
+using HostCtl::Pexa::EqualSequentialProgress;
+using HostCtl::Pexa::PexaDiskRecord;
+using Kor::Host::ScsiDisk;
+using Kor::Pexa::Host::DiskMapping;
+using Kor::Pexa::Host::DiskMapResult;
+using Welmo::Ref;
+
+namespace {
+
+constexpr uint8_t kDefaultFormatMode = 2;
+
+Ref<DiskMappings> MakeDiskMappings(const std::vector<DiskGroupPlan>& plans, const HostDisks& hostDisks) {
+    Ref<DiskMappings> mappings(new DiskMappings);
+    for (const DiskGroupPlan& plan : plans) {
+        Ref<DiskMapping> mapping(new DiskMapping);
+        mapping->ssd = TrimScsiDiskCopy(*FindScsiDiskByName(plan.cacheDisk, hostDisks));
+        for (const std::string& name : plan.capacityDisks) {
+            const ScsiDisk* hostDisk = FindScsiDiskByName(name, hostDisks);
+            if (hostDisk == nullptr) continue;
+            const Ref<ScsiDisk> disk = TrimScsiDiskCopy(*hostDisk);
+            disk->ssd = false;  // also a flash disk, here it is one for capacity
+            mapping->GetNonSsd()->push_back(disk);
+        }
+        mappings->push_back(mapping);
+    }
+    LogDiskMappings(*mappings);
+    return mappings;
+}
+
+}  // namespace
+
+PexaManagerImpl::DiskInventory PexaManagerImpl::ReadInventory(const HostDisks& hostDisks) {
+    const auto isReported = [&](const std::string& name) { return FindScsiDiskByName(name, hostDisks) != nullptr; };
+    PexaSynchronized turn(_changeLock);
+    try {
+        DiskInventory inventory{ReadUsableDiskRecords(*_info), ReadDiskGroups(*_info)};
+        std::erase_if(inventory.disks, [&](const PexaDiskRecord& disk) { return !isReported(disk.name); });
+        for (DiskGroupRecord& group : inventory.groups) {
+            if (!isReported(group.cacheDiskName)) group.cacheDiskName.clear();
+        }
+        return inventory;
+    } catch (const PexaCtlException& e) {
+        Log().Log(3, "Failed to read the PEXA disks: %1", e);
+        MapPexaCtlExceptionToFault(e)->Raise();
+    }
+}
+
+void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<DiskMapResults>& results) {
+    std::vector<std::string> names;
+    if (disks != nullptr) std::ranges::transform(*disks, std::back_inserter(names), GetCanonicalName);
+    std::erase(names, "");
+    const auto repeated = std::ranges::adjacent_find(names);
+    if (repeated != names.end()) ThrowDuplicateDisk(*repeated);
+
+    Ref<HostDisks> hostDisks;
+    Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    DiskInventory inventory = ReadInventory(*hostDisks);
+    std::erase_if(inventory.disks, [&](const PexaDiskRecord& disk) { return !std::ranges::count(names, disk.name); });
+    std::vector<DiskGroupPlan> returned = FindReturnedGroups(inventory.disks, inventory.groups);
+    std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) { return disk.state != PexaDiskRecord::ELIGIBLE; });
+    GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
+    std::ranges::move(returned, std::back_inserter(plan.groups));
+    Log().Log(5, "Computed %1 mappings from the given %2 disks for PEXA", plan.groups.size(), names.size());
+
+    if (plan.groups.empty() && (plan.isAllFlashExceeded || plan.isHybridExceeded)) {
+        MakePexaMessageFault(plan.isAllFlashExceeded ? "kor.quayd.pexaDiskOperation.allFlashExceed"
+                                                     : "kor.quayd.pexaDiskOperation.hybridExceed")
+            ->Raise();
+    }
+    results = InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks);
+    Log().Log(5, "DONE");
+}
+
+void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
+    Ref<HostDisks> hostDisks;
+    Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    DiskInventory inventory = ReadInventory(*hostDisks);
+    std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) {
+        return disk.state != PexaDiskRecord::ELIGIBLE || disk.reason != PexaDiskRecord::NONE;
+    });
+    Log().Log(5, "Queried %1 eligible disks to be added to PEXA", inventory.disks.size());
+    const GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
+    Log().Log(5, "Computed %1 mappings from the queried %2 disks for PEXA", plan.groups.size(), inventory.disks.size());
+    if (plan.groups.empty()) return;
+    InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks);
+}
+
+void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode,
+                                      const std::string& task, Ref<DiskMapResults>& results) {
+    CheckMappingsGiven(mappings);
+    Ref<HostDisks> hostDisks;
+    Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    results = InitializeDiskMappings(*mappings, formatMode.GetValueOr(kDefaultFormatMode), task, *hostDisks);
+}
+
+Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
+                                                            const std::string& task, const HostDisks& hostDisks) {
+    CheckDiskUniqueness(mappings);
+    const EqualSequentialProgress progress{task, static_cast<uint32_t>(mappings.size())};
+    Ref<DiskMapResults> results(new DiskMapResults);
+    Ref<MethodFault> failures;
+    for (uint32_t i = 0; i < mappings.size(); i++) {
+        const Ref<MethodFault> fault = InitializeDiskMapping(*mappings[i], formatMode, progress, i);
+        AccumulateDiskOpFault(fault.Get(), failures);
+        if (fault) continue;
+        Ref<DiskMapResult> result(new DiskMapResult);
+        result->mapping = mappings[i];
+        try {
+            result->diskResults =
+                MarshalMappingDiskResults(ReadDiskRecords(*_info, GetDiskNames(*mappings[i])), hostDisks);
+        } catch (const PexaCtlException& e) {
+            Log().Log(3, "The disks are in use now, but could not be read: %1", e);
+        }
+        results->push_back(result);
+    }
+    if (failures) failures->Raise();
+    return results;
+}
+
+Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mapping, uint8_t formatMode,
+                                                        const EqualSequentialProgress& progress, uint32_t index) {
+    try {
+        PexaSynchronized turn(_changeLock);
+        const DiskRecordList records = ReadDiskRecords(*_info, GetDiskNames(mapping));
+        if (Ref<MethodFault> fault = ValidateDiskMapping(mapping, records)) {
+            Log().Log(3, "Given mapping is invalid: %1", &mapping);
+            return fault;
+        }
+        const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
+        if (IsToBeRestamped(cacheDisk, records)) {
+            RestampDiskGroup(cacheDisk, GetCapacityDiskNames(mapping), {progress.task, progress.count, index});
+        } else {
+            _info->FormatDiskGroup(cacheDisk, GetCapacityDiskNames(mapping), {index, progress}, formatMode);
+        }
+        return nullptr;
+    } catch (const PexaCtlException& e) {
+        Log().Log(3, "Error formatting PEXA disks: %1", e);
+        return MapPexaCtlExceptionToFault(e);
+    } catch (const MethodFault::Exception& e) {
+        return e.GetFault();
+    }
+}
+
+void PexaManagerImpl::RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
+                                       const HostCtl::Pexa::RestampProgressInfo& progress) {
+    Log().Log(5, "Restamping disks %1", cacheDisk);
+    if (HasPexaDiskPrefix(cacheDisk)) {
+        const std::string uuid = ExtractPexaDiskUuid(cacheDisk);
+        Log().Log(5, "Given PDL'd disk input (PEXA UUID: '%1')", uuid);
+        _info->GetInfoDisk().RestampDiskGroupByUuid(uuid, progress);
+    } else {
+        _info->GetInfoDisk().RestampDiskGroupMembers(cacheDisk, capacityDisks);
+        _info->GetInfoDisk().RestampDiskGroup(cacheDisk, progress, false);
+    }
+}
+
+}  // namespace Pexasvc

@@ -1,0 +1,153 @@
+#include "provider/backend/mapping_rules.h"
+
+#include <algorithm>
+
+#include "platform/object_framework/base_faults.h"
+#include "provider/backend/backend_log.h"
+#include "provider/backend/disk_faults.h"
+#include "provider/backend/disk_names.h"
+
+namespace Pexasvc {
+
+using Ardel::MethodFault;
+using HostCtl::Pexa::DiskGroupRecord;
+using HostCtl::Pexa::PexaDiskRecord;
+using Kor::Pexa::Host::DiskMapping;
+using Welmo::Ref;
+
+namespace {
+
+std::string Join(const std::vector<std::string>& names) {
+    std::string text;
+    for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
+    return text;
+}
+
+/// The first name in alphabetical order that is there twice; null when there is none.
+const std::string* FindDuplicate(std::vector<std::string>& names) {
+    std::ranges::sort(names);
+    const auto found = std::ranges::adjacent_find(names);
+    return found == names.end() ? nullptr : &*found;
+}
+
+Ref<MethodFault> CheckNames(const DiskMapping& mapping) {
+    std::vector<std::string> names = GetDiskNames(mapping);
+    if (names.empty()) {
+        Log().Log(3, "Given invalid empty mapping");
+        return new Kor::Fault::InsufficientDisks;
+    }
+    Log().Log(5, "Checking %1 disks for uniqueness", names.size());
+    const std::string* duplicate = FindDuplicate(names);
+    if (duplicate != nullptr) Log().Log(3, "Duplicate disks found in mapping: %1", *duplicate);
+    Log().Log(5, "Done checking disk uniqueness: %1", duplicate != nullptr ? "FAIL" : "OK");
+    return duplicate != nullptr ? MakeDiskFault<Kor::Fault::DuplicateDisks>(*duplicate) : nullptr;
+}
+
+Ref<MethodFault> CheckDiskTypes(const DiskMapping& mapping) {
+    if (GetCapacityDiskNames(mapping).empty()) {
+        Log().Log(3, "Error checking disk count: insufficient non-SSD disks in mapping");
+        return new Kor::Fault::InsufficientDisks;
+    }
+    const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
+    const bool isValid = !cacheDisk.empty() && mapping.ssd->ssd;
+    if (!isValid) {
+        Log().Log(3, "Error with SSD: invalid SSD in mapping (disk is not an SSD): %1",
+                  cacheDisk.empty() ? "<unset>" : cacheDisk);
+    }
+    Log().Log(5, "Done checking disk types: %1", isValid ? "OK" : "FAIL");
+    return isValid ? nullptr : new Ardel::Fault::InvalidArgument;
+}
+
+Ref<MethodFault> CheckRecords(const DiskMapping& mapping, const DiskRecordList& records) {
+    for (const std::string& name : GetDiskNames(mapping)) {
+        if (Ref<MethodFault> fault = CheckDiskName(name)) return fault;
+        const PexaDiskRecord* record = FindDiskRecord(records, name);
+        if (record == nullptr) {
+            Log().Log(3, "Found unknown disk in mapping: %1", name);
+            return MakeDiskFault<Kor::Fault::PexaDiskFault>(name);
+        }
+        if (record->state == PexaDiskRecord::IN_USE || record->state == PexaDiskRecord::ELIGIBLE) continue;
+        if (Ref<MethodFault> fault = DiskReasonToFault(name, record->reason)) {
+            Log().Log(3, "Found ineligible disk in mapping: %1", name);
+            return fault;
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+std::vector<std::string> GetCapacityDiskNames(const DiskMapping& mapping) {
+    std::vector<std::string> names;
+    if (!mapping.nonSsd) return names;
+    for (const Kor::Host::ScsiDisk* disk : *mapping.nonSsd) names.push_back(GetCanonicalName(disk));
+    std::erase(names, "");
+    return names;
+}
+
+std::vector<std::string> GetDiskNames(const DiskMapping& mapping) {
+    std::vector<std::string> names = GetCapacityDiskNames(mapping);
+    const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
+    if (!cacheDisk.empty()) names.insert(names.begin(), cacheDisk);
+    return names;
+}
+
+void CheckMappingsGiven(const Ardel::DataArray<DiskMapping>* mappings) {
+    if (mappings == nullptr || std::ranges::count(*mappings, nullptr) != 0) Ardel::ThrowInvalidArgument("mapping");
+}
+
+void CheckDiskUniqueness(const Ardel::DataArray<DiskMapping>& mappings) {
+    std::vector<std::string> names;
+    for (const DiskMapping* mapping : mappings) std::ranges::move(GetDiskNames(*mapping), std::back_inserter(names));
+    if (names.size() < 2) {
+        Log().Log(3, "Error checking disks (only found %1): insufficient disks in given mappings", names.size());
+        Kor::Fault::InsufficientDisks::Exception().Throw();
+    }
+    if (const std::string* duplicate = FindDuplicate(names)) ThrowDuplicateDisk(*duplicate);
+}
+
+Ref<MethodFault> ValidateDiskMapping(const DiskMapping& mapping, const DiskRecordList& records) {
+    Ref<MethodFault> fault = CheckNames(mapping);
+    if (!fault) fault = CheckDiskTypes(mapping);
+    if (!fault) {
+        fault = CheckRecords(mapping, records);
+        Log().Log(5, "Done checking for ineligible disks: %1", fault ? "FAIL" : "OK");
+    }
+    return fault;
+}
+
+bool IsToBeRestamped(const std::string& cacheDisk, const DiskRecordList& records) {
+    if (HasPexaDiskPrefix(cacheDisk)) return true;
+    const PexaDiskRecord* record = FindDiskRecord(records, cacheDisk);
+    return record != nullptr && record->reason == PexaDiskRecord::OFF;
+}
+
+bool IsExistingDiskMapping(const DiskMapping& mapping, const DiskGroupList& groups) {
+    std::vector<std::string> names = GetCapacityDiskNames(mapping);
+    if (names.empty()) return false;
+    std::ranges::sort(names);
+    const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
+    return std::ranges::any_of(groups, [&](const DiskGroupRecord& group) {
+        if (cacheDisk.empty() || group.cacheDiskName != cacheDisk) return false;
+        std::vector<std::string> members;
+        for (const DiskGroupRecord::CapacityEntry& entry : group.capacityDisks) {
+            members.push_back(entry.name.empty() ? "pexa:" + entry.pexaUuid : entry.name);
+        }
+        std::ranges::sort(members);
+        return members == names;
+    });
+}
+
+std::string DescribeDiskMapping(const DiskMapping& mapping) {
+    return "SSD: " + GetCanonicalName(mapping.ssd.Get()) + ", Disks: " + Join(GetCapacityDiskNames(mapping));
+}
+
+void LogDiskMappings(const Ardel::DataArray<DiskMapping>& mappings) {
+    size_t index = 0;
+    for (const DiskMapping* mapping : mappings) {
+        Log().Log(5, "%1: Mapping[%2]: { SSD: %3, MDs: %4 }", "LogDiskMappings", index++,
+                  GetCanonicalName(mapping->ssd.Get()), Join(GetCapacityDiskNames(*mapping)));
+    }
+}
+
+}  // namespace Pexasvc

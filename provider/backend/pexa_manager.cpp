@@ -1,0 +1,68 @@
+#include "provider/backend/pexa_manager.h"
+
+#include <algorithm>
+
+#include "platform/object_framework/base_faults.h"
+#include "provider/backend/backend_log.h"
+#include "provider/backend/disk_names.h"
+#include "provider/backend/host_agent_disks.h"
+#include "provider/backend/timed_lock.h"
+
+namespace Pexasvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::PexaDiskRecord;
+using Welmo::Ref;
+
+namespace {
+
+Ref<PexaManagerImpl>& Instance() {
+    static auto& instance = *new Ref<PexaManagerImpl>;  // outlives the threads that use it
+    return instance;
+}
+
+}  // namespace
+
+Welmo::Service::Logger& Log() {
+    static const auto& logger = *new Ref<Welmo::Service::Logger>(
+        Welmo::Service::Logger::CreateLogger(Welmo::Service::Logger::sDefaultLogger, "PexaPluginMgr"));
+    return *logger;
+}
+
+bool InitPexaPluginMgr(const Ref<KelmCtl::Pexa::PexaInfo>& info) {
+    Log().Log(5, "CreatePexaManagerImpl instantiating kelmkernel provider.");
+    if (Instance()) Welmo::Panic("VERIFY %s:%d \n", "PexaLibManager", 214);
+    Instance() = new PexaManagerImpl(info);
+    Log().Log(5, "CreatePexaManagerImpl instantiated kelmkernel provider.");
+    return true;
+}
+
+const Ref<PexaManagerImpl>& GetPexaManagerImpl() { return Instance(); }
+
+void PexaManagerImpl::QueryDisksForPexa(const std::vector<std::string>& names, Ref<HostDisks>& hostDisks,
+                                        Ref<DiskResults>& results) {
+    const DiskRecordList records = ReadUsableDiskRecords(*_info, names);
+    const auto isUnreported = [&](const PexaDiskRecord& record) {
+        return !record.absent && FindScsiDiskByName(record.name, *hostDisks) == nullptr;
+    };
+    if (!hostDisks || std::ranges::any_of(records, isUnreported)) Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    results = MarshalHostCtlDiskResults(records, *hostDisks);
+}
+
+bool PexaManagerImpl::ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request) {
+    if (request.encPostCheck) {
+        Log().Log(3, "The encryption check after mounting disk groups is not supported");
+        Ardel::ThrowNotSupported();
+    }
+    PexaSynchronized turn(_changeLock);
+    try {
+        if (!_info->IsAutoMountRequired()) return true;
+        Log().Log(5, "Running auto-mount logic");
+        return _info->GetInfoDisk().ClaimUnmountedDiskgroup();
+    } catch (const PexaCtlException& e) {
+        Log().Log(3, "Mount diskgroup failed with exception %1 ", e);
+        return false;
+    }
+}
+
+}  // namespace Pexasvc

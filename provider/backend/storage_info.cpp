@@ -1,0 +1,145 @@
+#include <algorithm>
+
+#include "platform/base_types/faults.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "provider/backend/backend_log.h"
+#include "provider/backend/disk_names.h"
+#include "provider/backend/host_agent_disks.h"
+#include "provider/backend/pexa_manager.h"
+
+namespace Pexasvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::DiskGroupRecord;
+using KelmCtl::Pexa::PexaInfo;
+using Kor::Host::ScsiDisk;
+using Kor::Host::ScsiLun;
+using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::DiskMapInfo;
+using Kor::Pexa::Host::DiskMapping;
+using Welmo::Ref;
+
+namespace {
+
+using Luns = KelmCtl::Pexa::PexaInfoDisk::Luns;
+
+/// Puts the kernel's disk groups and the host agent's disks together. Changes neither.
+class GroupDescriber {
+public:
+    GroupDescriber(const PexaInfo& info, const Luns& luns, const HostDisks& hostDisks)
+        : _info(info), _luns(luns), _hostDisks(hostDisks) {}
+
+    /// Null for a group whose cache disk the host agent doesn't report, or that has no capacity disk.
+    Ref<DiskMapInfo> Describe(const DiskGroupRecord& group) {
+        const std::string& name = group.cacheDiskName;
+        const Ref<ScsiDisk> cacheDisk = name.empty() ? DescribeLost(group.cacheDiskUuid, true) : DescribePresent(name);
+        if (!cacheDisk) {
+            Log().Log(4, "SSD disk object is not found from input disk array: %1", name);
+            return nullptr;
+        }
+        cacheDisk->pexaDiskInfo = MakeDiskInfo(group.cacheDiskUuid, group.formatVersion);
+        Ref<DiskMapping> mapping(new DiskMapping);
+        mapping->ssd = cacheDisk;
+        for (const DiskGroupRecord::CapacityEntry& entry : group.capacityDisks) {
+            const Ref<ScsiDisk> disk = DescribeCapacityDisk(entry, name);
+            if (!disk) continue;
+            disk->pexaDiskInfo = MakeDiskInfo(entry.pexaUuid, group.formatVersion);
+            mapping->GetNonSsd()->push_back(disk);
+        }
+        if (mapping->GetNonSsd()->empty()) {
+            Log().Log(4, "Error marshaling disk maping for SSD: %1", GetCanonicalName(cacheDisk.Get()));
+            return nullptr;
+        }
+        Ref<DiskMapInfo> info(new DiskMapInfo);
+        info->mapping = mapping;
+        info->isMounted = name.empty() || IsMounted(name);
+        if (!info->isMounted) SetOperationalState(*cacheDisk, ScsiLun::STATE_OFF);
+        return info;
+    }
+
+    /// Something could not be read, or a present disk is missing in the host agent's list.
+    bool IsIncomplete() const { return _isIncomplete; }
+
+private:
+    Ref<ScsiDisk> DescribePresent(const std::string& name) {
+        if (const ScsiDisk* disk = FindScsiDiskByName(name, _hostDisks)) return TrimScsiDiskCopy(*disk);
+        _isIncomplete = true;
+        return nullptr;
+    }
+
+    static Ref<ScsiDisk> DescribeLost(const std::string& uuid, bool isSsd) {
+        return uuid.empty() ? nullptr : MakeAbsentScsiDisk(uuid, isSsd);
+    }
+
+    Ref<ScsiDisk> DescribeCapacityDisk(const DiskGroupRecord::CapacityEntry& entry, const std::string& cacheDisk) {
+        const Ref<ScsiDisk> disk = entry.name.empty() ? nullptr : DescribePresent(entry.name);
+        if (!disk) return DescribeLost(entry.pexaUuid, false);
+        if (IsMounted(entry.name, cacheDisk)) {
+            std::ranges::replace(*disk->GetOperationalState(), ScsiLun::STATE_OFF, ScsiLun::STATE_OK);
+        } else {
+            SetOperationalState(*disk, ScsiLun::STATE_OFF);
+        }
+        return disk;
+    }
+
+    /// True when nobody knows.
+    bool IsMounted(const std::string& name, const std::string& cacheDisk = "") {
+        try {
+            return _info.GetInfoDisk().IsPexaDiskMounted(_luns, name, cacheDisk);
+        } catch (const PexaCtlException& e) {
+            Log().Log(4, "Error when querying disks for PEXA: %1", e);
+            _isIncomplete = true;
+            return true;
+        }
+    }
+
+    const PexaInfo& _info;
+    const Luns& _luns;
+    const HostDisks& _hostDisks;
+    bool _isIncomplete = false;
+};
+
+}  // namespace
+
+void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::StorageInfo>& storageInfo,
+                                     bool& needCacheRefresh) {
+    Luns luns;
+    DiskGroupList groups;
+    Ref<HostDisks> disks(hostDisks);
+    needCacheRefresh = false;
+    try {
+        luns = KelmCtl::Pexa::PexaUtil::GetPexaDisks(1, false);
+        if (!luns.empty()) {
+            _info->Refresh();
+            _info->GetInfoDisk().ListDiskMappings(luns, groups, false);
+        }
+        if (!groups.empty() && (!disks || disks->empty())) Util::PexaUtil::GetDisksFromQuayd(disks);
+    } catch (const PexaCtlException& e) {
+        Log().Log(3, "Error retrieving storage info: %1", e);
+        groups.clear();
+        needCacheRefresh = true;
+    } catch (const Ardel::MethodFault::Exception& e) {
+        Log().Log(3, "GetDisksFromQuayd error %1", e);
+        groups.clear();
+        needCacheRefresh = true;
+    }
+
+    Ref<ConfigInfo::StorageInfo> info(new ConfigInfo::StorageInfo);
+    info->autoClaim = false;
+    Ardel::DataArray<DiskMapping>& mappings = *info->GetDiskMapping();
+    Ardel::DataArray<DiskMapInfo>& mapInfos = *info->GetDiskMapInfo();
+    if (!groups.empty()) {
+        GroupDescriber describer(*_info, luns, *disks);
+        for (const DiskGroupRecord& group : groups) {
+            const Ref<DiskMapInfo> mapInfo = describer.Describe(group);
+            if (!mapInfo) continue;
+            mappings.push_back(mapInfo->mapping);
+            mapInfos.push_back(mapInfo);
+        }
+        needCacheRefresh = describer.IsIncomplete();
+    }
+    if (needCacheRefresh) Log().Log(4, "The storage information is incomplete. Rescheduling PEXA cache refresh.");
+    storageInfo = info;
+}
+
+}  // namespace Pexasvc
