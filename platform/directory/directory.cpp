@@ -8,7 +8,6 @@
 #include "platform/runtime/clock.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/thread.h"
-#include "platform/simulated_host/world.h"
 
 namespace Quilm {
 
@@ -19,11 +18,6 @@ namespace {
 uint32_t StatusWord(bool ready) { return ready ? kQuilmClusterReady : 0; }
 
 }  // namespace
-
-Directory::Directory() {
-    const std::string uuid = SimulatedHost::World::Get().Read().nodeUuid;
-    if (!PexaUuidFromText(uuid, _self)) throw Welmo::InvalidStateException("This host has no node uuid but " + uuid);
-}
 
 Directory& Directory::Get() {
     static Directory& directory = *new Directory;
@@ -39,6 +33,7 @@ void Directory::SetNodeUuid(const PEXAUUID& uuid) {
 
 void Directory::JoinCluster(const PEXAUUID& cluster, uint32_t nodeType) {
     ScopedLock lock(_lock);
+    if (_self.IsZero()) throw Welmo::InvalidStateException("The host has no node uuid yet");
     if (cluster.IsZero() || FindCluster(cluster) != nullptr)
         throw Welmo::InvalidStateException("The host cannot join cluster " + PexaUuidToText(cluster));
     ScheduleCalls();
@@ -93,9 +88,11 @@ KELM_ReturnStatus Directory::ChooseCluster(PEXAUUID& cluster) {
     return FindCluster(cluster) != nullptr ? KELM_OK : KELM_NOT_FOUND;
 }
 
-PEXAUUID Directory::GetNodeUuid() {
+KELM_ReturnStatus Directory::GetNodeUuid(PEXAUUID& uuid) {
     ScopedLock lock(_lock);
-    return _self;
+    if (_self.IsZero()) return KELM_NOT_READY;
+    uuid = _self;
+    return KELM_OK;
 }
 
 KELM_ReturnStatus Directory::GetStatus(PEXAUUID cluster, uint32_t& word) {

@@ -23,7 +23,7 @@ public:
 
     // ---- What the simulated host and tests do to it. Product code uses quilm.h.
 
-    /// In place of the simulated host's own, before the host joins a cluster.
+    /// The simulated host does this when it starts. Comes before all others.
     void SetNodeUuid(const PEXAUUID& uuid);
 
     /// Makes the host the only member of a new and ready cluster. The first one joined is the host's first cluster.
@@ -53,13 +53,11 @@ public:
     KELM_ReturnStatus Unsubscribe(const QuilmQuery& query, const Subscriber& subscriber);
     KELM_ReturnStatus RegisterStatusCallback(QuilmStatusCallback callback, void* cookie);
 
-    PEXAUUID GetNodeUuid();
+    KELM_ReturnStatus GetNodeUuid(PEXAUUID& uuid);
     KELM_ReturnStatus GetStatus(PEXAUUID cluster, uint32_t& word);
     KELM_ReturnStatus GetNodeType(PEXAUUID cluster, uint32_t& type);
 
 private:
-    Directory();
-
     struct Cluster {
         PEXAUUID uuid;
         uint32_t nodeType;

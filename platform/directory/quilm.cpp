@@ -172,8 +172,7 @@ KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback cal
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid) {
     if (const auto status = Enter("QUILM_GetSelfUUID")) return status;
-    *uuid = Directory::Get().GetNodeUuid();
-    return KELM_OK;
+    return Directory::Get().GetNodeUuid(*uuid);
 }
 
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type) {

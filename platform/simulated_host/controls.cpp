@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "platform/directory/directory.h"
 #include "platform/interpreter_bridge/test_controls.h"
 #include "platform/object_framework/fault.h"
 #include "platform/object_framework/type.h"
@@ -85,6 +86,14 @@ void Set(Arguments& arguments) {
     });
 }
 
+void JoinCluster(Arguments& arguments) {
+    World::Get();  // from here on the directory knows its node
+    const std::string text = arguments.TakeText("cluster");
+    PEXAUUID cluster;
+    if (!PexaUuidFromText(text, cluster)) throw Welmo::Exception("There can be no cluster " + text);
+    Quilm::Directory::Get().JoinCluster(cluster);
+}
+
 template <class Exception>
 void ThrowForDisk(const std::string& message, const std::string& disk) {
     throw Exception(message, disk);
@@ -164,6 +173,7 @@ void RegisterControls() {
         World::Get().ApplyToDevices([&](HostState& state) { ReturnDisk(state, name); });
     });
     Register("set", {"name", "value"}, Set);
+    Register("joinCluster", {"cluster"}, JoinCluster);
     Register("fail", {"call", "disk", "what", "skip"}, Fail);
     Register("hold", {"call", "disk"}, [](Arguments& arguments) {
         const std::string call = arguments.TakeText("call");

@@ -10,6 +10,7 @@ namespace SimulatedHost {
 ///     pullDisk    name
 ///     returnDisk  name
 ///     set         name, value: "evacuationSeconds", "mode", or one of the kernel's switches
+///     joinCluster cluster: a uuid; the host becomes its only member, with an empty directory
 ///     fail        call, disk, what, skip = 0: the call throws the exception of this name, or the fault of this type
 ///     hold        call, disk = "": the call waits
 ///     release     call, disk = ""

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/base_types/disks.h"
+#include "platform/directory/quilm.h"
 #include "platform/host_agent/inventory.h"
 #include "platform/interpreter_bridge/test_controls.h"
 #include "platform/object_framework/fault.h"
@@ -76,6 +77,16 @@ TEST_F(ControlledHost, TakesSettings) {
     EXPECT_TRUE(FindDisk(state, "naa.cap0")->partitions);
 }
 
+TEST_F(ControlledHost, JoinsACluster) {
+    const char* text = "c1000000-0000-0000-0000-000000000001";
+    CallControl("joinCluster", {{"cluster", Text(text)}});
+    PEXAUUID cluster;
+    ASSERT_TRUE(PexaUuidFromText(text, cluster));
+    uint32_t status = 0;
+    EXPECT_EQ(QUILM_GetStatusForCluster(&cluster, &status), KELM_OK);
+    EXPECT_EQ(status, kQuilmClusterReady);
+}
+
 TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
     const HostState before = Read();
     struct Case {
@@ -89,6 +100,7 @@ TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
              Case{"setDisk", {{"name", Text("naa.none")}, {"field", Text("usb")}, {"value", True()}}},
              Case{"setDisk", {{"name", Text("naa.cap0")}, {"field", Text("usb")}, {"value", Text("yes")}}},
              Case{"setDisk", {{"name", Text("naa.cap0")}, {"field", Text("mounted")}, {"value", True()}}},
+             Case{"joinCluster", {{"cluster", Text("nowhere")}}},
              Case{"pullDisk", {{"disk", Text("naa.cap0")}}},
              Case{"returnDisk", {{"name", Text("naa.cap0")}}},
              Case{"set", {{"name", Text("IsPexaUnheardOf")}, {"value", True()}}},

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <set>
 
+#include "types/directory/pexa_uuid.h"
+
 namespace SimulatedHost {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
@@ -139,7 +141,8 @@ void CheckState(const HostState& state) {
     auto require = [](bool condition, const std::string& complaint) {
         if (!condition) throw PexaCtlException(complaint);
     };
-    require(state.nodeUuid.size() == 36, "The node uuid \"" + state.nodeUuid + "\" is malformed");
+    PEXAUUID node;
+    require(PexaUuidFromText(state.nodeUuid, node), "The node uuid \"" + state.nodeUuid + "\" is malformed");
     require(state.evacuationSeconds >= 0, "The evacuation time is negative");
     require(state.groups.size() <= kMaxGroups, "There are more than 5 disk groups");
 

@@ -1,5 +1,9 @@
 #include "platform/simulated_host/world.h"
 
+#include <memory>
+
+#include "platform/directory/directory.h"
+
 namespace SimulatedHost {
 
 using Welmo::System::ScopedLock;
@@ -22,7 +26,13 @@ struct BorrowedLock {
 }  // namespace
 
 World& World::Get() {
-    static World* const world = new World("/etc/orvanta/simulated_host.json");
+    static World* const world = [] {
+        auto host = std::make_unique<World>("/etc/orvanta/simulated_host.json");
+        PEXAUUID node{};
+        PexaUuidFromText(host->Read().nodeUuid, node);
+        Quilm::Directory::Get().SetNodeUuid(node);
+        return host.release();
+    }();
     return *world;
 }
 

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/directory/quilm.h"
 #include "platform/runtime/files.h"
 
 namespace SimulatedHost {
@@ -46,6 +47,13 @@ TEST_F(SavedHost, OutlivesItsProcess) {
         saved = world.Read();
     }
     EXPECT_EQ(World(kPath).Read(), saved);
+}
+
+TEST_F(SavedHost, TellsTheDirectoryWhichNodeItIs) {
+    PEXAUUID node{};
+    World::Get();
+    EXPECT_EQ(QUILM_GetSelfUUID(&node), KELM_OK);
+    EXPECT_EQ(PexaUuidToText(node), MakeDefaultHost().nodeUuid);
 }
 
 TEST_F(SavedHost, KeepsTheOldStateWhenTheProcessDiesWhileItWrites) {
