@@ -157,8 +157,9 @@ class Library:
         return self.types[name]
 
     def _take_wire_name(self, wire, name, place):
-        if self._wire_names.setdefault(wire, name) != name:
+        if wire in self._wire_names:
             raise SchemaError(place, f'the wire name "{wire}" is taken by {self._wire_names[wire]}')
+        self._wire_names[wire] = name
 
     def _name_in_cpp(self, declared):
         """A class that is nested in another is written beside it, joined to its name, with an alias in its owner: so it
@@ -237,16 +238,17 @@ class Library:
     @staticmethod
     def _check_tree(type_, declaration):
         """Raises for a type that derives from itself, and for names that occur twice in a type and those above it."""
-        seen = {}
-        ancestor = type_
-        while ancestor:
-            for item in ancestor.properties:
-                if seen.setdefault(item.name, item) is not item:
-                    raise SchemaError(seen[item.name].place, f"{ancestor.name} has a property {item.name} already")
-            ancestor = ancestor.parent
-            if ancestor is type_:
-                raise SchemaError(declaration.place, f"{type_.name} extends itself")
-        for what, names in (("method", [method.name for method in type_.methods]), ("value", type_.values)):
-            for name in names:
-                if names.count(name) > 1:
-                    raise SchemaError(declaration.place, f"{type_.name} has the {what} {name} twice")
+        tree = [type_]
+        while tree[-1].parent:
+            if tree[-1].parent in tree:
+                raise SchemaError(declaration.place, f"{tree[-1].parent.name} extends itself")
+            tree.append(tree[-1].parent)
+        owners = {}
+        for owner in reversed(tree):
+            for item in owner.properties:
+                if item.name in owners:
+                    raise SchemaError(item.place, f"{owners[item.name]} has a property {item.name} already")
+                owners[item.name] = owner.name
+        for value in type_.values:
+            if type_.values.count(value) > 1:
+                raise SchemaError(declaration.place, f"{type_.name} has the value {value} twice")

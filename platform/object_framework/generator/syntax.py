@@ -219,8 +219,8 @@ class Parser:
             elif what in TYPE_KINDS:
                 self.parse_type(place, what)
             else:
-                raise SchemaError(place, f"{what} is no declaration: {', '.join(TYPE_KINDS)}, namespace or versions "
-                                         "expected")
+                raise SchemaError(place, f"{what} is no declaration: {', '.join(TYPE_KINDS)}, namespace, versions "
+                                         "or register expected")
             self.expect("\n")
             self.skip_lines()
         return self.file

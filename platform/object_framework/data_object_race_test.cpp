@@ -1,0 +1,33 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "platform/object_framework/testing/sample.h"
+#include "platform/runtime/thread.h"
+
+namespace {
+
+TEST(DataObjectRace, AllReadersGetTheSameNewArray) {
+    for (int round = 0; round < 50; round++) {
+        const Welmo::Ref<Sample::Everything> object(new Sample::Everything);
+        std::array<Ardel::DataArray<Sample::Tag>*, 4> found{};
+        std::atomic<int> waiting = found.size();
+        std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
+        for (auto& array : found) {
+            threads.push_back(std::make_unique<Welmo::System::Thread>("reader", [&] {
+                waiting--;
+                while (waiting > 0) {
+                }
+                array = object->GetTags();
+            }));
+        }
+        threads.clear();
+        for (auto* array : found) EXPECT_EQ(array, object->tags.Get());
+        EXPECT_EQ(object->tags->GetRefCount(), 1);
+    }
+}
+
+}  // namespace

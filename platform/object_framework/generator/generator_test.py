@@ -1,0 +1,94 @@
+"""What the generator refuses, with the place that it names, and which files it writes."""
+import contextlib
+import io
+import os
+import pathlib
+import sys
+import tempfile
+import unittest
+from unittest import mock
+
+import generate
+
+BASE = """versions ardl {
+    release version1 "1"
+}
+namespace ardl since version1
+fault MethodFault
+"""
+START = """versions shop {
+    release version1 "1"
+}
+namespace shop since version1
+"""
+
+# The text after START, the line of the mistake in it, and what is said about it.
+MISTAKES = [
+    ("data Bread {\n    weight int\n", 3, "a property or } expected, found the end of the file"),
+    ("data Bread {\n    weight integer\n}", 2, "there is no type integer"),
+    ("data Bread {\n    weight int[\n}", 2, "] expected, found the end of the line"),
+    ("data Bread {\n    weight int secret secret\n}", 2, "secret is given twice"),
+    ("data Bread {\n    weight int optional\n}", 2, "the end of the line expected, found optional"),
+    ("data Bread {\n    weight = 3\n}", 2, "'=' has no meaning here"),
+    ("data Bread {\n    weight int\n    weight int?\n}", 3, "shop.Bread has a property weight already"),
+    ("data Bread {\n    weight int\n}\ndata Rye extends Bread {\n    weight int\n}", 5,
+     "shop.Bread has a property weight already"),
+    ("data Bread\ndata Bread", 2, "shop.Bread is declared twice"),
+    ('data Bread\ndata Roll "Bread"', 2, 'the wire name "Bread" is taken by shop.Bread'),
+    ("data Bread since version7", 1, "there is no version shop.version.version7"),
+    ("data Bread extends Rye\ndata Rye extends Bread", 1, "shop.Bread extends itself"),
+    ("data Bread extends ardl.MethodFault", 1, "ardl.MethodFault is no data"),
+    ("data Counter.Bread\ndata CounterBread\ninterface Counter", 1,
+     "shop.Counter.Bread and shop.CounterBread both become Shop::CounterBread"),
+    ("enum Grain { rye wheat rye }", 1, "shop.Grain has the value rye twice"),
+    ("enum Grain { rye }\ndata Bread {\n    grain Grain?\n}", 3, "grain can't be an enumeration here: let it be its text"),
+    ("fault Stale from age", 1, "shop.Stale has no property age of its own"),
+    ("interface Counter {\n    sell(bread: Bread)\n}", 2, "there is no type Bread"),
+    ("interface Counter {\n    sell(next: Counter)\n}", 2, "next: an interface is named by ref shop.Counter"),
+    ("data Bread\ninterface Counter {\n    sell(bread: ref Bread)\n}", 3,
+     "bread: shop.Bread is no interface, so ref can't name it"),
+    ("data Bread\ninterface Counter {\n    sell() throws Bread\n}", 3, "shop.Bread is no fault"),
+    ("interface Counter {\n    sell()\n    sell()\n}", 3, 'the wire name "Sell" is taken by shop.Counter.sell'),
+    ("data Bread\nnamespace shop.back since version1\ndata Bread \"Old\"\ndata Shelf {\n    bread Bread\n}", 5,
+     "Bread may be shop.back.Bread or shop.Bread: write it out"),
+    ("shelf Bread", 1, "shelf is no declaration: data, fault, enum, interface, namespace, versions or register expected"),
+]
+
+
+class GeneratorTest(unittest.TestCase):
+    def setUp(self):
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        self.enterContext(contextlib.chdir(folder))
+        pathlib.Path("base.schema").write_text(BASE)
+
+    def generate(self, text):
+        """What the generator says; empty when it succeeds."""
+        pathlib.Path("shop.schema").write_text(START + text)
+        arguments = ["generate.py", "out", "--registration", "shop_registration.cpp",
+                     "--library", "base.schema", "--library", "shop.schema"]
+        with mock.patch.object(sys, "argv", arguments):
+            try:
+                generate.main()
+            except SystemExit as end:
+                return str(end)
+        return ""
+
+    def test_mistakes_are_named_with_their_place(self):
+        for text, line, message in MISTAKES:
+            with self.subTest(text=text):
+                self.assertEqual(self.generate(text), f"shop.schema:{line + START.count(chr(10))}: {message}")
+                self.assertFalse(os.path.exists("out"), "nothing is written after a mistake")
+
+    def test_only_files_whose_text_changed_are_written(self):
+        self.assertEqual(self.generate("data Bread"), "")
+        files = [pathlib.Path("out", name) for name in ("shop.h", "shop.cpp", "shop_registration.cpp")]
+        for file in files:
+            os.utime(file, (0, 0))
+        self.assertEqual(self.generate("data Bread // the daily one"), "")
+        self.assertEqual([file.stat().st_mtime for file in files], [0, 0, 0])
+        self.assertEqual(self.generate("data Bread {\n    weight int\n}"), "")
+        self.assertEqual([file.stat().st_mtime != 0 for file in files], [True, True, False])
+
+
+if __name__ == "__main__":
+    unittest.main()
