@@ -34,10 +34,12 @@ std::vector<DiskGroupPlan> FormGroups(const std::vector<std::string>& cacheDisks
         }
     }
 
+    std::vector<Candidate*> turns;
+    for (Candidate& candidate : candidates) turns.push_back(&candidate);
     for (const std::string& capacityDisk : capacityDisks) {
-        if (candidates.empty()) break;
-        std::ranges::stable_sort(candidates, {}, &Candidate::capacityCount);
-        Candidate& next = candidates.front();
+        if (turns.empty()) break;
+        std::ranges::stable_sort(turns, {}, &Candidate::capacityCount);
+        Candidate& next = *turns.front();
         if (next.capacityCount >= kMaxCapacityDisks) {
             isLimited = true;
             break;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/base_types/disks.h"
+#include "platform/base_types/faults.h"
 #include "platform/base_types/pexa_configuration.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/runtime/locks.h"

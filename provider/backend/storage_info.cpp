@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "platform/base_types/faults.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_names.h"

@@ -1,0 +1,409 @@
+#include "provider/backend/pexa_manager.h"
+
+#include <functional>
+
+#include "platform/object_framework/values.h"
+#include "platform/runtime/thread.h"
+#include "provider/backend/disk_names.h"
+#include "provider/backend/test_host.h"
+
+namespace Pexasvc {
+namespace {
+
+using Ardel::MethodFault;
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Lib::Pexa::PexaExceptionHasPartition;
+using HostCtl::Lib::Pexa::PexaStorageException;
+using Kor::Host::ScsiDisk;
+using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::DiskMapping;
+using Kor::Pexa::Host::DiskMapResult;
+using Kor::Pexa::Host::DiskResult;
+using Kor::Pexa::Host::DiskResultEx;
+using SimulatedHost::HostState;
+using Welmo::CallGate;
+using Welmo::Ref;
+
+Ref<ScsiDisk> Disk(const std::string& name) {
+    Ref<ScsiDisk> disk(new ScsiDisk);
+    disk->canonicalName = name;
+    disk->ssd = name[0] != 'h';
+    disk->GetOperationalState()->push_back(ScsiDisk::STATE_OK);
+    return disk;
+}
+
+Ref<HostDisks> Disks(const std::vector<std::string>& names) {
+    Ref<HostDisks> disks(new HostDisks);
+    for (const std::string& name : names) disks->push_back(Disk(name));
+    return disks;
+}
+
+Ref<DiskMapping> Mapping(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
+    Ref<DiskMapping> mapping(new DiskMapping);
+    mapping->ssd = Disk(cacheDisk);
+    mapping->nonSsd = Disks(capacityDisks);
+    return mapping;
+}
+
+Ref<DiskMappings> Mappings(const std::vector<Ref<DiskMapping>>& given) {
+    Ref<DiskMappings> mappings(new DiskMappings);
+    for (const Ref<DiskMapping>& mapping : given) mappings->push_back(mapping);
+    return mappings;
+}
+
+/// "DiskHasPartitions h1", "PexaFault: 2 messages", "" for none.
+std::string Describe(const MethodFault* fault) {
+    if (fault == nullptr) return "";
+    std::string text = GetTypeName(*fault);
+    const auto* diskFault = dynamic_cast<const Kor::Fault::PexaDiskFault*>(fault);
+    if (diskFault != nullptr && diskFault->device.IsSet()) return text + " " + diskFault->device.GetValue();
+    if (text == "PexaFault") text += ": " + fault->faultMessages->front()->key;
+    return text;
+}
+
+class PexaManager : public BackendTest {
+protected:
+    /// The fault that the operation throws or leaves.
+    static std::string Run(const std::function<void(Ref<MethodFault>& fault)>& operation) {
+        Ref<MethodFault> fault;
+        try {
+            operation(fault);
+        } catch (const MethodFault::Exception& e) {
+            fault = e.GetFault();
+        }
+        return Describe(fault.Get());
+    }
+    std::string Add(const std::vector<std::string>& names) {
+        return Run([&](auto&) { backend->AddDisks(Disks(names).Get(), "", results); });
+    }
+    std::string Initialize(const std::vector<Ref<DiskMapping>>& mappings) {
+        return Run([&](auto&) { backend->InitializeDisks(Mappings(mappings).Get(), {}, "", results); });
+    }
+    std::string Remove(const std::string& disk, const std::string& mode = "NoAction") {
+        return Run([&](auto& fault) { backend->RemoveDisks(disk, mode, "", 1, 0, fault); });
+    }
+    std::string RemoveMapping(const Ref<DiskMapping>& mapping) {
+        return Run([&](auto& fault) { backend->RemoveDiskMapping(mapping.Get(), "NoAction", "", "", 1, 0, fault); });
+    }
+    std::string Unmount(const Ref<DiskMapping>& mapping) {
+        return Run(
+            [&](auto& fault) { backend->UnmountDiskMapping(mapping.Get(), "NoAction", "", 1, 0, "User", fault); });
+    }
+
+    /// "s1 inUse ok; pexa:.. inUse off"
+    std::string Query(const std::vector<std::string>& names = {}) {
+        Ref<DiskResults> found;
+        backend->QueryDisksForPexa(names, hostDisks, found);
+        std::string text;
+        for (const DiskResultEx* result : *found) {
+            text += (text.empty() ? "" : "; ") + GetCanonicalName(result->disk.Get()) + " " + result->state + " " +
+                    result->disk->operationalState->front();
+        }
+        return text;
+    }
+    /// Disks in use, as the query shows them.
+    size_t CountDisksInUse() {
+        Ref<DiskResults> found;
+        backend->QueryDisksForPexa({}, hostDisks, found);
+        size_t count = 0;
+        for (const DiskResultEx* result : *found) count += result->state == DiskResult::STATE_INUSE ? 1 : 0;
+        return count;
+    }
+    static size_t CountClaimedDisks() {
+        size_t count = 0;
+        for (const SimulatedHost::Disk& disk : SimulatedHost::World::Get().Read().disks) count += disk.IsClaimed();
+        return count;
+    }
+
+    Ref<DiskMapResults> results;
+    Ref<HostDisks> hostDisks;
+};
+
+TEST_F(PexaManager, AddsDisks) {
+    SetHost({"s1", "h1", "h2", "h3"});
+    EXPECT_EQ(Add({"s1", "h1", "h2", "h3"}), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2 h3");
+    ASSERT_EQ(results->size(), 1U);
+    ASSERT_EQ(results->front()->diskResults->size(), 4U);
+    for (const DiskResult* result : *results->front()->diskResults) {
+        EXPECT_EQ(result->state, DiskResult::STATE_INUSE);
+        EXPECT_EQ(result->pexaUuid.GetValue(), Uuid(GetCanonicalName(result->disk.Get())));
+        EXPECT_EQ(result->disk->pexaDiskInfo->pexaUuid, result->pexaUuid.GetValue());
+    }
+
+    SetHost({"s1", "f1", "f2"});
+    EXPECT_EQ(Add({"s1", "f1", "f2"}), "");
+    EXPECT_EQ(Groups(), "s1: f1 f2");
+}
+
+TEST_F(PexaManager, AddsNothingThatWasNotGiven) {
+    SetHost({"s1", "f1", "h1"});
+    EXPECT_EQ(Add({}), "InsufficientDisks");
+    EXPECT_EQ(Add({"s1"}), "InsufficientDisks");
+    EXPECT_EQ(Add({"s9", "h9"}), "InsufficientDisks");
+    EXPECT_EQ(Add({"h1", "h1", "s1"}), "DuplicateDisks h1");
+    EXPECT_EQ(Groups(), "");
+
+    SetHost({"h1"});
+    EXPECT_EQ(Run([&](auto&) { backend->AddEligibleDisks(""); }), "");
+    SetHost({"s1", "h1"});
+    EXPECT_EQ(Run([&](auto&) { backend->AddEligibleDisks(""); }), "");
+    EXPECT_EQ(Groups(), "s1: h1");
+}
+
+TEST_F(PexaManager, SaysWhenTheHostIsFull) {
+    SetHost({"s1", "h1", "h2", "h3", "h4", "h5", "h6", "h7", "h8"},
+            {{"s1", {"h1", "h2", "h3", "h4", "h5", "h6", "h7"}}});
+    EXPECT_EQ(Add({"h8"}), "PexaFault: kor.quayd.pexaDiskOperation.hybridExceed");
+}
+
+TEST_F(PexaManager, FormsTheOtherGroupsWhenOneDiskIsRefused) {
+    SetHost({"s1", "s2", "s3", "h1", "h2", "h3"});
+    CallGate::Fail("PexaInfo.FormatDiskGroup", "h2", [] { throw PexaExceptionHasPartition("refused", "h2"); });
+    EXPECT_EQ(Add({"s1", "s2", "s3", "h1", "h2", "h3"}), "DiskHasPartitions h2");
+    EXPECT_EQ(Groups(), "s1: h1; s3: h3");
+    EXPECT_EQ(Query({"h1", "h2"}), "h1 inUse ok; h2 eligible ok");
+}
+
+TEST_F(PexaManager, FormatsOnlyWhatIsValid) {
+    SetHost({"s1", "s2", "h1", "h2"});
+    ChangeHost([](HostState& state) { state.disks[3].partitions = true; });
+    EXPECT_EQ(Initialize({Mapping("s1", {"h1"}), Mapping("s2", {"h1"})}), "DuplicateDisks h1");
+    EXPECT_EQ(Initialize({Mapping("h1", {"h2"})}), "InvalidArgument");
+    EXPECT_EQ(Initialize({Mapping("pexa:1234", {"h1"})}), "InvalidArgument");
+    EXPECT_EQ(Initialize({nullptr}), "InvalidArgument");
+    EXPECT_EQ(Groups(), "");
+    EXPECT_EQ(Initialize({Mapping("s1", {"h1"}), Mapping("s2", {"h2"})}), "DiskHasPartitions h2");
+    EXPECT_EQ(Groups(), "s1: h1");
+}
+
+TEST_F(PexaManager, TakesAReturnedGroupBackWithItsData) {
+    SetHost({"s1", "h1", "h2"}, {{"s1", {"h1", "h2"}}});
+    const std::string uuid = Uuid("s1");
+    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "s1"); });
+    EXPECT_EQ(Groups(), "s1?: h1 h2 (unmounted)");
+    EXPECT_EQ(Add({"s1", "h1"}), "InsufficientDisks");
+    EXPECT_EQ(Initialize({Mapping("pexa:" + uuid, {"h1", "h2"})}), "SystemError") << "the disk is still away";
+
+    auto bringBack = [](HostState& state) { SimulatedHost::ReturnDisk(state, "s1"); };
+    ChangeHost(bringBack);
+    EXPECT_EQ(Add({"s1"}), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+    EXPECT_EQ(Uuid("s1"), uuid) << "it was formatted";
+
+    ChangeHost([&](HostState& state) {
+        SimulatedHost::PullDisk(state, "s1");
+        bringBack(state);
+    });
+    EXPECT_EQ(Initialize({Mapping("pexa:" + uuid, {"h1", "h2"})}), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+    EXPECT_EQ(Uuid("s1"), uuid);
+}
+
+TEST_F(PexaManager, RemovesDisks) {
+    SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
+    EXPECT_EQ(Remove("h1"), "");
+    const std::string uuid = Uuid("h2");
+    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "h2"); });
+    EXPECT_EQ(Query({"pexa:" + uuid}), "pexa:" + uuid + " inUse off");
+
+    CallGate::Reset();
+    EXPECT_EQ(Remove("pexa:1234"), "InvalidArgument");
+    EXPECT_TRUE(CallGate::Calls().empty()) << "the kernel was called";
+    EXPECT_EQ(Remove("pexa:" + uuid), "");
+    EXPECT_EQ(Remove("h3"), "DiskIsLastRemainingNonSSD h3");
+    EXPECT_EQ(Groups(), "s1: h3");
+}
+
+TEST_F(PexaManager, RemovesAndUnmountsOnlyExactMappings) {
+    SetHost({"s1", "s2", "h1", "h2", "h3"}, {{"s1", {"h1", "h2"}}, {"s2", {"h3"}}});
+    Ref<MethodFault> fault;
+    backend->RemoveDiskMapping(Mapping("s1", {"h1", "h3"}).Get(), "NoAction", "", "", 1, 0, fault);
+    const Ardel::LocalizableMessage& message = *fault->faultMessages->front();
+    EXPECT_EQ(message.key, "kor.quayd.pexaDiskOperation.diskMappingNotFound");
+    EXPECT_EQ(message.arguments->front()->key, "diskMap");
+    EXPECT_EQ(Ardel::NarrowAnyTo<Ardel::Primitive<std::string>>(message.arguments->front()->value.Get())->GetValue(),
+              "SSD: s1, Disks: h1, h3");
+    EXPECT_EQ(Unmount(Mapping("s1", {"h1"})), "InvalidArgument");
+    EXPECT_EQ(RemoveMapping(Mapping("pexa:1234", {"h1"})), "InvalidArgument");
+    EXPECT_EQ(Groups(), "s1: h1 h2; s2: h3");
+
+    EXPECT_EQ(Unmount(Mapping("s1", {"h2", "h1"})), "");
+    EXPECT_EQ(RemoveMapping(Mapping("s2", {"h3"})), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2 (unmounted)");
+
+    const std::string uuid = Uuid("s1");
+    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "s1"); });
+    EXPECT_EQ(RemoveMapping(Mapping("pexa:" + uuid, {"h1", "h2"})), "");
+    EXPECT_EQ(Groups(), "");
+}
+
+TEST_F(PexaManager, TriesToUnmountEveryMapping) {
+    SetHost({"s1", "s2", "s3", "h1", "h2", "h3"}, {{"s1", {"h1"}}, {"s2", {"h2"}}, {"s3", {"h3"}}});
+    auto unmount = [&](const std::vector<Ref<DiskMapping>>& mappings) {
+        return Run([&](auto&) { backend->UnmountDiskMappings(Mappings(mappings).Get(), "", results); });
+    };
+    CallGate::Fail("PexaInfo.UnmountDiskGroupByCacheName", "s1", [] { throw PexaStorageException("refused", "s1"); });
+    EXPECT_EQ(unmount({Mapping("s1", {"h1"}), Mapping("s2", {"h2"}), Mapping("s2", {"h9"})}),
+              "PexaFault: ardl.fault.SystemError");
+    EXPECT_EQ(Groups(), "s1: h1; s2: h2 (unmounted); s3: h3");
+    EXPECT_EQ(unmount({Mapping("s1", {"h1"}), Mapping("s3", {"h3"})}), "");
+    EXPECT_EQ(results->size(), 2U);
+    EXPECT_EQ(Groups(), "s1: h1 (unmounted); s2: h2 (unmounted); s3: h3 (unmounted)");
+}
+
+TEST_F(PexaManager, ShowsTheDisksAsTheyAreNow) {
+    SetHost({"s1", "h1", "h2"}, {{"s1", {"h1"}}});
+    EXPECT_EQ(Query(), "s1 inUse ok; h1 inUse ok; h2 eligible ok");
+    Ref<DiskResults> found;
+    backend->QueryDisksForPexa({"s1"}, hostDisks, found);
+    EXPECT_EQ(Describe(found->front()->storagePoolDiskError.Get()), "PexaFault: kor.quayd.pexaDiskOperation.inUseByDG");
+
+    const std::string uuid = Uuid("h1");
+    ChangeHost([](HostState& state) {
+        SimulatedHost::PullDisk(state, "h1");
+        state.disks.push_back({.name = "f3", .size = 400'000'000'000, .ssd = true, .capacityFlash = true});
+    });
+    EXPECT_EQ(Query(), "s1 inUse ok; pexa:" + uuid + " inUse off; h2 eligible ok; f3 eligible ok");
+
+    CallGate::Reset();
+    Query();
+    EXPECT_EQ(CallGate::Calls().size(), 2U) << "the host agent was asked again";
+    CallGate::Fail("PexaInfoDisk.QueryDisks", "", [] { throw PexaCtlException("refused"); });
+    EXPECT_THROW(Query(), PexaCtlException);
+}
+
+TEST_F(PexaManager, DescribesItsStorage) {
+    SetHost({"s1", "s2", "h1", "h2", "h3"}, {{"s1", {"h1", "h2"}}, {"s2", {"h3"}}});
+    const std::string uuid = Uuid("h2");
+    ChangeHost([](HostState& state) {
+        SimulatedHost::PullDisk(state, "h2");
+        SimulatedHost::UnmountGroup(state, "s2");
+    });
+    Ref<ConfigInfo::StorageInfo> info;
+    bool needCacheRefresh = true;
+    auto read = [&](HostDisks* disks) {
+        backend->GetStorageInfo(disks, info, needCacheRefresh);
+        std::string text;
+        for (const auto* entry : *info->diskMapInfo) {
+            text += (text.empty() ? "" : "; ") + GetCanonicalName(entry->mapping->ssd.Get()) + ":";
+            for (const ScsiDisk* disk : *entry->mapping->nonSsd) {
+                text += " " + GetCanonicalName(disk) + "=" + disk->operationalState->front();
+            }
+            if (!entry->isMounted) text += " (unmounted)";
+        }
+        return text;
+    };
+    const std::string expected = "s1: h1=ok pexa:" + uuid + "=error; s2: h3=off (unmounted)";
+    EXPECT_EQ(read(nullptr), expected);
+    EXPECT_FALSE(needCacheRefresh);
+    EXPECT_EQ(info->diskMapping->size(), 2U);
+    EXPECT_EQ(info->diskMapping->front()->ssd->pexaDiskInfo->pexaUuid, Uuid("s1"));
+
+    const Ref<HostDisks> given = Disks({"s1", "s2", "h1", "h3"});
+    EXPECT_EQ(read(given.Get()), expected);
+    EXPECT_EQ((*given)[3]->operationalState->front(), "ok") << "the caller's disk was changed";
+
+    read(Disks({"s1", "h1"}).Get());
+    EXPECT_TRUE(needCacheRefresh) << "a disk group is missing";
+    for (const char* call :
+         {"PexaUtil.GetPexaDisks", "PexaInfoDisk.ListDiskMappings", "HostAgent.GetStorageDeviceInfo"}) {
+        SCOPED_TRACE(call);
+        CallGate::Fail(call, "", [] { throw PexaCtlException("refused"); });
+        EXPECT_EQ(read(nullptr), "");
+        EXPECT_TRUE(needCacheRefresh);
+    }
+    SetHost({"s1"});
+    EXPECT_EQ(read(nullptr), "");
+    EXPECT_FALSE(needCacheRefresh);
+}
+
+TEST_F(PexaManager, DescribesTheHostAsFarAsItCanBeRead) {
+    Ref<Kor::Pexa::Host::ConfigInfoEx> info;
+    CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "", [] { throw PexaCtlException("refused"); });
+    backend->GetConfigInfoEx(info);
+    EXPECT_FALSE(info->clusterInfo);
+    EXPECT_TRUE(info->networkInfo);
+    EXPECT_TRUE(info->faultDomainInfo);
+
+    ChangeHost([](HostState& state) { state.mode = "Mode_Compute"; });
+    backend->GetConfigInfoEx(info);
+    EXPECT_EQ(info->clusterInfo->nodeUuid.GetValue(), SimulatedHost::World::Get().Read().nodeUuid);
+    EXPECT_FALSE(info->enabled.GetValue());
+}
+
+TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
+    SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
+    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup({}));
+    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "s1"); });
+    EXPECT_FALSE(backend->ClaimUnmountedDiskgroup({}));
+    ChangeHost([](HostState& state) { SimulatedHost::ReturnDisk(state, "s1"); });
+    CallGate::Fail("PexaInfoDisk.ClaimUnmountedDiskgroup", "", [] { throw PexaCtlException("refused"); });
+    EXPECT_FALSE(backend->ClaimUnmountedDiskgroup({}));
+    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup({}));
+    EXPECT_EQ(Groups(), "s1: h1");
+}
+
+TEST_F(PexaManager, LetsOneChangeWaitForAnother) {
+    SetHost({"s1", "s2", "h1", "h2", "h3", "h4"}, {{"s1", {"h1", "h2", "h3"}}});
+    auto removeWhileAdding = [&](const std::string& disk, int64_t seconds, const std::string& expected) {
+        ChangeHost([&](HostState& state) { state.evacuationSeconds = seconds; });
+        Welmo::System::Thread removal("removal", [&] { EXPECT_EQ(Remove(disk, "EvacuateAllData"), ""); });
+        Welmo::Test::DrivenClock::Settle();
+        EXPECT_EQ(Add({"s2", "h4"}), expected);
+        removal.Join();
+    };
+    removeWhileAdding("h1", 241, "Timedout");
+    EXPECT_EQ(Groups(), "s1: h2 h3");
+    removeWhileAdding("h2", 239, "");
+    EXPECT_EQ(Groups(), "s1: h3; s2: h4");
+}
+
+/// Runs an operation once undisturbed, and then once for each of its platform calls, with this one call failing.
+TEST_F(PexaManager, SurvivesEveryFailingCall) {
+    const std::vector<std::string> disks{"s1", "s2", "h1", "h2", "h3"};
+    const struct {
+        const char* name;
+        std::vector<SimulatedHost::DiskGroup> groups;
+        std::function<std::string()> run;
+    } operations[] = {
+        {"add", {}, [&] { return Add(disks); }},
+        {"take back", {{"s1", {"h1", "h2"}}}, [&] { return Add({"s1"}); }},
+        {"remove a disk", {{"s1", {"h1", "h2"}}}, [&] { return Remove("h1"); }},
+        {"remove a mapping", {{"s1", {"h1", "h2"}}}, [&] { return RemoveMapping(Mapping("s1", {"h1", "h2"})); }},
+        {"unmount", {{"s1", {"h1", "h2"}}}, [&] { return Unmount(Mapping("s1", {"h1", "h2"})); }},
+    };
+    for (const auto& operation : operations) {
+        auto prepare = [&] {
+            CallGate::Reset();
+            SetHost(disks, operation.groups);
+            if (operation.name == std::string("take back")) {
+                ChangeHost([](HostState& state) { SimulatedHost::UnmountGroup(state, "s1"); });
+            }
+        };
+        prepare();
+        const std::string before = Groups();
+        EXPECT_EQ(operation.run(), "") << operation.name;
+        const std::string after = Groups();
+        const std::vector<std::string> calls = CallGate::Calls();
+        EXPECT_NE(before, after);
+        for (size_t i = 0; i < calls.size(); i++) {
+            SCOPED_TRACE(std::string(operation.name) + ", failing " + calls[i]);
+            prepare();
+            CallGate::Fail("", "", [] { throw PexaStorageException("refused", "a disk"); }, static_cast<int>(i));
+            const std::string fault = operation.run();
+            CallGate::Reset();
+            if (fault.empty()) {
+                EXPECT_EQ(Groups(), after);
+            }
+            EXPECT_EQ(CountDisksInUse(), CountClaimedDisks());
+            if (Groups() != after) {
+                EXPECT_EQ(operation.run(), "") << "after " << fault;
+                EXPECT_EQ(CountDisksInUse(), CountClaimedDisks());
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace Pexasvc
