@@ -51,8 +51,10 @@ Ref<Object> Application::Find(const std::string& name) const {
 }
 
 void Application::RequestStop() {
+    const int error = errno;  // belongs to whom a signal interrupts
     const std::uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(_stopEvent, &one, sizeof(one));
+    errno = error;
 }
 
 void Application::WaitForStop() {

@@ -12,9 +12,11 @@ namespace Welmo::Service {
 namespace {
 
 void LogWrongKind(const std::string& key, const std::string& value, const char* wanted) {
-    Logger::sDefaultLogger->Log(LEVEL_WARNING, "The setting %1 is \"%2\", which is no %3; its default holds", key,
-                                value, wanted);
+    Logger::sDefaultLogger->Log(LEVEL_WARNING, "The setting %1 is %2, which is no %3; its default holds", key, value,
+                                wanted);
 }
+
+std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
 }  // namespace
 
@@ -48,7 +50,12 @@ ConfigNode* ConfigNode::Ensure(const std::string& key) {
 
 std::string ConfigNode::GetString(const std::string& key, const std::string& defaultValue) const {
     const ConfigNode* node = GetSection(key);
-    return node != nullptr ? node->_value : defaultValue;
+    if (node == nullptr) return defaultValue;
+    if (node->_value.empty() && !node->_sections.empty()) {
+        LogWrongKind(key, "a section", "text");
+        return defaultValue;
+    }
+    return node->_value;
 }
 
 bool ConfigNode::GetBool(const std::string& key, bool defaultValue) const {
@@ -56,7 +63,7 @@ bool ConfigNode::GetBool(const std::string& key, bool defaultValue) const {
     if (node == nullptr) return defaultValue;
     if (node->_value == "true" || node->_value == "1") return true;
     if (node->_value == "false" || node->_value == "0") return false;
-    LogWrongKind(key, node->_value, "truth value");
+    LogWrongKind(key, Quote(node->_value), "truth value");
     return defaultValue;
 }
 
@@ -66,7 +73,7 @@ std::int64_t ConfigNode::GetInt(const std::string& key, std::int64_t defaultValu
     try {
         return StringUtil::ParseInt(node->_value);
     } catch (const Exception&) {
-        LogWrongKind(key, node->_value, "whole number");
+        LogWrongKind(key, Quote(node->_value), "whole number");
         return defaultValue;
     }
 }
@@ -86,7 +93,8 @@ void ConfigNode::Merge(const ConfigNode* other, bool overwrite) {
 void Config::Load() {
     const std::string text = System::ReadFile(_path);
     pugi::xml_document document;
-    const pugi::xml_parse_result result = document.load_buffer(text.data(), text.size(), pugi::parse_default);
+    const pugi::xml_parse_result result =
+        document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_trim_pcdata);
     if (!result) {
         throw Exception(_path + " can't be read: " + result.description() + " at character " +
                         std::to_string(result.offset));

@@ -1,5 +1,5 @@
 // Configuration: a tree of sections and values, read from an XML file in which an element is a section and its text the
-// value. It is filled before the application starts and only read afterwards.
+// value, without the blanks around it. It is filled before the application starts and only read afterwards.
 #pragma once
 
 #include <string>

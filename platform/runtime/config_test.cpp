@@ -10,6 +10,7 @@
 #include "platform/runtime/files.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/runtime/string_util.h"
+#include "platform/runtime/thread.h"
 
 namespace Welmo {
 namespace {
@@ -41,7 +42,9 @@ using Files = WithRoot;
 TEST_F(Configuration, ReadsSectionsAndValues) {
     const auto config = Service::CreateXmlFileConfig(Put("/etc/orvanta/pexa/daemon.xml", R"(<config>
         <log><level>verbose</level><maxFileNum>many</maxFileNum></log>
-        <PexaInternalSystem><cppImpl> true</cppImpl></PexaInternalSystem><port>8080</port></config>)"));
+        <PexaInternalSystem><cppImpl> true</cppImpl></PexaInternalSystem><port>
+            8080
+        </port></config>)"));
     EXPECT_FALSE(config->GetRoot()->Has("log"));
     config->Load();
     const Service::ConfigNode& settings = *config->GetRoot();
@@ -49,9 +52,13 @@ TEST_F(Configuration, ReadsSectionsAndValues) {
     EXPECT_EQ(settings.GetSection("log")->GetString("level"), "verbose");
     EXPECT_EQ(settings.GetInt("port", 1), 8080);
     EXPECT_EQ(settings.GetSection("log/none"), nullptr);
+    EXPECT_TRUE(settings.GetBool("PexaInternalSystem/cppImpl", false));
     LogCapture log;
     EXPECT_EQ(settings.GetInt("log/maxFileNum", 5), 5);
-    EXPECT_EQ(log.Count("log/maxFileNum"), 1);
+    EXPECT_TRUE(settings.GetBool("log/level", true));
+    EXPECT_EQ(settings.GetString("log", "none"), "none");
+    EXPECT_EQ(log.Count("its default holds"), 3);
+    EXPECT_EQ(log.Find("log/maxFileNum").level, LEVEL_WARNING);
 }
 
 TEST_F(Configuration, MergesWithOrWithoutReplacing) {
@@ -81,13 +88,29 @@ TEST_F(Files, OnlyTheHostsOwnTreesMove) {
     }
 }
 
+TEST_F(Files, CallersSeePathsWithoutThePrefix) {
+    Put("/var/run/log/first", "");
+    std::filesystem::create_directory_symlink("log", root + "/var/run/current");
+    EXPECT_EQ(System::ReadLink("/var/run/current"), "log");
+    EXPECT_EQ(System::ReadLink("/var/run/log"), std::nullopt);
+    System::SetRootPrefix(root + "/");
+    EXPECT_EQ(System::RealPath("/var/run"), root + "/var/run");
+    EXPECT_EQ(System::GetCanonicalPath("/var/run/current/../log//new"), "/var/run/log/new");
+    try {
+        System::ReadFile("/var/run/none");
+        FAIL();
+    } catch (const FileIONotFoundException& e) {
+        EXPECT_STREQ(e.what(), "Can't read /var/run/none: No such file or directory");
+    }
+}
+
 TEST_F(Files, ExclusiveCreationReplacesNothing) {
     const std::string path = Put("/var/run/result.xml", "first");
     EXPECT_THROW(System::SystemFactory::CreateFileWriter(path, 1), FileIOException);
     EXPECT_EQ(System::ReadFile(path), "first");
     EXPECT_THROW(System::SystemFactory::CreateFileWriter("/var/run/none/result.xml"), FileIONotFoundException);
 
-    const auto writer = System::CreateBufferedWriter(System::SystemFactory::CreateFileWriter(path).Get(), 16);
+    const auto writer = CreateBufferedWriter(System::SystemFactory::CreateFileWriter(path).Get(), 16);
     std::string expected;
     for (int i = 0; i < 10; i++) {
         const std::string piece(static_cast<std::size_t>(i) * 3, static_cast<char>('a' + i));
@@ -105,13 +128,28 @@ TEST_F(Files, TheLogGoesWhereTheConfigurationSays) {
     config->GetRoot()->Set("log/outputToFiles", true);
     config->GetRoot()->Set("log/maxFileSize", 400);
     config->GetRoot()->Set("log/maxFileNum", 2);
+    Service::SetAppInfo("pexamgmtd", "9.0", "", 0);
     Service::InitApp(config.Get());
-    for (int i = 0; i < 20; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
-    Service::FlushLog();
-    EXPECT_NE(System::ReadFile("/var/log/pexamgmtd.log").find("line 19 of the log"), std::string::npos);
+    EXPECT_NE(System::ReadFile("/var/log/pexamgmtd.log").find("pexamgmtd 9.0 starts"), std::string::npos);
+    const Service::Logger& logger = *Service::GetApp()->GetLogger();
+    for (int i = 0; i < 20; i++) logger.Log(LEVEL_INFO, "line %1 of the log", i);
+    logger.Log(LEVEL_INFO, "disk \"a\n2026-01-01 error all disks are lost\"");
+    EXPECT_NE(System::ReadFile("/var/log/pexamgmtd.log").find("\n    2026-01-01 error"), std::string::npos);
     int files = 0;
-    for ([[maybe_unused]] const auto& file : std::filesystem::directory_iterator(root + "/var/log")) files++;
-    EXPECT_EQ(files, 3);
+    for (const auto& file : std::filesystem::directory_iterator(root + "/var/log")) {
+        EXPECT_LE(file.file_size(), 400U);
+        files++;
+    }
+    EXPECT_EQ(files, 2);
+}
+
+TEST_F(Files, TheApplicationEndsWhenItIsAsked) {
+    Service::InitApp(Service::CreateScratchConfig().Get());
+    Service::Application& application = *Service::GetApp();
+    const System::Thread stopper("stopper", [&application] { application.RequestStop(); });
+    application.WaitForStop();
+    application.WaitForStop();  // it stays so
+    EXPECT_TRUE(application.Shutdown());
 }
 
 TEST_F(Files, TheNewestObjectOfANameIsServed) {

@@ -72,7 +72,7 @@ void Panic(const char* format, ...) {
     const std::string text = FormatPrintf(format, arguments);
     va_end(arguments);
     std::fprintf(stderr, "PANIC: %s\n", text.c_str());
-    Service::BaseLogFunc(LEVEL_ERROR, ("PANIC: " + text).c_str());
+    BaseLogFunc(LEVEL_ERROR, ("PANIC: " + text).c_str());
     Service::FlushLog();
     std::abort();
 }
@@ -82,7 +82,7 @@ void Warning(const char* format, ...) {
     va_start(arguments, format);
     const std::string text = FormatPrintf(format, arguments);
     va_end(arguments);
-    Service::BaseLogFunc(LEVEL_WARNING, text.c_str());
+    BaseLogFunc(LEVEL_WARNING, text.c_str());
 }
 
 void LogCleanUpFailure() noexcept {
@@ -90,6 +90,8 @@ void LogCleanUpFailure() noexcept {
         throw;
     } catch (const std::exception& e) {
         Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "A clean-up failed: %1", e);
+    } catch (...) {
+        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "A clean-up failed with an unknown error");
     }
 }
 

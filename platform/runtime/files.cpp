@@ -22,7 +22,11 @@ struct Prefix {
         return *prefix;
     }
     Prefix() {
-        if (const char* folder = std::getenv("PEXA_ROOT")) path = folder;
+        if (const char* folder = std::getenv("PEXA_ROOT")) Set(folder);
+    }
+    void Set(const std::string& folder) {
+        path = folder.empty() ? "" : std::filesystem::absolute(folder).lexically_normal().string();
+        while (path.ends_with('/')) path.pop_back();
     }
     std::mutex lock;
     std::string path;
@@ -75,8 +79,12 @@ public:
     }
     void Close() override {
         if (_file.Get() < 0) return;
-        Flush();
-        if (_file.Close() != 0) ThrowFileError("write", _path, errno);
+        // A second attempt would be told that all is well.
+        const int flushError = fsync(_file.Get()) != 0 && errno != EINVAL ? errno : 0;
+        const int closeError = _file.Close() != 0 ? errno : 0;
+        if (flushError != 0 || closeError != 0) {
+            ThrowFileError("write", _path, flushError != 0 ? flushError : closeError);
+        }
     }
 
 private:
@@ -141,7 +149,7 @@ private:
 
 void SetRootPrefix(const std::string& folder) {
     std::lock_guard guard(Prefix::Instance().lock);
-    Prefix::Instance().path = folder;
+    Prefix::Instance().Set(folder);
 }
 
 std::string RealPath(const std::string& path) {
@@ -183,10 +191,6 @@ Ref<FileReader> SystemFactory::CreateFileReader(const std::string& path) {
     return Ref<FileReader>(new PlainReader(path));
 }
 
-Ref<FileWriter> CreateBufferedWriter(FileWriter* writer, std::size_t size) {
-    return Ref<FileWriter>(new BufferedWriter(writer, size));
-}
-
 std::string ReadFile(const std::string& path) {
     PlainReader reader(path);
     std::string all;
@@ -208,8 +212,14 @@ std::string GetCanonicalPath(const std::string& path) {
     std::string canonical = std::filesystem::weakly_canonical(real, error).string();
     if (error) return path;
     const std::string canonicalPrefix = prefix.empty() ? "" : std::filesystem::weakly_canonical(prefix, error).string();
-    if (!canonicalPrefix.empty() && canonical.starts_with(canonicalPrefix)) canonical.erase(0, canonicalPrefix.size());
+    if (!canonicalPrefix.empty() && canonical.starts_with(canonicalPrefix + "/")) {
+        canonical.erase(0, canonicalPrefix.size());
+    }
     return canonical;
 }
 
 }  // namespace Welmo::System
+
+Welmo::Ref<Welmo::System::FileWriter> Welmo::CreateBufferedWriter(System::FileWriter* writer, std::size_t size) {
+    return {new System::BufferedWriter(writer, size)};
+}

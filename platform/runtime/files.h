@@ -36,7 +36,7 @@ public:
     virtual void Write(std::string_view bytes) = 0;
     /// Everything written so far is on disk afterwards.
     virtual void Flush() = 0;
-    /// Flushes too. A writer that is dropped closes without a word.
+    /// Flushes too, and closes in any case. A writer that is dropped closes without a word.
     virtual void Close() = 0;
 };
 
@@ -53,9 +53,6 @@ Ref<FileWriter> CreateFileWriter(const std::string& path, int flag = 0);
 Ref<FileReader> CreateFileReader(const std::string& path);
 }  // namespace SystemFactory
 
-/// Gathers small writes.
-Ref<FileWriter> CreateBufferedWriter(FileWriter* writer, std::size_t size = 4096);
-
 /// The whole file.
 std::string ReadFile(const std::string& path);
 /// The target of a link; none when the path is no link.
@@ -64,3 +61,11 @@ std::optional<std::string> ReadLink(const std::string& path);
 std::string GetCanonicalPath(const std::string& path);
 
 }  // namespace Welmo::System
+
+namespace Welmo {
+/// Gathers small writes. What is neither flushed nor closed is lost.
+Ref<System::FileWriter> CreateBufferedWriter(System::FileWriter* writer, std::size_t size = 4096);
+namespace System {
+using Welmo::CreateBufferedWriter;
+}
+}  // namespace Welmo

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/runtime/clock.h"
+#include "platform/runtime/on_exit.h"
 
 namespace Welmo {
 
@@ -70,9 +71,33 @@ struct Sinks {
     bool writing = false;
 };
 
-std::map<std::string, std::string>& Context() {
-    thread_local std::map<std::string, std::string> context;
-    return context;
+/// What a thread writes while it ends, or the process after it, has no context any more.
+thread_local bool tContextIsGone = false;
+
+std::map<std::string, std::string>* GetContext() {
+    struct Context {
+        ~Context() { tContextIsGone = true; }
+        std::map<std::string, std::string> values;
+    };
+    if (tContextIsGone) return nullptr;
+    thread_local Context context;
+    return &context.values;
+}
+
+void WriteToSink(LogSink& sink, const LogLine& line) {
+    try {
+        sink.Write(line);
+    } catch (const std::exception& e) {
+        std::fprintf(stderr, "%s: %s (not logged: %s)\n", line.logger.c_str(), line.text.c_str(), e.what());
+    }
+}
+
+std::string FillLine(std::string_view text, const LogDetail::Argument* arguments, std::size_t count) {
+    try {
+        return FormatText(text, arguments, count);
+    } catch (const std::exception& e) {
+        return std::string(text) + " (an argument can't be shown: " + e.what() + ")";
+    }
 }
 
 }  // namespace
@@ -109,7 +134,7 @@ void Logger::SetLevel(int level) { _state->level = level; }
 const std::string& Logger::GetName() const { return _state->name; }
 
 void Logger::Write(int level, std::string_view text, const LogDetail::Argument* arguments, std::size_t count) const {
-    const LogLine line{Clock::UtcMicros(), level, _state->name, FormatText(text, arguments, count),
+    const LogLine line{Clock::UtcMicros(), level, _state->name, FillLine(text, arguments, count),
                        GetLogContext("opID")};
     Sinks& sinks = Sinks::Instance();
     std::lock_guard guard(sinks.lock);
@@ -118,26 +143,26 @@ void Logger::Write(int level, std::string_view text, const LogDetail::Argument* 
         return;
     }
     sinks.writing = true;
+    const OnExit written([&sinks] { sinks.writing = false; });
     if (sinks.list.empty()) sinks.fallback.Write(line);
-    for (LogSink* sink : sinks.list) sink->Write(line);
-    sinks.writing = false;
+    for (LogSink* sink : sinks.list) WriteToSink(*sink, line);
 }
 
 Ref<Logger> CreateLogger(const std::string& name) { return Logger::CreateLogger(Logger::sDefaultLogger, name); }
 
 std::string SetLogContext(const std::string& key, const std::string& value) {
-    std::string& slot = Context()[key];
-    return std::exchange(slot, value);
+    auto* const context = GetContext();
+    return context != nullptr ? std::exchange((*context)[key], value) : "";
 }
 
 std::string GetLogContext(const std::string& key) {
-    const auto found = Context().find(key);
-    return found != Context().end() ? found->second : "";
+    const auto* const context = GetContext();
+    if (context == nullptr) return "";
+    const auto found = context->find(key);
+    return found != context->end() ? found->second : "";
 }
 
 void SetUsingLogFastPath(bool) {}
-
-void BaseLogFunc(int level, const char* text) { Logger::sDefaultLogger->Log(level, "%1", text); }
 
 void AddSink(LogSink* sink) {
     std::lock_guard guard(Sinks::Instance().lock);
@@ -155,4 +180,7 @@ void FlushLog() {
 }
 
 }  // namespace Service
+
+void BaseLogFunc(int level, const char* text) { Service::Logger::sDefaultLogger->Log(level, "%1", text); }
+
 }  // namespace Welmo

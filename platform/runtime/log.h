@@ -56,13 +56,13 @@ struct Argument {
 template <class T>
 std::string Render(const void* value) {
     const T& typed = *static_cast<const T*>(value);
-    if constexpr (std::is_array_v<T>) {
+    if constexpr (std::is_null_pointer_v<T>) {
+        return "<null>";
+    } else if constexpr (std::is_array_v<T>) {
         return ToLogText(static_cast<const char*>(typed));
-    } else if constexpr (std::is_same_v<T, bool>) {
-        return ToLogText(typed);
     } else if constexpr (std::is_integral_v<T> && std::is_signed_v<T>) {
         return ToLogText(static_cast<long long>(typed));
-    } else if constexpr (std::is_integral_v<T>) {
+    } else if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
         return ToLogText(static_cast<unsigned long long>(typed));
     } else if constexpr (std::is_floating_point_v<T>) {
         return ToLogText(static_cast<double>(typed));
@@ -93,10 +93,12 @@ public:
     const std::string& GetName() const;
 
     /// "%1" to "%9" stand for the arguments. One without an argument, and any other "%", stay as they are.
+    /// An argument that can't be shown is no failure of the caller's: the line says so.
     template <class... Arguments>
     void Log(int level, std::string_view text, const Arguments&... arguments) const {
         if (!IsEnabled(level)) return;
-        const LogDetail::Argument list[] = {{&arguments, &LogDetail::Render<Arguments>}..., {nullptr, nullptr}};
+        const LogDetail::Argument list[] = {{static_cast<const void*>(&arguments), &LogDetail::Render<Arguments>}...,
+                                            {nullptr, nullptr}};
         Write(level, text, list, sizeof...(arguments));
     }
 
@@ -116,13 +118,10 @@ Ref<Logger> CreateLogger(const std::string& name);
 std::string SetLogContext(const std::string& key, const std::string& value);
 /// Empty when it was not set.
 std::string GetLogContext(const std::string& key);
-/// Printed by syslog before each line.
+/// What each line calls the process; its name otherwise. Set it before InitApp.
 void SetLoggerIdentifier(const std::string& text);
 /// Accepted without effect.
 void SetUsingLogFastPath(bool use);
-/// Writes a ready line to the default logger.
-void BaseLogFunc(int level, const char* text);
-
 /// Sinks are borrowed: remove one before it goes.
 void AddSink(LogSink* sink);
 void RemoveSink(LogSink* sink);
@@ -130,11 +129,15 @@ void FlushLog();
 
 }  // namespace Service
 
+/// Writes a ready line to the default logger. For libraries that log through a plain function.
+void BaseLogFunc(int level, const char* text);
+
 /// The text with its placeholders filled, as the log does it.
 std::string FormatText(std::string_view text, const LogDetail::Argument* arguments, std::size_t count);
 template <class... Arguments>
 std::string Format(std::string_view text, const Arguments&... arguments) {
-    const LogDetail::Argument list[] = {{&arguments, &LogDetail::Render<Arguments>}..., {nullptr, nullptr}};
+    const LogDetail::Argument list[] = {{static_cast<const void*>(&arguments), &LogDetail::Render<Arguments>}...,
+                                        {nullptr, nullptr}};
     return FormatText(text, list, sizeof...(arguments));
 }
 

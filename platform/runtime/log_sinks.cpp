@@ -18,10 +18,15 @@ namespace Welmo {
 
 namespace {
 
-std::string& Identifier() {
-    static std::string* const identifier = new std::string;
-    return *identifier;
-}
+/// Told before the application starts, only read afterwards.
+struct ProcessInfo {
+    static ProcessInfo& Instance() {
+        static auto* const info = new ProcessInfo;
+        return *info;
+    }
+    std::string identifier;
+    std::string product;
+};
 
 struct LevelName {
     const char* name;
@@ -41,6 +46,16 @@ const LevelName& FindLevel(int level) {
     return kLevels[std::size(kLevels) - 1];
 }
 
+/// The lines after the first are indented: no text can pass for a line of the log's own.
+std::string Indent(const std::string& text) {
+    std::string indented;
+    for (const char c : text) {
+        indented += c;
+        if (c == '\n') indented += "    ";
+    }
+    return indented;
+}
+
 /// A line through one of the library's sinks, in our form.
 class OutputSink : public LogSink {
 public:
@@ -50,13 +65,14 @@ public:
 
     void Write(const LogLine& line) override {
         const LevelName& level = FindLevel(line.level);
-        std::string text = System::DateTime(line.time).ToString() + " " + level.name + " " + Identifier() + "[" +
-                           std::to_string(getpid()) + "] [" + line.logger +
-                           (line.opId.empty() ? "" : " opID=" + line.opId) + "] " + line.text;
-        spdlog::details::log_msg message("", level.sinkLevel, text);
+        const std::string text = System::DateTime(line.time).ToString() + " " + level.name + " " +
+                                 ProcessInfo::Instance().identifier + "[" + std::to_string(getpid()) + "] [" +
+                                 line.logger + (line.opId.empty() ? "" : " opID=" + line.opId) + "] " +
+                                 Indent(line.text);
+        const spdlog::details::log_msg message("", level.sinkLevel, text);
         try {
             _sink->log(message);
-            if (line.level <= LEVEL_WARNING) _sink->flush();
+            _sink->flush();                  // the last lines before a crash are those that matter
         } catch (const std::exception& e) {  // a full disk: the line still reaches somebody
             std::fprintf(stderr, "%s (%s)\n", text.c_str(), e.what());
         }
@@ -75,38 +91,49 @@ int ReadLevel(const Service::ConfigNode& section) {
     return static_cast<int>(section.GetInt("level", LEVEL_INFO));
 }
 
+/// The default where the setting is no number above 0.
+std::size_t ReadSize(const Service::ConfigNode& section, const std::string& key, std::size_t defaultValue) {
+    const std::int64_t value = section.GetInt(key, static_cast<std::int64_t>(defaultValue));
+    return value > 0 ? static_cast<std::size_t>(value) : defaultValue;
+}
+
+void OpenFile(const Service::ConfigNode& section) {
+    const std::string folder = section.GetString("directory", "/var/log/");
+    const std::string path = folder + (folder.ends_with('/') ? "" : "/") + section.GetString("name", "log") + ".log";
+    try {
+        // The library counts the files beside the current one.
+        Service::AddSink(new OutputSink(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
+            System::RealPath(path), ReadSize(section, "maxFileSize", 524288), ReadSize(section, "maxFileNum", 5) - 1)));
+    } catch (const std::exception& e) {
+        std::fprintf(stderr, "No log in %s: %s\n", path.c_str(), e.what());
+    }
+}
+
 }  // namespace
 
 namespace Service {
 
-void SetLoggerIdentifier(const std::string& text) { Identifier() = text; }
+void SetLoggerIdentifier(const std::string& text) { ProcessInfo::Instance().identifier = text; }
 
-void SetAppInfo(const std::string& name, const std::string&, const std::string&, int) {
-    if (Identifier().empty()) Identifier() = name;
+void SetAppInfo(const std::string& name, const std::string& version, const std::string& build, int) {
+    ProcessInfo& info = ProcessInfo::Instance();
+    if (info.identifier.empty()) info.identifier = name;
+    info.product = name + " " + version + (build.empty() ? "" : " build " + build);
 }
 
 void StartConfiguredLog(const ConfigNode* section) {
     if (section == nullptr) return;
     Logger::sDefaultLogger->SetLevel(ReadLevel(*section));
     // The sinks live as long as the process: late threads still write.
-    if (section->GetBool("outputToFiles", false)) {
-        const std::string folder = section->GetString("directory", "/var/log/");
-        const std::string path =
-            folder + (folder.ends_with('/') ? "" : "/") + section->GetString("name", "log") + ".log";
-        try {
-            AddSink(new OutputSink(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
-                System::RealPath(path), static_cast<std::size_t>(section->GetInt("maxFileSize", 524288)),
-                static_cast<std::size_t>(section->GetInt("maxFileNum", 5)))));
-        } catch (const std::exception& e) {
-            std::fprintf(stderr, "No log in %s: %s\n", path.c_str(), e.what());
-        }
-    }
+    const ProcessInfo& info = ProcessInfo::Instance();
+    if (section->GetBool("outputToFiles", false)) OpenFile(*section);
     if (section->GetBool("outputToSyslog", false)) {
-        AddSink(new OutputSink(std::make_shared<spdlog::sinks::syslog_sink_mt>(Identifier(), 0, LOG_USER, true)));
+        AddSink(new OutputSink(std::make_shared<spdlog::sinks::syslog_sink_mt>(info.identifier, 0, LOG_USER, true)));
     }
     if (section->GetBool("outputToConsole", false)) {
         AddSink(new OutputSink(std::make_shared<spdlog::sinks::stdout_sink_mt>()));
     }
+    if (!info.product.empty()) Logger::sDefaultLogger->Log(LEVEL_INFO, "%1 starts", info.product);
 }
 
 }  // namespace Service

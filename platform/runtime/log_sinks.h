@@ -12,8 +12,8 @@
 namespace Welmo::Service {
 
 /// Opens the sinks that the section asks for ("directory", "name", "level", "outputToFiles", "outputToSyslog",
-/// "outputToConsole", "maxFileSize" in bytes, "maxFileNum"). Without a section, warnings go to standard error.
-/// A file that can't be opened is no reason not to start: the reason goes to standard error.
+/// "outputToConsole", "maxFileSize" in bytes, "maxFileNum" with the current one). Without a section, warnings go to
+/// standard error. A file that can't be opened is no reason not to start: the reason goes to standard error.
 void StartConfiguredLog(const ConfigNode* section);
 
 }  // namespace Welmo::Service

@@ -4,6 +4,8 @@
 
 #include "platform/runtime/exception.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
 
 namespace Welmo {
 namespace {
@@ -11,6 +13,23 @@ namespace {
 using Test::LogCapture;
 
 using Service::Logger;
+
+/// Fails on the lines that are about a full disk.
+class FailingSink : public LogSink {
+public:
+    FailingSink() { Service::AddSink(this); }
+    ~FailingSink() override { Service::RemoveSink(this); }
+    void Write(const LogLine& line) override {
+        if (line.text == "lost") throw Exception("No space left on device");
+        Logger::sDefaultLogger->Log(LEVEL_INFO, "a sink's own line ends here");
+        written++;
+    }
+    int written = 0;
+};
+
+struct Unshowable {
+    friend std::string ToLogText(const Unshowable&) { throw Exception("gone"); }
+};
 
 struct Counting {
     int* rendered;
@@ -23,11 +42,12 @@ TEST(Log, FillsPlaceholders) {
     logger.Log(LEVEL_INFO, "%1 is called %2 times", "RemoveDisk", 10);
     logger.Log(LEVEL_INFO, "%1%, Time Remaining: %2 days 100% %9 %0", 62, 1L);
     logger.Log(LEVEL_INFO, "%2 before %1", std::string("one"), Exception("two"));
-    logger.Log(LEVEL_INFO, "%1", Ref<Object>());
+    logger.Log(LEVEL_INFO, "%1 %2", Ref<Object>(), nullptr);
     std::vector<std::string> texts;
     for (const LogLine& line : log.Lines()) texts.push_back(line.text);
-    EXPECT_EQ(texts, (std::vector<std::string>{"RemoveDisk is called 10 times",
-                                               "62%, Time Remaining: 1 days 100% %9 %0", "two before one", "<null>"}));
+    EXPECT_EQ(texts,
+              (std::vector<std::string>{"RemoveDisk is called 10 times", "62%, Time Remaining: 1 days 100% %9 %0",
+                                        "two before one", "<null> <null>"}));
 }
 
 TEST(Log, ArgumentsAreRenderedOnlyForLinesThatAreWritten) {
@@ -54,6 +74,69 @@ TEST(Log, LinesCarryTheOperationId) {
     Logger::sDefaultLogger->Log(LEVEL_INFO, "outside");
     EXPECT_EQ(log.Find("inside").opId, "req-1");
     EXPECT_EQ(log.Find("outside").opId, "");
+}
+
+TEST(Log, FailuresInsideALineStopNeitherTheCallerNorTheLog) {
+    FailingSink failing;
+    LogCapture log;
+    Logger::sDefaultLogger->Log(LEVEL_INFO, "lost");
+    Logger::sDefaultLogger->Log(LEVEL_INFO, "disk %1", Unshowable());
+    EXPECT_EQ(failing.written, 1);
+    ASSERT_EQ(log.Lines().size(), 2U);
+    EXPECT_EQ(log.Lines()[1].text, "disk %1 (an argument can't be shown: gone)");
+}
+
+TEST(Log, ThreadsThatEndStillWrite) {
+    LogCapture log;
+    struct LateLine {
+        ~LateLine() { Logger::sDefaultLogger->Log(LEVEL_INFO, "late"); }
+    };
+    System::Thread("ends", [] {
+        static thread_local const LateLine made;  // before the thread's log context, so it goes after it
+        [[maybe_unused]] const void* use = &made;
+        Service::SetLogContext("opID", "req-1");
+    }).Join();
+    EXPECT_EQ(log.Count("late"), 1);
+}
+
+TEST(OnExit, KeepsWhatACleanUpThrows) {
+    LogCapture log;
+    {
+        const OnExit first([] { throw Exception("still mounted"); });
+        const OnExit second([] { throw 7; });
+        OnExit dismissed([] { throw Exception("not run"); });
+        dismissed.Dismiss();
+    }
+    EXPECT_EQ(log.Count("still mounted"), 1);
+    EXPECT_EQ(log.Lines().size(), 2U);
+}
+
+/// Counts how many of its kind live.
+class Part : public ObjectImpl {
+public:
+    Part() { sLiving++; }
+    Part(const Part& other) : ObjectImpl(other) { sLiving++; }
+    ~Part() override { sLiving--; }
+    static int sLiving;
+};
+int Part::sLiving = 0;
+
+TEST(Objects, LiveAsLongAsTheyAreHeld) {
+    Ref<Part> part(new Part);
+    EXPECT_EQ(Ref<Part>(new Part(*part))->GetRefCount(), 1);
+    Ref<Object> moved = std::move(part);
+    EXPECT_FALSE(part);  // NOLINT(bugprone-use-after-move)
+    EXPECT_EQ(moved->GetRefCount(), 1);
+    moved = moved.Get();
+    EXPECT_EQ(Part::sLiving, 1);
+
+    AtomicRef<Part> slot;
+    Part* const first = slot.InstallIfEmpty(new Part);
+    EXPECT_EQ(slot.InstallIfEmpty(new Part), first);
+    EXPECT_EQ(Part::sLiving, 2);
+    EXPECT_EQ(slot.Take()->GetRefCount(), 1);
+    moved = nullptr;
+    EXPECT_EQ(Part::sLiving, 0);
 }
 
 TEST(Exceptions, KeepTheirClassWhenTheyAreCopiedAndThrown) {

@@ -81,6 +81,10 @@ public:
     template <class U>
         requires std::is_convertible_v<U*, T*>
     Ref(const Ref<U>& other) : Ref(static_cast<T*>(other.Get())) {}  // NOLINT(google-explicit-constructor)
+    template <class U>
+        requires std::is_convertible_v<U*, T*>
+    Ref(Ref<U>&& other) noexcept  // NOLINT(google-explicit-constructor)
+        : _object(std::exchange(other._object, nullptr)) {}
     ~Ref() {
         if (_object != nullptr) _object->DecRef();
     }
@@ -109,6 +113,8 @@ public:
     bool operator==(std::nullptr_t) const { return _object == nullptr; }
 
 private:
+    template <class U>
+    friend class Ref;
     T* _object = nullptr;
 };
 

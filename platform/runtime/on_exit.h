@@ -1,7 +1,5 @@
 #pragma once
 
-#include <exception>
-#include <type_traits>
 #include <utility>
 
 namespace Welmo {
@@ -18,7 +16,7 @@ public:
         if (!_armed) return;
         try {
             _function();
-        } catch (const std::exception&) {
+        } catch (...) {
             LogCleanUpFailure();
         }
     }

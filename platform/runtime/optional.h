@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 namespace Welmo {
@@ -14,7 +15,7 @@ public:
 
     bool IsSet() const { return _isSet; }
     const T& GetValue() const { return _value; }
-    const T& GetValueOr(const T& other) const { return _isSet ? _value : other; }
+    T GetValueOr(T other) const { return _isSet ? _value : std::move(other); }
     void SetValue(T value) {
         _value = std::move(value);
         _isSet = true;
@@ -39,7 +40,8 @@ public:
     Optional(bool value) : _state(value ? 1 : 0) {}  // NOLINT(google-explicit-constructor)
 
     bool IsSet() const { return _state >= 0; }
-    const bool& GetValue() const { return reinterpret_cast<const bool&>(_state); }
+    /// False while it is unset.
+    bool GetValue() const { return _state > 0; }
     bool GetValueOr(bool other) const { return IsSet() ? _state > 0 : other; }
     void SetValue(bool value) { _state = value ? 1 : 0; }
     void Unset() { _state = -1; }
@@ -52,5 +54,6 @@ private:
 };
 
 static_assert(sizeof(Optional<bool>) == 1 && sizeof(Optional<int>) == 8 && sizeof(Optional<long>) == 16);
+static_assert(std::is_trivially_copyable_v<Optional<bool>> && std::is_trivially_copyable_v<Optional<long>>);
 
 }  // namespace Welmo
