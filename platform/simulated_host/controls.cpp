@@ -139,7 +139,8 @@ void Fail(Arguments& arguments) {
 }
 
 /// A control with these arguments. Every failure reaches the script as an exception of the runtime.
-void Register(const std::string& name, std::set<std::string> known, std::function<void(Arguments&)> control) {
+void Register(const std::string& name, const std::set<std::string>& known,
+              const std::function<void(Arguments&)>& control) {
     PyCppArdel::RegisterControl(name, [=](const ControlArguments& given) -> Result {
         try {
             for (const auto& argument : given) {
@@ -150,6 +151,8 @@ void Register(const std::string& name, std::set<std::string> known, std::functio
             return nullptr;
         } catch (const Welmo::Throwable&) {
             throw;
+        } catch (const boost::system::system_error& e) {
+            throw Welmo::Exception("Control " + name + ": " + e.code().message());
         } catch (const std::exception& e) {
             throw Welmo::Exception("Control " + name + ": " + e.what());
         }
