@@ -22,6 +22,8 @@ template <class Fault>
 [[noreturn]] void ThrowAccessDenied(const std::string& privilege);
 [[noreturn]] void ThrowManagedObjectNotFound(const std::string& id);
 [[noreturn]] void ThrowNotSupported();
+/// With a message that names the operation.
+[[noreturn]] void ThrowNotSupported(const std::string& operation);
 Welmo::Ref<MethodFault> MakeSystemError(const std::string& reason);
 
 }  // namespace Ardel

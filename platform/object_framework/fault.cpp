@@ -43,6 +43,15 @@ void ThrowManagedObjectNotFound(const std::string& id) {
 
 void ThrowNotSupported() { Welmo::Ref<Fault::NotSupported>(new Fault::NotSupported)->Raise(); }
 
+void ThrowNotSupported(const std::string& operation) {
+    Welmo::Ref<LocalizableMessage> message(new LocalizableMessage);
+    message->key = Fault::NotSupported::_GetStaticTypeInfo().name;
+    message->message = operation + " is not supported";
+    Welmo::Ref<Fault::NotSupported> fault(new Fault::NotSupported);
+    fault->GetFaultMessages()->push_back(message);
+    fault->Raise();
+}
+
 Welmo::Ref<MethodFault> MakeSystemError(const std::string& reason) {
     Welmo::Ref<Fault::SystemError> fault(new Fault::SystemError);
     fault->reason = reason;

@@ -18,7 +18,7 @@ Ref<Kor::Host::StorageDeviceInfo> ReadStorageDeviceInfo() {
         PexaMgmt::QuaydConnection::GetInstance()->GetStorageSystem()->GetStorageDeviceInfo(info);
         return info;
     } catch (const Ardel::MethodFault::Exception& e) {
-        Log().Log(4, kFailure, "GetDisksFromQuayd", e);
+        Log().Log(4, kFailure, "GetDisksFromQuayd", e.GetFault());
         throw;
     } catch (const Welmo::Exception& e) {
         Log().Log(4, kFailure, "GetDisksFromQuayd", e);

@@ -30,6 +30,7 @@ Welmo::Service::Logger& Log() {
 }
 
 bool InitPexaPluginMgr(const Ref<KelmCtl::Pexa::PexaInfo>& info) {
+    if (!info) return false;
     Log().Log(5, "CreatePexaManagerImpl instantiating kelmkernel provider.");
     if (Instance()) Welmo::Panic("VERIFY %s:%d \n", "PexaLibManager", 214);
     Instance() = new PexaManagerImpl(info);
@@ -50,10 +51,7 @@ void PexaManagerImpl::QueryDisksForPexa(const std::vector<std::string>& names, R
 }
 
 bool PexaManagerImpl::ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request) {
-    if (request.encPostCheck) {
-        Log().Log(3, "The encryption check after mounting disk groups is not supported");
-        Ardel::ThrowNotSupported();
-    }
+    if (request.encPostCheck) Ardel::ThrowNotSupported("The encryption check after mounting disk groups");
     PexaSynchronized turn(_changeLock);
     try {
         if (!_info->IsAutoMountRequired()) return true;

@@ -36,8 +36,8 @@ struct ClaimUnmountedDGReq {
 /// There is one in the process. Its operations may be called from any thread, without a lock that the host agent or a
 /// progress report could need: most of them ask the host agent, and report to the task before they return.
 ///
-/// Changes of the host's disks run one at a time. Who waits longer than 240 s for its turn gets Kor::Fault::Timedout,
-/// and has changed nothing.
+/// Changes of the host's disks run one at a time. An operation that waits longer than 240 s for its turn fails with
+/// Kor::Fault::Timedout; one on several mappings takes turns with others between them.
 ///
 /// `task` is the reference of the task that gets the progress, as SOAP text; empty for none. An operation on one item
 /// of a longer task takes the number of items and the item's position. `mode` is "NoAction",
@@ -110,7 +110,7 @@ private:
     Welmo::System::MutexValue _changeLock;
 };
 
-/// Creates the process's engine over the kernel's information object. False when that failed. A second call ends the
+/// Creates the process's engine over the kernel's information object; false when there is none. A second call ends the
 /// process.
 bool InitPexaPluginMgr(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info);
 /// Null before InitPexaPluginMgr.

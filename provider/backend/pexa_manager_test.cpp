@@ -130,6 +130,9 @@ TEST_F(PexaManager, AddsDisks) {
         EXPECT_EQ(result->pexaUuid.GetValue(), Uuid(GetCanonicalName(result->disk.Get())));
         EXPECT_EQ(result->disk->pexaDiskInfo->pexaUuid, result->pexaUuid.GetValue());
     }
+    ChangeHost([](HostState& state) { state.disks.push_back({.name = "h4", .size = 400'000'000'000}); });
+    EXPECT_EQ(Add({"h4"}), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2 h3 h4");
 
     SetHost({"s1", "f1", "f2"});
     EXPECT_EQ(Add({"s1", "f1", "f2"}), "");
@@ -342,6 +345,10 @@ TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
     EXPECT_FALSE(backend->ClaimUnmountedDiskgroup({}));
     EXPECT_TRUE(backend->ClaimUnmountedDiskgroup({}));
     EXPECT_EQ(Groups(), "s1: h1");
+
+    ClaimUnmountedDGReq request;
+    request.encPostCheck = true;
+    EXPECT_EQ(Run([&](auto&) { backend->ClaimUnmountedDiskgroup(request); }), "NotSupported");
 }
 
 TEST_F(PexaManager, LetsOneChangeWaitForAnother) {

@@ -118,7 +118,7 @@ void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::Stora
         groups.clear();
         needCacheRefresh = true;
     } catch (const Ardel::MethodFault::Exception& e) {
-        Log().Log(3, "GetDisksFromQuayd error %1", e);
+        Log().Log(3, "GetDisksFromQuayd error %1", e.GetFault());
         groups.clear();
         needCacheRefresh = true;
     }
