@@ -183,7 +183,7 @@ TEST(Soap, GoesThroughFiles) {
     const std::string path = testing::TempDir() + "soap_test.xml";
     const Ref<Sample::Derived> full = MakeFull();
     const Ref<Welmo::System::FileWriter> file = Welmo::System::SystemFactory::CreateFileWriter(path);
-    const Ref<Welmo::System::FileWriter> writer = Welmo::System::CreateBufferedWriter(file.Get());
+    const Ref<Welmo::System::FileWriter> writer = Welmo::CreateBufferedWriter(file.Get());
     Ardel::SerializeObjectToSoap(full.Get(), writer.Get(), Sample::officialVersions[0]);
     writer->Flush();
     const Ref<Welmo::System::FileReader> reader = Welmo::System::SystemFactory::CreateFileReader(path);

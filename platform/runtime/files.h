@@ -65,7 +65,4 @@ std::string GetCanonicalPath(const std::string& path);
 namespace Welmo {
 /// Gathers small writes. What is neither flushed nor closed is lost.
 Ref<System::FileWriter> CreateBufferedWriter(System::FileWriter* writer, std::size_t size = 4096);
-namespace System {
-using Welmo::CreateBufferedWriter;
-}
 }  // namespace Welmo

@@ -20,6 +20,7 @@ constexpr int kRounds = 2000;
 template <class Function>
 void RunTogether(const Function& function) {
     std::vector<std::unique_ptr<System::Thread>> threads;
+    threads.reserve(kThreads);
     for (int i = 0; i < kThreads; i++) {
         threads.push_back(std::make_unique<System::Thread>("racer", [&function, i] { function(i); }));
     }
