@@ -4,6 +4,7 @@
 
 #include <boost/json.hpp>
 #include <cstdio>
+#include <filesystem>
 #include <iostream>
 #include <string>
 #include <string_view>
@@ -156,8 +157,9 @@ object PrintLibrary(const std::string& name) {
 int main(int argc, char** argv) {
     std::vector<std::string> names(argv + 1, argv + argc);
     if (names.empty()) names = {"libpexamgmt-types", "libquayd-types"};
+    const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../lib";
     for (const std::string& name : names) {
-        if (::dlopen((name + ".so").c_str(), RTLD_NOW) == nullptr) {
+        if (::dlopen((folder / (name + ".so")).c_str(), RTLD_NOW) == nullptr) {
             std::fprintf(stderr, "%s\n", ::dlerror());
             return 1;
         }
