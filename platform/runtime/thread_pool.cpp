@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <deque>
 #include <map>
-#include <optional>
 #include <system_error>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "platform/runtime/exception.h"
@@ -333,8 +333,9 @@ bool PoolState::Shutdown() {
         }
         return true;
     });
-    for (const std::string& name : left)
+    for (const std::string& name : left) {
         Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "Still running after the thread pool's end: %1", name);
+    }
     return hasEnded;
 }
 
