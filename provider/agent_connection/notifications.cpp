@@ -1,0 +1,129 @@
+#include "provider/agent_connection/notifications.h"
+
+#include <algorithm>
+
+#include "platform/interpreter_bridge/op_id.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/util/deferred_work.h"
+
+namespace Hostsvc {
+
+using PyCppArdel::OpIdOnStack;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+std::function<void()> WithOpId(const std::function<void()>& callback) {
+    return [opId = OpIdOnStack::GetOpId(), callback] {
+        const OpIdOnStack scope("", opId);
+        callback();
+    };
+}
+
+/// One notice's failure is its own: those behind it are still sent.
+void Send(const Welmo::Service::Logger& logger, const std::string& tag, const std::function<void()>& callback) {
+    try {
+        callback();
+    } catch (const std::exception& e) {
+        logger.Log(Welmo::LEVEL_ERROR, "Unexpected exception when send quayd notification! Tag: %1, E: %2", tag, e);
+    }
+}
+
+}  // namespace
+
+void UpdateQuaydProperty(const std::string& key, Ardel::Any* value) {
+    PexaMgmt::QuaydConnection::GetInstance()->GetHostsvcManager()->UpdatePexaProperty(key, value);
+}
+
+void NotificationList::Queue(const std::string& tag, const std::function<void()>& callback) {
+    const ScopedLock guard(_lock);
+    const auto found =
+        std::find_if(_notices.begin(), _notices.end(), [&](const Notice& notice) { return notice.tag == tag; });
+    if (found != _notices.end()) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "The notification already exists: %1", tag);
+        found->callback = callback;
+        return;
+    }
+    _notices.push_back({tag, WithOpId(callback)});
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Queued one quayd notification %1. Worker running: %2", tag, _workerRunning);
+    StartLocked();
+}
+
+void NotificationList::Start() {
+    const ScopedLock guard(_lock);
+    StartLocked();
+}
+
+void NotificationList::StartLocked() {
+    if (_workerRunning) return;
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<NotificationList>(this)] { self->Work(); });
+    _workerRunning = true;
+}
+
+void NotificationList::Work() {
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Notification worker starts running");
+    while (true) {
+        Notice notice;
+        {
+            const ScopedLock guard(_lock);
+            if (_notices.empty()) {
+                _workerRunning = false;
+                return;
+            }
+            notice = std::move(_notices.front());
+            _notices.pop_front();
+            _logger->Log(Welmo::LEVEL_TRIVIA, "Notification worker popped one item from queue: %1", notice.tag);
+        }
+        Send(*_logger, notice.tag, notice.callback);
+    }
+}
+
+std::list<ThrottledNotifyQueue::Item>::iterator ThrottledNotifyQueue::FindLocked(const std::string& tag) {
+    return std::find_if(_items.begin(), _items.end(), [&](const Item& item) { return item.tag == tag; });
+}
+
+void ThrottledNotifyQueue::Enqueue(const std::string& tag, const std::function<void()>& callback, int intervalSeconds) {
+    const ScopedLock guard(_lock);
+    const auto found = FindLocked(tag);
+    if (found != _items.end()) {
+        if (++_throttledCount > 9999) {
+            _logger->Log(Welmo::LEVEL_VERBOSE, "Throttled 10000 quayd notifications");
+            _throttledCount = 0;
+        }
+        found->pending = true;
+        return;
+    }
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<ThrottledNotifyQueue>(this), tag] { self->Run(tag); });
+    _items.push_back({tag, WithOpId(callback), intervalSeconds, true, {}});
+    _logger->Log(Welmo::LEVEL_INFO, "Queued one throttled notification %1 interval %2", tag, intervalSeconds);
+}
+
+void ThrottledNotifyQueue::Run(const std::string& tag) {
+    std::function<void()> callback;
+    {
+        const ScopedLock guard(_lock);
+        const auto item = FindLocked(tag);
+        if (!item->pending) {
+            _logger->Log(Welmo::LEVEL_VERBOSE, "The notification is deleted: %1", tag);
+            _items.erase(item);
+            return;
+        }
+        item->pending = false;
+        callback = item->callback;
+    }
+    _logger->Log(Welmo::LEVEL_VERBOSE, "The notification is sent: %1", tag);
+    Send(*_logger, tag, callback);
+
+    const ScopedLock guard(_lock);
+    const auto item = FindLocked(tag);
+    try {
+        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<ThrottledNotifyQueue>(this), tag] { self->Run(tag); },
+                                                     item->intervalSeconds * std::int64_t{1'000'000}, item->timerItem);
+    } catch (const Welmo::Exception&) {  // the pool has ended; a request that comes all the same starts over
+        _items.erase(item);
+        throw;
+    }
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,229 @@
+#include "provider/disks/disk_groups.h"
+
+#include "platform/runtime/on_exit.h"
+#include "provider/backend/disk_faults.h"
+#include "provider/backend/disk_names.h"
+
+namespace Hostsvc {
+
+using Ardel::DataArray;
+using Ardel::MethodFault;
+using HostCtl::Lib::Pexa::PexaCtlException;
+using Kor::Pexa::Host::DiskMapping;
+using Kor::Pexa::Host::DiskMapResult;
+using Kor::Pexa::Host::DiskResult;
+using Pexasvc::AccumulateDiskOpFault;
+using Pexasvc::GetPexaManagerImpl;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr const char* kNotMarkedError = "Disk is not marked as capacity flash";
+
+/// Does the work for each item. A fault that is thrown ends the loop and replaces what was collected.
+template <class Items, class Work>
+Ref<MethodFault> ForEachItem(const Items& items, const DiskOperation* operation, Work work) {
+    Ref<MethodFault> collected;
+    try {
+        std::uint32_t index = 0;
+        for (auto* item : items) {
+            if (operation != nullptr) operation->CheckStopped();
+            Ref<MethodFault> fault;
+            work(item, index++, fault);
+            AccumulateDiskOpFault(fault.Get(), collected);
+        }
+    } catch (const MethodFault::Exception& e) {
+        collected = e.GetFault();
+    }
+    return collected;
+}
+
+Ref<DiskMapResult> MakeMapResult(DiskMapping* mapping, const Ref<MethodFault>& fault) {
+    Ref<DiskMapResult> result(new DiskMapResult);
+    result->mapping = mapping;
+    result->error = fault;
+    return result;
+}
+
+}  // namespace
+
+DiskGroups::DiskGroups(Welmo::System::LockableObject* providerLock, const Ref<HostState>& state,
+                       const Ref<TaskProgress>& progress, const Ref<KelmCtl::Pexa::PexaInfo>& kernel,
+                       const Ref<Welmo::Service::Logger>& logger)
+    : _lock(providerLock),
+      _state(state),
+      _progress(progress),
+      _kernel(kernel),
+      _logger(logger),
+      _flag(new DecommissionFlag(providerLock)) {}
+
+template <class Change>
+void DiskGroups::ChangeDisks(Change change) {
+    const Welmo::OnExit finish([this] {
+        _state->InvalidateStorageInfoCache();
+        _progress->Settle();
+    });
+    change();
+}
+
+void DiskGroups::QueryDisksForPexa(const Names* names, Ref<Pexasvc::DiskResults>& results) {
+    Ref<HostDisks> agentDisks = _state->GetAgentDisks().Get(false);
+    const HostDisks* known = agentDisks.Get();
+    GetPexaManagerImpl()->QueryDisksForPexa(names != nullptr ? *names : std::vector<std::string>(), agentDisks,
+                                            results);
+    if (agentDisks.Get() != known) _state->GetAgentDisks().Set(agentDisks);
+}
+
+void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
+    ChangeDisks([&] {
+        Ref<Pexasvc::DiskMapResults> results;
+        GetPexaManagerImpl()->AddDisks(disks, GetTaskText(task), results);
+        result = results.Get();
+    });
+}
+
+void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
+                                 Result& result) {
+    ChangeDisks([&] {
+        Ref<Pexasvc::DiskMapResults> results;
+        GetPexaManagerImpl()->InitializeDisks(mappings, formatMode, GetTaskText(task), results);
+        result = results.Get();
+    });
+}
+
+void DiskGroups::AddEligibleDisks(Kor::Task* task) {
+    try {
+        ChangeDisks([&] { GetPexaManagerImpl()->AddEligibleDisks(GetTaskText(task)); });
+    } catch (const Welmo::Exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Unexpected exception while adding eligible disks: %1", e);
+    }
+}
+
+void DiskGroups::UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) {
+    ChangeDisks([&] {
+        Ref<Pexasvc::DiskMapResults> results;
+        GetPexaManagerImpl()->UnmountDiskMappings(mappings, GetTaskText(task), results);
+        result = results.Get();
+    });
+}
+
+Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, MethodFault* fault) {
+    const std::string name = Pexasvc::GetCanonicalName(disk);
+    Ref<DiskResult> result;
+    if (Pexasvc::HasPexaDiskPrefix(name)) {
+        result = new DiskResult;
+        result->disk = disk;
+        result->state = DiskResult::STATE_INUSE;
+        result->pexaUuid = Pexasvc::ExtractPexaDiskUuid(name);
+    } else {
+        try {
+            const Ref<Names> names(new Names{name});
+            Ref<Pexasvc::DiskResults> results;
+            QueryDisksForPexa(names.Get(), results);
+            if (results->size() == 1) result = results->front();
+        } catch (const Welmo::Exception& e) {  // the disk is gone all the same
+            _logger->Log(Welmo::LEVEL_WARNING, "The state of disk %1 after its removal is unknown: %2", name, e);
+        }
+    }
+    if (result) result->error = fault;
+    return result;
+}
+
+void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
+                            Kor::Task* task, Result& result) {
+    const std::string mode = GetDataEvacuationMode(specification);
+    DiskOperation operation(_flag, _logger);
+    _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1 time out %2", mode, timeoutSeconds);
+    operation.StopWith(task, timeoutSeconds);
+    operation.WaitForEarlierCancel(task);
+
+    const Ref<DataArray<DiskResult>> results(new DataArray<DiskResult>);
+    const auto count = static_cast<std::uint32_t>(disks->size());
+    const Ref<MethodFault> failed =
+        ForEachItem(*disks, &operation, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index, Ref<MethodFault>& fault) {
+            ChangeDisks([&] {
+                GetPexaManagerImpl()->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, GetTaskText(task), count,
+                                                  index, fault);
+            });
+            if (const Ref<DiskResult> described = DescribeRemovedDisk(disk, fault.Get())) results->push_back(described);
+        });
+    if (failed) failed->Raise();
+    result = results.Get();
+}
+
+void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
+                                   const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) {
+    const std::string mode = GetDataEvacuationMode(specification);
+    DiskOperation operation(_flag, _logger);
+    _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
+    operation.StopWith(task, timeoutSeconds);
+    operation.WaitForEarlierCancel(task);
+
+    const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
+    const auto count = static_cast<std::uint32_t>(mappings->size());
+    const Ref<MethodFault> failed =
+        ForEachItem(*mappings, &operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
+            ChangeDisks([&] {
+                GetPexaManagerImpl()->RemoveDiskMapping(mapping, mode, reason, GetTaskText(task), count, index, fault);
+            });
+            results->push_back(MakeMapResult(mapping, fault));
+        });
+    if (failed) failed->Raise();
+    result = results.Get();
+}
+
+void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
+                                      const std::string& reason, Kor::Task* task, Result& result) {
+    const std::string mode = GetDataEvacuationMode(specification);
+    DiskOperation operation(_flag, _logger);
+    _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
+    operation.StopWith(task, timeoutSeconds);
+
+    const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
+    result = results.Get();
+    const auto count = static_cast<std::uint32_t>(mappings->size());
+    const Ref<MethodFault> failed =
+        ForEachItem(*mappings, &operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
+            ChangeDisks([&] {
+                GetPexaManagerImpl()->UnmountDiskMapping(mapping, mode, GetTaskText(task), count, index, reason, fault);
+            });
+            results->push_back(MakeMapResult(mapping, fault));
+        });
+    if (!failed) return;
+    _logger->Log(Welmo::LEVEL_ERROR, "UnmountDiskMapping failed with exception: %1", failed->ToString());
+    failed->Raise();
+}
+
+void DiskGroups::UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) {
+    if (names == nullptr || names->empty()) {
+        _logger->Log(Welmo::LEVEL_ERROR, "DeviceNames is required");
+        const Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
+        fault->invalidProperty = std::string("Update capacity flash status deviceNames is required");
+        fault->Raise();
+    }
+    const ScopedLock guard(_lock);
+    std::vector<HostCtl::Pexa::PexaDiskRecord> records;
+    _kernel->GetInfoDisk().QueryDisks(*names, records, false);
+    for (const HostCtl::Pexa::PexaDiskRecord& record : records) {
+        if (record.capacityFlash == isCapacityFlash) {
+            _logger->Log(Welmo::LEVEL_VERBOSE, "Disk %1 capacity flash status is not changed.", record.name);
+        } else if (isCapacityFlash) {
+            AddCapacityFlashTagForDisk(record.name);
+        } else {
+            RemoveCapacityFlashTagForDisk(record.name);
+        }
+    }
+}
+
+void DiskGroups::AddCapacityFlashTagForDisk(const std::string& name) { _kernel->GetInfoDisk().TagCapacityFlash(name); }
+
+void DiskGroups::RemoveCapacityFlashTagForDisk(const std::string& name) {
+    try {
+        _kernel->GetInfoDisk().UntagCapacityFlash(name);
+    } catch (const PexaCtlException& e) {
+        if (e.GetMessage().find(kNotMarkedError) == std::string::npos) throw;
+    }
+}
+
+}  // namespace Hostsvc

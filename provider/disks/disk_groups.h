@@ -1,0 +1,75 @@
+// What callers can do with this host's disk groups.
+#pragma once
+
+#include <string>
+
+#include "platform/base_types/hosts.h"
+#include "platform/base_types/tasks.h"
+#include "platform/kernel_control/pexa_info.h"
+#include "provider/backend/pexa_manager.h"
+#include "provider/disks/disk_operation.h"
+#include "provider/disks/task_progress.h"
+#include "provider/host_state/host_state.h"
+
+namespace Hostsvc {
+
+/// Operations run on the caller's thread and report to its task, which the caller ends. Hold no lock.
+///
+/// Every disk or mapping is tried. The fault of those that failed is thrown at the end: one item's own fault, or a
+/// PexaFault with the messages of all.
+///
+/// Operations that move data run one at a time; a second one gets the concurrent-decommission fault. A cancel of the
+/// task, or the end of the time-out (seconds, none for 0 or less), stops them before their next item, with
+/// RequestCanceled or Timedout. What was done by then stays done.
+class DiskGroups : public Welmo::ObjectImpl {
+public:
+    using Mappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
+    using Names = Ardel::Array<std::string>;
+    using Result = Welmo::Ref<Ardel::Any>;
+
+    DiskGroups(Welmo::System::LockableObject* providerLock, const Welmo::Ref<HostState>& state,
+               const Welmo::Ref<TaskProgress>& progress, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
+               const Welmo::Ref<Welmo::Service::Logger>& logger);
+
+    /// The present state of the disks of these names; of all for none or an empty list.
+    void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results);
+
+    void AddDisks(HostDisks* disks, Kor::Task* task, Result& result);
+    void InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
+                         Result& result);
+    /// Failures are logged and go no further.
+    void AddEligibleDisks(Kor::Task* task);
+    /// Moves no data.
+    void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result);
+
+    // These move data.
+    void RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task,
+                    Result& result);
+    void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const std::string& reason,
+                           int timeoutSeconds, Kor::Task* task, Result& result);
+    /// The results are there also when a fault is thrown.
+    void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
+                              const std::string& reason, Kor::Task* task, Result& result);
+
+    /// Marks flash disks for capacity, or takes the mark back. Names that the host doesn't have are passed over.
+    void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash);
+    void AddCapacityFlashTagForDisk(const std::string& name);
+    /// A disk without the mark is no failure.
+    void RemoveCapacityFlashTagForDisk(const std::string& name);
+
+private:
+    /// Runs a change of the backend. Whatever comes of it, the storage information is stale afterwards and the task's
+    /// progress reports are done.
+    template <class Change>
+    void ChangeDisks(Change change);
+    Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Ardel::MethodFault* fault);
+
+    Welmo::System::LockableObject* const _lock;
+    const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<TaskProgress> _progress;
+    const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const Welmo::Ref<DecommissionFlag> _flag;
+};
+
+}  // namespace Hostsvc

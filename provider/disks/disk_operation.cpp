@@ -1,0 +1,127 @@
+#include "provider/disks/disk_operation.h"
+
+#include "platform/base_types/faults.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/disks/decommission_fault.h"
+#include "provider/util/deferred_work.h"
+#include "types/directory/payload_records.h"
+
+namespace Hostsvc {
+
+using Ardel::MethodFault;
+using KelmCtl::Pexa::PexaUtil;
+using Kor::Pexa::Host::DecommissionMode;
+using Welmo::Ref;
+using Welmo::Service::Logger;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr int kRetrySeconds = 30;
+// The kernel is still carrying out a cancel.
+constexpr std::uint32_t kCancelling = 9;
+constexpr std::uint32_t kCleaningUp = 10;
+
+}  // namespace
+
+std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specification) {
+    if (specification == nullptr || !specification->pexaMode) return "NoAction";
+    const std::string& action = specification->pexaMode->objectAction;
+    if (action == DecommissionMode::OBJECTACTION_NOACTION) return "NoAction";
+    if (action == DecommissionMode::OBJECTACTION_ENSUREOBJECTACCESSIBILITY) return "EnsureObjectAccessibility";
+    if (action == DecommissionMode::OBJECTACTION_EVACUATEALLDATA) return "EvacuateAllData";
+    const Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
+    fault->invalidProperty = std::string("objectAction");
+    fault->Raise();
+}
+
+/// Why the operation must stop. It outlives the operation, because cancels and time-outs may come late; then they find
+/// that it has ended.
+class DiskOperation::StopRecord : public Welmo::ObjectImpl {
+public:
+    explicit StopRecord(const Ref<Logger>& logger) : _logger(logger) {}
+
+    void Cancel() {
+        if (!Store(new Ardel::Fault::RequestCanceled)) return;
+        _logger->Log(Welmo::LEVEL_WARNING, "Cancelling in-progress disk decommissing operation");
+        _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found Skipping QUILM stop handler");
+    }
+    void TimeOut() {
+        if (!Store(new Kor::Fault::Timedout)) return;
+        _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found.  Skipping QUILM stop handler");
+    }
+    void Check() const {
+        Ref<MethodFault> fault;
+        {
+            const ScopedLock guard(_lock);
+            fault = _fault;
+        }
+        if (fault) fault->Raise();
+    }
+    void End() {
+        const ScopedLock guard(_lock);
+        _ended = true;
+    }
+
+private:
+    bool Store(MethodFault* newFault) {
+        const Ref<MethodFault> fault(newFault);
+        const ScopedLock guard(_lock);
+        if (!_ended) _fault = fault;
+        return !_ended;
+    }
+
+    const Ref<Logger> _logger;
+    mutable Welmo::System::MutexValue _lock;
+    Ref<MethodFault> _fault GUARDED_BY(_lock);
+    bool _ended GUARDED_BY(_lock) = false;
+};
+
+DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, const Ref<Logger>& logger)
+    : _flag(flag), _logger(logger), _stop(new StopRecord(logger)) {
+    const ScopedLock guard(_flag->lock);
+    if (_flag->isSet) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Decom flag: another decommission operation already in progress");
+        Ref<MethodFault> fault;
+        MakeDecommissionFault(KELM_ALREADY_IN_PROGRESS, fault);
+        fault->Raise();
+    }
+    _flag->isSet = true;
+}
+
+DiskOperation::~DiskOperation() {
+    _stop->End();
+    if (_timeout) _timeout->Cancel();
+    const ScopedLock guard(_flag->lock);
+    _flag->isSet = false;
+}
+
+void DiskOperation::StopWith(Kor::Task* task, int timeoutSeconds) {
+    Pexa::PyPexaMOProviderUtil::RegisterTaskChangeListener(
+        task, [stop = _stop](Kor::Task*, const std::string&) { stop->Cancel(); });
+    if (timeoutSeconds <= 0) return;
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([stop = _stop] { stop->TimeOut(); },
+                                                 timeoutSeconds * std::int64_t{1'000'000}, _timeout);
+}
+
+void DiskOperation::CheckStopped() const { _stop->Check(); }
+
+void DiskOperation::WaitForEarlierCancel(Kor::Task* task) const {
+    QuilmDecomStateEntry entry{};
+    while (PexaUtil::FindDiskDecommEntryWithoutUuid(entry, true)) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "Disk decommission state: %1", entry.decomState);
+        if (entry.decomState != kCancelling && entry.decomState != kCleaningUp) return;
+        CheckStopped();
+        _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kRetrySeconds);
+        // Setting the same progress again shows that the task is alive.
+        Ref<Kor::TaskInfo> info;
+        task->GetInfo(info);
+        task->SetProgress(info->progress.GetValueOr(0));
+        if (!Welmo::Clock::Sleep(kRetrySeconds * std::int64_t{1'000'000})) {
+            Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();  // the daemon stops
+        }
+    }
+}
+
+}  // namespace Hostsvc

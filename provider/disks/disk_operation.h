@@ -1,0 +1,50 @@
+// Operations that move data off disks: one at a time, and each can be stopped between its disks.
+#pragma once
+
+#include <string>
+
+#include "platform/base_types/hosts.h"
+#include "platform/base_types/tasks.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/thread_pool.h"
+
+namespace Hostsvc {
+
+/// "NoAction", "EnsureObjectAccessibility" or "EvacuateAllData". Without a specification or a mode in it nothing is
+/// moved. Throws InvalidArgument for an action that it doesn't know: falling back to none could lose data.
+std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specification);
+
+/// Whether such an operation runs. The provider lock guards it.
+struct DecommissionFlag : Welmo::ObjectImpl {
+    explicit DecommissionFlag(Welmo::System::LockableObject* providerLock) : lock(providerLock) {}
+    Welmo::System::LockableObject* const lock;
+    bool isSet = false;
+};
+
+/// The running operation, from its constructor to its destructor.
+class DiskOperation {
+public:
+    /// Throws the concurrent-decommission fault while another one runs, which goes on undisturbed.
+    DiskOperation(const Welmo::Ref<DecommissionFlag>& flag, const Welmo::Ref<Welmo::Service::Logger>& logger);
+    ~DiskOperation();
+    DiskOperation(const DiskOperation&) = delete;
+    DiskOperation& operator=(const DiskOperation&) = delete;
+
+    /// From now on the task's cancel stops the operation, and so does the end of that many seconds, if there are any.
+    void StopWith(Kor::Task* task, int timeoutSeconds);
+    /// Throws RequestCanceled or Timedout once one of them has stopped it.
+    void CheckStopped() const;
+    /// Returns when the kernel has finished cancelling an earlier disk decommission. Throws as CheckStopped does.
+    void WaitForEarlierCancel(Kor::Task* task) const;
+
+private:
+    class StopRecord;
+
+    const Welmo::Ref<DecommissionFlag> _flag;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const Welmo::Ref<StopRecord> _stop;
+    Welmo::Ref<Welmo::System::ScheduledItem> _timeout;
+};
+
+}  // namespace Hostsvc

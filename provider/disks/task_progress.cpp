@@ -1,0 +1,111 @@
+#include "provider/disks/task_progress.h"
+
+#include <algorithm>
+
+#include "platform/interpreter_bridge/op_id.h"
+#include "platform/object_framework/soap_reader.h"
+#include "platform/object_framework/soap_writer.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/locks.h"
+#include "provider/agent_connection/quayd_connection.h"
+
+namespace Hostsvc {
+
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+constexpr std::int64_t kSettleMicros = 10'000'000;
+}
+
+int GetCappedProgress(int count, int index, int percent) {
+    const int items = std::max(count, 1);
+    return std::min(index * (100 / items) + (percent == 0 ? 1 : percent) / items, 99);
+}
+
+TimeLeft EstimateTimeLeft(long elapsedSeconds, int percent) {
+    const long left = elapsedSeconds * (100 - percent) / (percent + 1);
+    return {left / 86400, left / 3600 % 24, left / 60 % 60, left % 60};
+}
+
+TaskProgress::TaskProgress(const Ref<Welmo::Service::Logger>& logger)
+    : _logger(logger), _queue(Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"TaskProgress"})) {}
+
+void TaskProgress::SetProgress(Kor::Task* task, int percent) const {
+    try {
+        task->SetProgress(percent);
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
+    }
+}
+
+void TaskProgress::Update(Kor::Task* task, int count, int index, int percent) const {
+    if (task != nullptr) SetProgress(task, GetCappedProgress(count, index, percent));
+}
+
+void TaskProgress::PostInOrder(const std::function<void()>& report) {
+    _queue->Post([opId = PyCppArdel::OpIdOnStack::GetOpId(), report] {
+        const PyCppArdel::OpIdOnStack scope("", opId);
+        report();
+    });
+}
+
+void TaskProgress::Post(const Ref<Kor::Task>& task, int count, int index, int percent) {
+    PostInOrder([self = Ref<TaskProgress>(this), task, count, index, percent] {
+        self->Update(task.Get(), count, index, percent);
+    });
+}
+
+namespace {
+
+Ref<Kor::Task> FindTask(const std::string& taskText) {
+    const Ref<Ardel::Any> value = Ardel::DeserializeSoapToObject(taskText);
+    return PexaMgmt::QuaydConnection::GetInstance()->CreateStub<Kor::Task>(
+        Ardel::NarrowAnyTo<Ardel::MoRef>(value.Get()));
+}
+
+}  // namespace
+
+void TaskProgress::PostDiskOperation(const std::string& taskText, int count, int index, int percent) {
+    try {
+        Post(FindTask(taskText), count, index, percent);
+    } catch (const Ardel::MethodFault::Exception&) {  // no such task, or nobody to ask
+    }
+}
+
+void TaskProgress::PostTask(const std::string& taskText, std::uint64_t startSeconds, int percent) {
+    try {
+        PostInOrder([self = Ref<TaskProgress>(this), task = FindTask(taskText), startSeconds, percent] {
+            self->SetProgress(task.Get(), percent);
+            const long elapsed = Welmo::Clock::UtcMicros() / 1'000'000 - static_cast<long>(startSeconds);
+            const TimeLeft left = EstimateTimeLeft(elapsed, percent);
+            self->_logger->Log(Welmo::LEVEL_INFO,
+                               "Pexa task progress: %1%, Time Remaining: %2 days %3 hours %4 minutes %5 seconds",
+                               percent, left.days, left.hours, left.minutes, left.seconds);
+        });
+    } catch (const Ardel::MethodFault::Exception&) {  // no such task, or nobody to ask
+    }
+}
+
+void TaskProgress::Settle() {
+    struct Mark : Welmo::ObjectImpl {
+        Welmo::System::MutexValue lock;
+        Welmo::System::ConditionVariable reached;
+        bool isReached = false;
+    };
+    const Ref<Mark> mark(new Mark);
+    _queue->Post([mark] {
+        const ScopedLock guard(mark->lock);
+        mark->isReached = true;
+        mark->reached.Broadcast();
+    });
+    ScopedLock guard(mark->lock);
+    // A pool that shuts down drops the mark: the end of the task is worth more than the order of its reports.
+    if (!mark->isReached) mark->reached.WaitFor(mark->lock, kSettleMicros);
+}
+
+std::string GetTaskText(Kor::Task* task) {
+    return task != nullptr ? Ardel::SerializeObjectToSoap(task->_GetRef(), Kor::officialVersions[1]) : "";
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,50 @@
+// The progress of tasks, as disk operations and the kernel report it.
+#pragma once
+
+#include <string>
+
+#include "platform/base_types/tasks.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/thread_pool.h"
+
+namespace Hostsvc {
+
+/// What a task shows while item `index` of `count` is at `percent`: never more than 99, which leaves 100 to the end.
+int GetCappedProgress(int count, int index, int percent);
+/// "2 days 3 hours 4 minutes 5 seconds": the time left when the work so far took this many seconds.
+struct TimeLeft {
+    long days, hours, minutes, seconds;
+};
+TimeLeft EstimateTimeLeft(long elapsedSeconds, int percent);
+
+/// Reports run one after the other, in the order in which they came, so that progress never falls. Who reports doesn't
+/// wait for them. A report that fails is logged and costs nothing else.
+class TaskProgress : public Welmo::ObjectImpl {
+public:
+    explicit TaskProgress(const Welmo::Ref<Welmo::Service::Logger>& logger);
+
+    /// Sets the progress at once. A null task is passed over. Throws nothing.
+    void Update(Kor::Task* task, int count, int index, int percent) const;
+    /// The same as a report.
+    void Post(const Welmo::Ref<Kor::Task>& task, int count, int index, int percent);
+
+    // Reports of the kernel, which knows the task by the text of its reference. A framework fault on the way to the
+    // task is swallowed.
+    void PostDiskOperation(const std::string& taskText, int count, int index, int percent);
+    void PostTask(const std::string& taskText, std::uint64_t startSeconds, int percent);
+
+    /// Returns when the reports that came before are done. Before a task's end, so that none of them comes after it.
+    void Settle();
+
+private:
+    void SetProgress(Kor::Task* task, int percent) const;
+    void PostInOrder(const std::function<void()>& report);
+
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const Welmo::Ref<Welmo::System::WorkQueue> _queue;
+};
+
+/// The text by which the kernel knows the task; empty for none.
+std::string GetTaskText(Kor::Task* task);
+
+}  // namespace Hostsvc

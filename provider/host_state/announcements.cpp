@@ -1,0 +1,56 @@
+#include "provider/host_state/announcements.h"
+
+#include "platform/object_framework/property_watch.h"
+#include "platform/runtime/application.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+void Announcements::NotifyConfigUpdate(const std::string& key) {
+    _notices->Queue(key, [self = Ref<Announcements>(this), key] { self->PushConfig(key); });
+}
+
+void Announcements::PushConfig(const std::string& key) {
+    Ref<Kor::Pexa::Host::ConfigInfo> config;
+    try {
+        _state->GetConfig(config, true, false);
+    } catch (const Welmo::Exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to get config: %1 ", e);
+        return;
+    }
+    UpdateQuaydProperty(key, config.Get());
+    if (key != "syncConfig" && Welmo::Service::GetApp()->Find("pexaSystem")) {
+        Ardel::NotifyAssigned("pexaSystem", "config");
+    }
+}
+
+void Announcements::QueueRuntimeInfo() {
+    _notices->Queue("pexaRuntimeInfo", [self = Ref<Announcements>(this)] {
+        Ref<Kor::Pexa::Host::PexaRuntimeInfo> info;
+        {
+            const ScopedLock guard(self->_lock);
+            self->_state->GetPexaRuntimeInfoLocked(info);
+        }
+        UpdateQuaydProperty("runtime.pexaRuntimeInfo", info.Get());
+    });
+}
+
+void Announcements::PostMembershipUpdate(KELM_ReturnStatus status) {
+    _logger->Log(Welmo::LEVEL_INFO, "Membership update triggered (status: %1)", KelmStatusToString(status));
+    if (status == KELM_OK || status == KELM_IS_ENABLED) QueueRuntimeInfo();
+}
+
+void Announcements::PostNodeUpdate(KELM_ReturnStatus status) {
+    _logger->Log(Welmo::LEVEL_INFO, "Update triggered (status: %1)", KelmStatusToString(status));
+    if (status == KELM_OK || status == KELM_IS_ENABLED) QueueRuntimeInfo();
+}
+
+void Announcements::PostHostnameUpdate(KELM_ReturnStatus status) {
+    _logger->Log(Welmo::LEVEL_INFO, "Hostname update triggered (status: %1)", KelmStatusToString(status));
+    if (status == KELM_OK) QueueRuntimeInfo();
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,40 @@
+// Tells the host agent what this host's configuration and place in the cluster are now.
+#pragma once
+
+#include <string>
+
+#include "provider/agent_connection/notifications.h"
+#include "provider/host_state/host_state.h"
+#include "types/directory/kernel_status_codes.h"
+
+namespace Hostsvc {
+
+/// Everything here only queues: the values are read when their turn comes. May be called under any lock.
+class Announcements : public Welmo::ObjectImpl {
+public:
+    Announcements(Welmo::System::LockableObject* providerLock, const Welmo::Ref<HostState>& state,
+                  const Welmo::Ref<NotificationList>& notices, const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _lock(providerLock), _state(state), _notices(notices), _logger(logger) {}
+
+    /// The configuration under this key. Who follows the property "config" of "pexaSystem" hears of it too, except for
+    /// the key "syncConfig".
+    void NotifyConfigUpdate(const std::string& key);
+    void NotifyHostConfigUpdate() { NotifyConfigUpdate("config.pexaHostConfig"); }
+
+    // Events of the cluster, with the status that came with them. The agent gets the runtime information when the
+    // status says that there is something new.
+    void PostMembershipUpdate(KELM_ReturnStatus status);
+    void PostNodeUpdate(KELM_ReturnStatus status);
+    void PostHostnameUpdate(KELM_ReturnStatus status);
+
+private:
+    void PushConfig(const std::string& key);
+    void QueueRuntimeInfo();
+
+    Welmo::System::LockableObject* const _lock;
+    const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<NotificationList> _notices;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+};
+
+}  // namespace Hostsvc

@@ -1,0 +1,63 @@
+#include "provider/host_state/datastore_refresh.h"
+
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/util/deferred_work.h"
+
+namespace Hostsvc {
+
+using Welmo::Ref;
+using Welmo::System::ScheduledItem;
+using Welmo::System::ScopedLock;
+
+namespace {
+constexpr std::int64_t kLaterMicros = 30'000'000;
+}
+
+void DatastoreRefresh::Refresh(const char* name, bool withConfig) {
+    if (_disabling) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Drop %1 during Pexa disablement", name);
+        return;
+    }
+    try {
+        Ref<Kor::Pexa::Host::ConfigInfo> config;
+        if (withConfig) _state->GetConfig(config, true, false);
+        PexaMgmt::QuaydConnection::GetInstance()->GetHostsvcManager()->RefreshPexaDatastore(config.Get());
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Got exception in %1(): %2", name, e);
+    }
+}
+
+void DatastoreRefresh::RefreshPexaDatastore() { Refresh("RefreshPexaDatastore", true); }
+void DatastoreRefresh::RefreshPexaDatastoreNoConfig() { Refresh("RefreshPexaDatastoreNoConfig", false); }
+
+void DatastoreRefresh::Enqueue(const char* tag, void (DatastoreRefresh::*refresh)()) {
+    _queue->Enqueue(tag, [self = Ref<DatastoreRefresh>(this), refresh] { (self.Get()->*refresh)(); }, _intervalSeconds);
+}
+
+void DatastoreRefresh::Queue() {
+    Enqueue("RefreshPexaDatastore", &DatastoreRefresh::RefreshPexaDatastore);
+    const ScopedLock guard(_lock);
+    _later = nullptr;
+}
+
+void DatastoreRefresh::QueueNoConfig() {
+    Enqueue("RefreshPexaDatastoreNoConfig", &DatastoreRefresh::RefreshPexaDatastoreNoConfig);
+}
+
+void DatastoreRefresh::QueueLater() {
+    const ScopedLock guard(_lock);
+    if (_later) return;
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<DatastoreRefresh>(this)] { self->Queue(); }, kLaterMicros,
+                                                 _later);
+}
+
+void DatastoreRefresh::Stop() {
+    Ref<ScheduledItem> later;
+    {
+        const ScopedLock guard(_lock);
+        later.Swap(_later);
+    }
+    if (later) later->Cancel();
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,48 @@
+// Asks the host agent to look at the storage datastore again.
+#pragma once
+
+#include <atomic>
+
+#include "provider/agent_connection/notifications.h"
+#include "provider/host_state/host_state.h"
+
+namespace Hostsvc {
+
+/// A burst of changes costs one refresh at once and one in each interval after it.
+class DatastoreRefresh : public Welmo::ObjectImpl {
+public:
+    DatastoreRefresh(const Welmo::Ref<HostState>& state, const Welmo::Ref<ThrottledNotifyQueue>& queue,
+                     const Welmo::Ref<Welmo::Service::Logger>& logger, int intervalSeconds)
+        : _state(state), _queue(queue), _logger(logger), _intervalSeconds(intervalSeconds) {}
+
+    /// Refreshes now, with the host's present configuration. Failures are logged. Hold no lock.
+    void RefreshPexaDatastore();
+    /// The same without the configuration.
+    void RefreshPexaDatastoreNoConfig();
+
+    /// Queues a refresh with the configuration. May be called under any lock, as may the next two.
+    void Queue();
+    /// The same for a change of the capacity.
+    void QueueNoConfig();
+    /// Queues a refresh in 30 s, unless one waits already.
+    void QueueLater();
+
+    /// While the product is being disabled, refreshes are dropped.
+    void SetDisabling(bool disabling) { _disabling = disabling; }
+
+    void Stop();
+
+private:
+    void Refresh(const char* name, bool withConfig);
+    void Enqueue(const char* tag, void (DatastoreRefresh::*refresh)());
+
+    const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<ThrottledNotifyQueue> _queue;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const int _intervalSeconds;
+    std::atomic<bool> _disabling{false};
+    Welmo::System::MutexValue _lock;
+    Welmo::Ref<Welmo::System::ScheduledItem> _later GUARDED_BY(_lock);
+};
+
+}  // namespace Hostsvc

@@ -1,0 +1,58 @@
+// What this host is now: its configuration and storage information, kept until something changes them.
+#pragma once
+
+#include "platform/base_types/pexa_configuration.h"
+#include "platform/kernel_control/pexa_info.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
+#include "provider/host_state/agent_disks.h"
+
+namespace Hostsvc {
+
+/// The provider lock guards all of it. Operations whose names end in Locked expect it held; the others take it.
+class HostState : public Welmo::ObjectImpl {
+public:
+    using StorageInfo = Kor::Pexa::Host::ConfigInfo::StorageInfo;
+
+    HostState(Welmo::System::LockableObject* providerLock, const Welmo::Ref<Welmo::Service::Logger>& logger,
+              const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel)
+        : _lock(providerLock), _logger(logger), _kernel(kernel) {}
+
+    /// The host agent's disks. Hold no lock.
+    AgentDisks& GetAgentDisks() { return _agentDisks; }
+
+    /// The next reader asks the storage backend again.
+    void InvalidateStorageInfoCache();
+    void InvalidateAllLocked();
+
+    /// Answers from the last read-out that succeeded.
+    bool IsPexaEnabledCachedLocked();
+    bool IsPexaEnabled();
+    bool IsModeEnabled();
+
+    /// The configuration, as an object of the caller's. With refresh, disks and caches are read anew. The extended form
+    /// isn't available. Hold no lock.
+    void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
+    void GetPexaRuntimeInfoLocked(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info);
+
+    /// Called, under the provider lock, when the storage information was read while disks were changing.
+    void SetStaleHandler(std::function<void()> handler) { _onStale = std::move(handler); }
+
+private:
+    void RefreshHostConfigInfoLocked(bool force);
+    void RefreshStorageInfoLocked(HostDisks* agentDisks);
+    void FillStorageInfoLocked(HostDisks* agentDisks, Kor::Pexa::Host::ConfigInfo& config);
+    Kor::Pexa::Host::ConfigInfo* GetHostConfigInfoLocked(HostDisks* agentDisks);
+
+    Welmo::System::LockableObject* const _lock;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    AgentDisks _agentDisks;
+    std::function<void()> _onStale;
+    Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx> _config;
+    bool _configValid = false;
+    Welmo::Ref<StorageInfo> _storageInfo;
+    bool _storageInfoValid = false;
+};
+
+}  // namespace Hostsvc

@@ -1,0 +1,73 @@
+// The host system provider: everything that scripts and managed objects can do with this host's storage.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/base_types/hosts.h"
+#include "platform/base_types/pexa_configuration.h"
+#include "platform/base_types/tasks.h"
+#include "platform/kernel_control/hooks.h"
+#include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
+#include "provider/backend/pexa_manager.h"
+
+namespace Hostsvc {
+
+/// There is one in the process. Failures are faults; a task that is passed gets the progress, and its caller ends it.
+/// The provider is its own lock: unless an operation says otherwise, its callers don't hold it, nor any other lock that
+/// the host agent could need.
+class PexaSystemProvider : public virtual Welmo::System::LockableObject {
+public:
+    using Disks = Ardel::DataArray<Kor::Host::ScsiDisk>;
+    using Mappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
+    using Names = Ardel::Array<std::string>;
+    using Result = Welmo::Ref<Ardel::Any>;
+
+    /// The start in the daemon. Runs once, on a pool thread, after the module is imported.
+    virtual void Initialize() = 0;
+    /// Reads the kernel's state anew and applies it. The caller holds the lock.
+    virtual void Refresh() = 0;
+    /// Ends what the provider has under way. Calls that come later still work, but nothing is repeated any more.
+    virtual void Stop() = 0;
+
+    /// Runs the callable at once, and then at most once in each interval while the same tag is queued again.
+    virtual void QueueThrottledNotify(const std::string& tag, const std::function<void()>& callback,
+                                      int intervalSeconds) = 0;
+    /// Asks the host agent now to look at the storage datastore again. Failures are logged.
+    virtual void RefreshPexaDatastore() = 0;
+
+    virtual void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results) = 0;
+    virtual void AddDisks(Disks* disks, Kor::Task* task, Result& result) = 0;
+    virtual void InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
+                                 Result& result) = 0;
+    virtual void AddEligibleDisks(Kor::Task* task) = 0;
+    virtual void RemoveDisk(Disks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
+                            Kor::Task* task, Result& result) = 0;
+    virtual void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
+                                   const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) = 0;
+    virtual void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) = 0;
+    virtual void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
+                                      const std::string& reason, Kor::Task* task, Result& result) = 0;
+    virtual void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) = 0;
+    virtual void AddCapacityFlashTagForDisk(const std::string& name) = 0;
+    virtual void RemoveCapacityFlashTagForDisk(const std::string& name) = 0;
+
+    virtual void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) = 0;
+    /// The caller holds the lock.
+    virtual void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) = 0;
+    virtual bool IsPexaEnabled() = 0;
+    virtual bool IsModeEnabled() = 0;
+
+    /// Ends the task itself.
+    virtual void CreateDedupStore(const std::string& dedupStoreUuid, Kor::Task* task) = 0;
+};
+
+/// Creates the process's provider. Outside the daemon it serves calls, but follows nothing. Throws when the storage
+/// kernel can't be reached.
+void CreatePexaSystemKelmProvider(Welmo::Service::Logger* parentLogger, int accessUpdatePeriod, int refreshInterval,
+                                  bool daemonMode,
+                                  const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl,
+                                  Welmo::Ref<PexaSystemProvider>& provider);
+
+}  // namespace Hostsvc
