@@ -1,5 +1,6 @@
 #include "provider/disks/decommission_fault.h"
 
+#include "platform/object_framework/values.h"
 #include "provider/util/kernel_status.h"
 
 namespace Hostsvc {

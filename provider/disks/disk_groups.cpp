@@ -48,7 +48,7 @@ Ref<DiskMapResult> MakeMapResult(DiskMapping* mapping, const Ref<MethodFault>& f
 
 }  // namespace
 
-DiskGroups::DiskGroups(Welmo::System::LockableObject* providerLock, const Ref<HostState>& state,
+DiskGroups::DiskGroups(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Ref<HostState>& state,
                        const Ref<TaskProgress>& progress, const Ref<KelmCtl::Pexa::PexaInfo>& kernel,
                        const Ref<Welmo::Service::Logger>& logger)
     : _lock(providerLock),
@@ -70,8 +70,8 @@ void DiskGroups::ChangeDisks(Change change) {
 void DiskGroups::QueryDisksForPexa(const Names* names, Ref<Pexasvc::DiskResults>& results) {
     Ref<HostDisks> agentDisks = _state->GetAgentDisks().Get(false);
     const HostDisks* known = agentDisks.Get();
-    GetPexaManagerImpl()->QueryDisksForPexa(names != nullptr ? *names : std::vector<std::string>(), agentDisks,
-                                            results);
+    GetPexaManagerImpl()->QueryDisksForPexa(
+        names != nullptr ? std::vector<std::string>(*names) : std::vector<std::string>(), agentDisks, results);
     if (agentDisks.Get() != known) _state->GetAgentDisks().Set(agentDisks);
 }
 
@@ -202,7 +202,7 @@ void DiskGroups::UpdateCapacityFlashStatusForDisks(const Names* names, bool isCa
         fault->invalidProperty = std::string("Update capacity flash status deviceNames is required");
         fault->Raise();
     }
-    const ScopedLock guard(_lock);
+    const ScopedLock guard(_lock.Get());
     std::vector<HostCtl::Pexa::PexaDiskRecord> records;
     _kernel->GetInfoDisk().QueryDisks(*names, records, false);
     for (const HostCtl::Pexa::PexaDiskRecord& record : records) {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "platform/base_types/hosts.h"
+#include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "provider/backend/pexa_manager.h"
@@ -27,7 +27,7 @@ public:
     using Names = Ardel::Array<std::string>;
     using Result = Welmo::Ref<Ardel::Any>;
 
-    DiskGroups(Welmo::System::LockableObject* providerLock, const Welmo::Ref<HostState>& state,
+    DiskGroups(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Welmo::Ref<HostState>& state,
                const Welmo::Ref<TaskProgress>& progress, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
                const Welmo::Ref<Welmo::Service::Logger>& logger);
 
@@ -64,7 +64,7 @@ private:
     void ChangeDisks(Change change);
     Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Ardel::MethodFault* fault);
 
-    Welmo::System::LockableObject* const _lock;
+    const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<TaskProgress> _progress;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

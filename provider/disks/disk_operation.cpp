@@ -1,6 +1,7 @@
 #include "provider/disks/disk_operation.h"
 
 #include "platform/base_types/faults.h"
+#include "platform/base_types/pexa_configuration.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/disks/decommission_fault.h"
@@ -80,7 +81,7 @@ private:
 
 DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, const Ref<Logger>& logger)
     : _flag(flag), _logger(logger), _stop(new StopRecord(logger)) {
-    const ScopedLock guard(_flag->lock);
+    const ScopedLock guard(_flag->lock.Get());
     if (_flag->isSet) {
         _logger->Log(Welmo::LEVEL_ERROR, "Decom flag: another decommission operation already in progress");
         Ref<MethodFault> fault;
@@ -93,7 +94,7 @@ DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, const Ref<Logger
 DiskOperation::~DiskOperation() {
     _stop->End();
     if (_timeout) _timeout->Cancel();
-    const ScopedLock guard(_flag->lock);
+    const ScopedLock guard(_flag->lock.Get());
     _flag->isSet = false;
 }
 

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "platform/base_types/hosts.h"
+#include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
@@ -17,8 +17,8 @@ std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specificatio
 
 /// Whether such an operation runs. The provider lock guards it.
 struct DecommissionFlag : Welmo::ObjectImpl {
-    explicit DecommissionFlag(Welmo::System::LockableObject* providerLock) : lock(providerLock) {}
-    Welmo::System::LockableObject* const lock;
+    explicit DecommissionFlag(const Welmo::Ref<Welmo::System::LockableObject>& providerLock) : lock(providerLock) {}
+    const Welmo::Ref<Welmo::System::LockableObject> lock;
     bool isSet = false;
 };
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/base_types/versions.h"
 #include "platform/interpreter_bridge/op_id.h"
+#include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/soap_reader.h"
 #include "platform/object_framework/soap_writer.h"
 #include "platform/runtime/application.h"

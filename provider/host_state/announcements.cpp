@@ -31,7 +31,7 @@ void Announcements::QueueRuntimeInfo() {
     _notices->Queue("pexaRuntimeInfo", [self = Ref<Announcements>(this)] {
         Ref<Kor::Pexa::Host::PexaRuntimeInfo> info;
         {
-            const ScopedLock guard(self->_lock);
+            const ScopedLock guard(self->_lock.Get());
             self->_state->GetPexaRuntimeInfoLocked(info);
         }
         UpdateQuaydProperty("runtime.pexaRuntimeInfo", info.Get());

@@ -12,7 +12,7 @@ namespace Hostsvc {
 /// Everything here only queues: the values are read when their turn comes. May be called under any lock.
 class Announcements : public Welmo::ObjectImpl {
 public:
-    Announcements(Welmo::System::LockableObject* providerLock, const Welmo::Ref<HostState>& state,
+    Announcements(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Welmo::Ref<HostState>& state,
                   const Welmo::Ref<NotificationList>& notices, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock), _state(state), _notices(notices), _logger(logger) {}
 
@@ -31,7 +31,7 @@ private:
     void PushConfig(const std::string& key);
     void QueueRuntimeInfo();
 
-    Welmo::System::LockableObject* const _lock;
+    const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<NotificationList> _notices;
     const Welmo::Ref<Welmo::Service::Logger> _logger;

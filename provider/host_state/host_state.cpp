@@ -2,7 +2,8 @@
 
 #include "platform/base_types/hosts.h"
 #include "platform/kernel_control/pexa_util.h"
-#include "platform/object_framework/fault.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/text.h"
 #include "provider/backend/host_agent_disks.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/util/not_built.h"
@@ -17,9 +18,14 @@ using Pexasvc::GetPexaManagerImpl;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
+void HostState::SetStaleHandler(std::function<void()> handler) {
+    const ScopedLock guard(_lock.Get());
+    _onStale.swap(handler);
+}
+
 void HostState::InvalidateStorageInfoCache() {
-    const ScopedLock guard(_lock);
-    _storageInfoValid = false;
+    const ScopedLock guard(_lock.Get());
+    InvalidateStorageInfoCacheLocked();
 }
 
 void HostState::InvalidateAllLocked() {
@@ -44,12 +50,12 @@ bool HostState::IsPexaEnabledCachedLocked() {
 }
 
 bool HostState::IsPexaEnabled() {
-    const ScopedLock guard(_lock);
+    const ScopedLock guard(_lock.Get());
     return _kernel->GetInfoCluster().GetClusterInfo(true)->enabled;
 }
 
 bool HostState::IsModeEnabled() {
-    const ScopedLock guard(_lock);
+    const ScopedLock guard(_lock.Get());
     return _kernel->GetInfoCluster().GetModeConfig() != "Mode_None";
 }
 
@@ -82,7 +88,7 @@ ConfigInfo* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
 void HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extended) {
     if (extended) ThrowNotBuilt("The extended form of GetConfig");
     const Ref<HostDisks> agentDisks = _agentDisks.Get(refresh);
-    const ScopedLock guard(_lock);
+    const ScopedLock guard(_lock.Get());
     if (refresh) InvalidateAllLocked();
     const ConfigInfo* source =
         _configValid && _storageInfoValid ? _config.Get() : GetHostConfigInfoLocked(agentDisks.Get());

@@ -6,6 +6,7 @@
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
 #include "provider/host_state/agent_disks.h"
+#include "types/kor/pexa/host/configuration.h"
 
 namespace Hostsvc {
 
@@ -14,8 +15,8 @@ class HostState : public Welmo::ObjectImpl {
 public:
     using StorageInfo = Kor::Pexa::Host::ConfigInfo::StorageInfo;
 
-    HostState(Welmo::System::LockableObject* providerLock, const Welmo::Ref<Welmo::Service::Logger>& logger,
-              const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel)
+    HostState(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
+              const Welmo::Ref<Welmo::Service::Logger>& logger, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel)
         : _lock(providerLock), _logger(logger), _kernel(kernel) {}
 
     /// The host agent's disks. Hold no lock.
@@ -23,6 +24,7 @@ public:
 
     /// The next reader asks the storage backend again.
     void InvalidateStorageInfoCache();
+    void InvalidateStorageInfoCacheLocked() { _storageInfoValid = false; }
     void InvalidateAllLocked();
 
     /// Answers from the last read-out that succeeded.
@@ -36,7 +38,7 @@ public:
     void GetPexaRuntimeInfoLocked(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info);
 
     /// Called, under the provider lock, when the storage information was read while disks were changing.
-    void SetStaleHandler(std::function<void()> handler) { _onStale = std::move(handler); }
+    void SetStaleHandler(std::function<void()> handler);
 
 private:
     void RefreshHostConfigInfoLocked(bool force);
@@ -44,7 +46,7 @@ private:
     void FillStorageInfoLocked(HostDisks* agentDisks, Kor::Pexa::Host::ConfigInfo& config);
     Kor::Pexa::Host::ConfigInfo* GetHostConfigInfoLocked(HostDisks* agentDisks);
 
-    Welmo::System::LockableObject* const _lock;
+    const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     AgentDisks _agentDisks;

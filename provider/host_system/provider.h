@@ -4,8 +4,8 @@
 #include <functional>
 #include <string>
 
-#include "platform/base_types/hosts.h"
 #include "platform/base_types/pexa_configuration.h"
+#include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/hooks.h"
 #include "platform/runtime/locks.h"

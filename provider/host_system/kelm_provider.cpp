@@ -1,0 +1,159 @@
+#include "provider/host_system/kelm_provider.h"
+
+#include <unistd.h>
+
+#include "platform/interpreter_bridge/op_id.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/application.h"
+#include "provider/util/deferred_work.h"
+
+namespace Hostsvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using KelmCtl::Pexa::PexaInfoDisk;
+using KelmCtl::Pexa::PexaUtil;
+using PyCppArdel::OpIdOnStack;
+using PyCppArdel::OpTracer;
+using Welmo::Ref;
+using Welmo::Service::Logger;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr int kOpenDeviceTimeoutMillis = 20000;
+
+Ref<KelmCtl::Pexa::PexaInfo> OpenKernel(const Logger& logger) {
+    Ref<KelmCtl::Pexa::PexaInfo> info = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
+    if (!Pexasvc::InitPexaPluginMgr(info)) {
+        logger.Log(Welmo::LEVEL_ERROR, "Failed to initialize PEXA plugin");
+        Welmo::Panic("NOT_REACHED %s:%d \n", __FILE__, __LINE__);
+    }
+    return info;
+}
+
+/// Runs the kernel's own disk jobs, each under the operation id of the thread that queued it.
+std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
+    const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskOpJobQueue", 16, 2});
+    return [queue](const std::function<void()>& job) {
+        queue->Post([opId = OpIdOnStack::GetOpId(), job] {
+            const OpIdOnStack scope("", opId);
+            job();
+        });
+    };
+}
+
+}  // namespace
+
+PexaSystemKelmProvider::Hooks::Hooks(const PexaSystemKelmProvider& provider, bool daemonMode,
+                                     const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl)
+    : _pexaInfo(provider._pexaInfo) {
+    PexaInfoDisk::diskOpProgFun = [progress = provider._taskProgress](const std::string& task, int count, int index,
+                                                                      int percent) {
+        progress->PostDiskOperation(task, count, index, percent);
+    };
+    HostCtl::Pexa::PexaInfo::taskProgFun = [progress = provider._taskProgress](const std::string& task,
+                                                                               std::uint64_t start, int percent) {
+        progress->PostTask(task, start, percent);
+    };
+    KelmCtl::Pexa::PexaInfoBase::syncConfigurationCallback = [announcements = provider._announcements] {
+        Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
+            [announcements] { announcements->NotifyConfigUpdate("syncConfig"); });
+    };
+    HostCtl::Pexa::PexaInfo::serviceControlCallback = serviceControl;
+    HostCtl::Pexa::PexaInfo::getOpIdCallback = &OpIdOnStack::GetOpId;
+    if (daemonMode) _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(MakeDiskOpEnqueuer());
+}
+
+PexaSystemKelmProvider::Hooks::~Hooks() {
+    PexaInfoDisk::diskOpProgFun = nullptr;
+    HostCtl::Pexa::PexaInfo::taskProgFun = nullptr;
+    KelmCtl::Pexa::PexaInfoBase::syncConfigurationCallback = nullptr;
+    HostCtl::Pexa::PexaInfo::serviceControlCallback = nullptr;
+    HostCtl::Pexa::PexaInfo::getOpIdCallback = nullptr;
+    _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(nullptr);
+}
+
+PexaSystemKelmProvider::PexaSystemKelmProvider(
+    const Ref<Logger>& logger, int accessUpdatePeriod, int refreshInterval, bool daemonMode,
+    const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl)
+    : _logger(logger),
+      _accessUpdatePeriod(accessUpdatePeriod),
+      _lock(Welmo::System::SystemFactory::CreateLockable()),
+      _pexaInfo(OpenKernel(*logger)),
+      _notifications(new NotificationList(logger)),
+      _throttledNotifyQueue(new ThrottledNotifyQueue(logger)),
+      _state(new HostState(_lock, logger, _pexaInfo)),
+      _datastoreRefresh(new DatastoreRefresh(_state, _throttledNotifyQueue, logger, refreshInterval)),
+      _announcements(new Announcements(_lock, _state, _notifications, logger)),
+      _taskProgress(new TaskProgress(logger)),
+      _diskGroups(new DiskGroups(_lock, _state, _taskProgress, _pexaInfo, logger)),
+      _dedupStores(new DedupStores(_pexaInfo, logger)),
+      _hooks(*this, daemonMode, serviceControl) {
+    _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
+}
+
+PexaSystemKelmProvider::~PexaSystemKelmProvider() {
+    PexaSystemKelmProvider::Stop();
+    _logger->Log(Welmo::LEVEL_WARNING, "PexaSystemKelmProvider destructed");
+}
+
+void PexaSystemKelmProvider::Stop() {
+    _state->SetStaleHandler(nullptr);  // the two hold each other
+    _datastoreRefresh->Stop();
+}
+
+void PexaSystemKelmProvider::Initialize() {
+    const OpTracer tracer("InitPexaSystemKelmProvider", _logger.Get());
+    try {
+        PexaUtil::SetOpenDeviceTimeout(getpid(), kOpenDeviceTimeoutMillis);
+    } catch (const HostCtl::Lib::HostCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to set OpenDeviceTimeout %1", e);
+    }
+    try {
+        const ScopedLock guard(_lock.Get());
+        PexaUtil::ResetMatchInUseDiskOption();
+        RefreshInternalLocked();
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to initialize PexaSystemKelmProvider: %1", e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+    _notifications->Start();
+}
+
+void PexaSystemKelmProvider::Refresh() {
+    {
+        const OpTracer tracer("PexaSystemKelmProvider::Refresh", _logger.Get());
+        try {
+            _pexaInfo->Refresh();
+        } catch (const PexaCtlException& e) {
+            _logger->Log(Welmo::LEVEL_WARNING, "Failed to refresh PEXA info %1", e);
+        }
+    }
+    PexaUtil::OnPexaSystemRefresh();
+    _state->InvalidateAllLocked();
+    RefreshInternalLocked();
+}
+
+void PexaSystemKelmProvider::RefreshInternalLocked() {
+    _datastoreRefresh->Queue();
+    _state->InvalidateStorageInfoCacheLocked();
+    _announcements->NotifyHostConfigUpdate();
+    _announcements->PostNodeUpdate(KELM_OK);
+}
+
+void PexaSystemKelmProvider::GetAccessUpdatePeriodOption(Ref<Kor::Option::OptionValue>& option) const {
+    option = new Kor::Option::OptionValue;
+    option->key = "PEXA.AccessUpdatePeriod";
+    option->value = new Ardel::Primitive<long>(_accessUpdatePeriod);
+}
+
+void CreatePexaSystemKelmProvider(Logger* parentLogger, int accessUpdatePeriod, int refreshInterval, bool daemonMode,
+                                  const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl,
+                                  Ref<PexaSystemProvider>& provider) {
+    parentLogger->Log(Welmo::LEVEL_INFO, "CreatePexaSystemKelmProvider instantiating kelmkernel provider");
+    provider = new PexaSystemKelmProvider(Logger::CreateLogger(parentLogger, "PexaSystemProvider"), accessUpdatePeriod,
+                                          refreshInterval, daemonMode, serviceControl);
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "platform/kernel_control/pexa_info.h"
+#include "provider/config/dedup_store.h"
+#include "provider/disks/disk_groups.h"
+#include "provider/disks/task_progress.h"
+#include "provider/host_state/announcements.h"
+#include "provider/host_state/datastore_refresh.h"
+#include "provider/host_system/provider.h"
+
+namespace Hostsvc {
+
+/// The provider on the storage kernel of this host. It creates the components, one for each concern, and forwards to
+/// them.
+class PexaSystemKelmProvider : public PexaSystemProvider, public Welmo::ObjectImpl {
+public:
+    PexaSystemKelmProvider(const Welmo::Ref<Welmo::Service::Logger>& logger, int accessUpdatePeriod,
+                           int refreshInterval, bool daemonMode,
+                           const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl);
+    ~PexaSystemKelmProvider() override;
+
+    void Lock(Welmo::System::Place place) override NO_THREAD_SAFETY_ANALYSIS { _lock->Lock(place); }
+    void Unlock() override NO_THREAD_SAFETY_ANALYSIS { _lock->Unlock(); }
+    bool IsHeld() const override { return _lock->IsHeld(); }
+
+    void Initialize() override;
+    void Refresh() override;
+    void Stop() override;
+
+    void QueueThrottledNotify(const std::string& tag, const std::function<void()>& callback,
+                              int intervalSeconds) override {
+        _throttledNotifyQueue->Enqueue(tag, callback, intervalSeconds);
+    }
+    void RefreshPexaDatastore() override { _datastoreRefresh->RefreshPexaDatastore(); }
+
+    void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results) override {
+        _diskGroups->QueryDisksForPexa(names, results);
+    }
+    void AddDisks(Disks* disks, Kor::Task* task, Result& result) override {
+        _diskGroups->AddDisks(disks, task, result);
+    }
+    void InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
+                         Result& result) override {
+        _diskGroups->InitializeDisks(mappings, formatMode, task, result);
+    }
+    void AddEligibleDisks(Kor::Task* task) override { _diskGroups->AddEligibleDisks(task); }
+    void RemoveDisk(Disks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task,
+                    Result& result) override {
+        _diskGroups->RemoveDisk(disks, specification, timeoutSeconds, task, result);
+    }
+    void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const std::string& reason,
+                           int timeoutSeconds, Kor::Task* task, Result& result) override {
+        _diskGroups->RemoveDiskMapping(mappings, specification, reason, timeoutSeconds, task, result);
+    }
+    void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) override {
+        _diskGroups->UnmountDiskMapping(mappings, task, result);
+    }
+    void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
+                              const std::string& reason, Kor::Task* task, Result& result) override {
+        _diskGroups->UnmountDiskMappingEx(mappings, specification, timeoutSeconds, reason, task, result);
+    }
+    void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) override {
+        _diskGroups->UpdateCapacityFlashStatusForDisks(names, isCapacityFlash);
+    }
+    void AddCapacityFlashTagForDisk(const std::string& name) override { _diskGroups->AddCapacityFlashTagForDisk(name); }
+    void RemoveCapacityFlashTagForDisk(const std::string& name) override {
+        _diskGroups->RemoveCapacityFlashTagForDisk(name);
+    }
+
+    void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) override {
+        _state->GetConfig(config, refresh, extended);
+    }
+    void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) override {
+        _state->GetPexaRuntimeInfoLocked(info);
+    }
+    bool IsPexaEnabled() override { return _state->IsPexaEnabled(); }
+    bool IsModeEnabled() override { return _state->IsModeEnabled(); }
+
+    void CreateDedupStore(const std::string& dedupStoreUuid, Kor::Task* task) override {
+        _dedupStores->Create(dedupStoreUuid, task);
+    }
+
+    /// How often access times are written, as the host agent's option names it.
+    void GetAccessUpdatePeriodOption(Welmo::Ref<Kor::Option::OptionValue>& option) const;
+
+private:
+    /// The functions by which the kernel calls back, given back at the end.
+    class Hooks {
+    public:
+        Hooks(const PexaSystemKelmProvider& provider, bool daemonMode,
+              const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl);
+        ~Hooks();
+        Hooks(const Hooks&) = delete;
+        Hooks& operator=(const Hooks&) = delete;
+
+    private:
+        const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
+    };
+
+    void RefreshInternalLocked();
+
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const int _accessUpdatePeriod;
+    /// Made first and shared with the components whose state it guards: they may outlive the provider.
+    const Welmo::Ref<Welmo::System::LockableObject> _lock;
+    const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
+    const Welmo::Ref<NotificationList> _notifications;
+    const Welmo::Ref<ThrottledNotifyQueue> _throttledNotifyQueue;
+    const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
+    const Welmo::Ref<Announcements> _announcements;
+    const Welmo::Ref<TaskProgress> _taskProgress;
+    const Welmo::Ref<DiskGroups> _diskGroups;
+    const Welmo::Ref<DedupStores> _dedupStores;
+    const Hooks _hooks;
+};
+
+}  // namespace Hostsvc
