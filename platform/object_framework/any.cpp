@@ -65,6 +65,8 @@ Any* EnsureArray(Welmo::Ref<Any>& member, Any* (*create)()) {
     return array;
 }
 
+DataArrayBase::~DataArrayBase() = default;
+
 DataArrayBase::DataArrayBase(const DataArrayBase& other) : AnyArray(other) {
     _items.reserve(other._items.size());
     for (const Welmo::Ref<Any>& item : other._items) {

@@ -42,6 +42,8 @@ public:
 /// What all arrays of counted values share. Items may be null.
 class DataArrayBase : public AnyArray {
 public:
+    ~DataArrayBase() override;
+
     std::size_t size() const { return _items.size(); }
     bool empty() const { return _items.empty(); }
     void clear() { _items.clear(); }

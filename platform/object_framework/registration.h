@@ -15,6 +15,11 @@ namespace Ardel {
 extern const PropertyInfo kNoItems[1];
 extern const TypeInfo* const kNoFaults[1];
 
+/// Texts from the values of an enumeration's array, and an array from texts.
+Welmo::Ref<Any> ConvertToTexts(const Any* values, std::size_t count,
+                               int (*get)(const Any* values, std::size_t position), const EnumType* type);
+Any* ConvertFromTexts(const Any* texts, Any* (*create)(), void (*append)(Any* values, int value), const EnumType* type);
+
 /// The boxes and arrays of an enumeration, for code that knows only its record.
 template <class E>
 struct EnumOperations {
@@ -22,19 +27,16 @@ struct EnumOperations {
         return static_cast<int>(NarrowAnyTo<Primitive<E>>(const_cast<Any*>(box))->GetValue());
     }
     static Any* Box(int value) { return new Primitive<E>(static_cast<E>(value)); }
+    static int GetItem(const Any* values, std::size_t position) {
+        return static_cast<int>((*static_cast<const Array<E>*>(values))[position]);
+    }
+    static void Append(Any* values, int value) { static_cast<Array<E>*>(values)->push_back(static_cast<E>(value)); }
     static void ToTexts(const Any* values, const EnumType* type, Welmo::Ref<Any>& texts) {
-        Welmo::Ref<Array<std::string>> converted(new Array<std::string>);
-        for (E value : *NarrowAnyTo<Array<E>>(const_cast<Any*>(values))) {
-            converted->push_back(type->GetTag(static_cast<int>(value)));
-        }
-        texts = converted;
+        const auto* array = NarrowAnyTo<Array<E>>(const_cast<Any*>(values));
+        texts = ConvertToTexts(array, array->size(), &GetItem, type);
     }
     static Any* FromTexts(const Any* texts, const EnumType* type) {
-        std::vector<E> values;
-        for (const std::string& text : *NarrowAnyTo<Array<std::string>>(const_cast<Any*>(texts))) {
-            values.push_back(static_cast<E>(type->GetValue(text)));
-        }
-        return new Array<E>(values.begin(), values.end());
+        return ConvertFromTexts(texts, &CreateArray, &Append, type);
     }
     static Any* CreateArray() { return new Array<E>; }
 };

@@ -4,16 +4,21 @@ import json
 from model import capitalize
 
 KEYWORDS = set("""alignas alignof and and_eq asm auto bitand bitor bool break case catch char class compl concept const
-    continue default delete do double dynamic_cast else enum explicit export extern false float for friend goto if inline
-    int long mutable namespace new noexcept not not_eq nullptr operator or or_eq private protected public register
-    requires return short signed sizeof static struct switch template this throw true try typedef typeid typename union
-    unsigned using virtual void volatile wchar_t while xor xor_eq""".split())
+    continue default delete do double dynamic_cast else enum explicit export extern false float for friend goto if
+    inline int long mutable namespace new noexcept not not_eq nullptr operator or or_eq private protected public
+    register requires return short signed sizeof static struct switch template this throw true try typedef typeid
+    typename union unsigned using virtual void volatile wchar_t while xor xor_eq""".split())
 SMALL = ("bool", "int", "long", "float")
 MO_REF = "Ardel::MoRef"
 
 
 def text(value):
     return "nullptr" if value is None else json.dumps(value)
+
+
+def row(*fields):
+    """The initializer of a record."""
+    return "{" + ", ".join(map(str, fields)) + "}"
 
 
 def member_name(name):
@@ -47,8 +52,10 @@ def plain_class(item):
 def member(item):
     """A data member's declaration."""
     counted = counted_class(item)
-    start = "{}" if not counted and not item.is_optional and (item.type.kind == "enum" or item.type.name in SMALL) else ""
-    return f"{f'Welmo::Ref<{counted}>' if counted else plain_class(item)} {member_name(item.name)}{start};"
+    if counted:
+        return f"Welmo::Ref<{counted}> {member_name(item.name)};"
+    needs_value = not item.is_optional and (item.type.kind == "enum" or item.type.name in SMALL)
+    return f"{plain_class(item)} {member_name(item.name)}{'{}' if needs_value else ''};"
 
 
 def member_kind(item):

@@ -1,5 +1,5 @@
 """The C++ of a whole library: its version tables and the registration of its types."""
-from cpp_forms import text
+from cpp_forms import row, text
 from emit_types import enum_class
 from model import header_of
 
@@ -41,23 +41,24 @@ def define_versions(library, tables):
                   "Ardel::Version* GetRcVersion() { return sRcVersion; }", ""]
         if table.releases:
             releases = "kReleases"
-            lines.append(f"static const char* const kReleases[] = {{{', '.join(map(text, table.releases))}}};")
-        lines += [f"static constinit const Ardel::ProductInfo kProduct = {{{text(table.product)}, {len(table.releases)}, "
-                  f"{releases}}};",
-                  f"static const char* const kParents[] = {{{', '.join([*map(text, table.parents), 'nullptr'])}}};",
+            lines.append(f"static const char* const kReleases[] = {row(*map(text, table.releases))};")
+        product = row(text(table.product), len(table.releases), releases)
+        lines += [f"static constinit const Ardel::ProductInfo kProduct = {product};",
+                  f"static const char* const kParents[] = {row(*map(text, table.parents), 'nullptr')};",
                   "static constinit const Ardel::VersionInfo kVersions[] = {"]
         for version in table.versions:
             own_wire = text(version.wire_namespace) if version.wire_namespace else wire
-            lines.append(f"    {{{text(f'{table.namespace}.version.{version.name}')}, {own_wire}, {text(version.text)}, "
-                         f"{text(version.release)}, {text(TASK_TYPE)}, {wire}, Ardel::{VERSION_KINDS[version.kind]}, 0}},")
+            record = row(text(f"{table.namespace}.version.{version.name}"), own_wire, text(version.text),
+                         text(version.release), text(TASK_TYPE), wire, f"Ardel::{VERSION_KINDS[version.kind]}", 0)
+            lines.append(f"    {record},")
         inclusions = library.inclusions(table)
         lines += ["};", "static constinit const Ardel::VersionInclusion kInclusions[] = {",
-                  *(f"    {{{text(version)}, {text(included)}}}," for version, included in inclusions), "    {},", "};", "",
-                  "constinit const Ardel::ArdlVersions ardlVersions = {",
-                  f"    {text(table.namespace)}, &ardlNamespaceId, kParents, &kProduct, kVersions, kInclusions, "
-                  "officialVersions, internalVersions, &sRcVersion,",
-                  f"    {len(table.versions)}, {count}, {len(inclusions)}, {len(table.parents)}, {{1, 1, {count - 1}}}, -1}};",
-                  "", "}"]
+                  *(f"    {row(text(version), text(included))}," for version, included in inclusions),
+                  "    {},", "};", ""]
+        record = row(text(table.namespace), "&ardlNamespaceId", "kParents", "&kProduct", "kVersions", "kInclusions",
+                     "officialVersions", "internalVersions", "&sRcVersion", len(table.versions), count, len(inclusions),
+                     len(table.parents), row(1, 1, count - 1), -1)
+        lines += [f"constinit const Ardel::ArdlVersions ardlVersions = {record};", "", "}"]
     return lines
 
 

@@ -1,6 +1,6 @@
 """The C++ of one schema file: its classes, and the constant tables from which the framework works."""
-from cpp_forms import (MO_REF, array_class, counted_class, flags, getter_name, member, member_kind, member_name, parameter,
-                       parameter_name, plain_class, text)
+from cpp_forms import (MO_REF, array_class, counted_class, flags, getter_name, member, member_kind, member_name,
+                       parameter, parameter_name, plain_class, row, text)
 from model import PLAIN_VERSION, ROOT_DATA, ROOT_FAULT, capitalize
 
 KINDS = {"data": "KIND_DATA_OBJECT", "fault": "KIND_FAULT", "enum": "KIND_ENUM", "interface": "KIND_MANAGED_OBJECT"}
@@ -82,8 +82,8 @@ def nested_enums(type_):
 
 
 def declare_data(type_):
-    lines = [f"class {type_.cpp_name} : public {base_class(type_)} {{", "public:", *aliases(type_), *nested_enums(type_)]
-    lines += [f"    {member(item)}" for item in type_.properties]
+    lines = [f"class {type_.cpp_name} : public {base_class(type_)} {{", "public:",
+             *aliases(type_), *nested_enums(type_), *(f"    {member(item)}" for item in type_.properties)]
     made_from = ""
     if type_.made_from:
         made_from = f", explicit Exception({', '.join(parameter(item) for item in type_.made_from)});"
@@ -136,7 +136,8 @@ def declare_interface(type_):
              "    Ardel::ManagedObjectType* _GetType() const override;",
              "    static const Ardel::TypeInfo& _GetStaticTypeInfo();",
              "    static const Ardel::ManagedTypeInfo sRecord;"]
-    stub = [f"class {name}Stub : public virtual {name}, public Ardel::StubImpl {{", "public:", "    using StubImpl::StubImpl;"]
+    stub = [f"class {name}Stub : public virtual {name}, public Ardel::StubImpl {{", "public:",
+            "    using StubImpl::StubImpl;"]
     for operation, parameters, (returned, delivered), _ in operations(type_):
         lines.append(f"    virtual {returned} {signature(operation, parameters, delivered)} = 0;")
         stub.append(f"    {returned} {signature(operation, parameters, delivered)} override;")
@@ -159,15 +160,16 @@ def emit_header(source, types):
     declare = {"enum": declare_enum, "interface": declare_interface, "data": declare_data, "fault": declare_data}
     blocks = [(type_.cpp_namespace, declare[type_.kind](type_)) for type_ in ordered(types)
               if type_.kind != "enum" or type_.owner is None]
-    lines = [f"// Made from {source}.", "#pragma once", "", *(f'#include "{include}"' for include in sorted(includes)), "",
-             *forward_declarations(types), *in_namespaces(blocks), "",
-             *(f"extern const Ardel::TypeInfo {type_.record};" for type_ in types),
-             *(f"extern const Ardel::EnumClass {enum_class(type_)};" for type_ in types if type_.kind == "enum"),
-             *(f"extern Ardel::ManagedMethod* {method_objects(type_)}[];" for type_ in types if type_.kind == "interface")]
     enums = [type_ for type_ in types if type_.kind == "enum"]
-    if enums:
-        lines += ["", "namespace Ardel {", *(f"ARDEL_TYPE_INFO_OF({type_.cpp}, ::{type_.record});" for type_ in enums), "}"]
-    return lines
+    interfaces = [type_ for type_ in types if type_.kind == "interface"]
+    records = [f"ARDEL_TYPE_INFO_OF({type_.cpp}, ::{type_.record});" for type_ in enums]
+    return [f"// Made from {source}.", "#pragma once", "",
+            *(f'#include "{include}"' for include in sorted(includes)), "",
+            *forward_declarations(types), *in_namespaces(blocks), "",
+            *(f"extern const Ardel::TypeInfo {type_.record};" for type_ in types),
+            *(f"extern const Ardel::EnumClass {enum_class(type_)};" for type_ in enums),
+            *(f"extern Ardel::ManagedMethod* {method_objects(type_)}[];" for type_ in interfaces),
+            *(["", "namespace Ardel {", *records, "}"] if records else [])]
 
 
 # The source
@@ -186,8 +188,7 @@ def address(type_):
 
 
 def descriptor(item, of_interface=False):
-    return (f"{{{address(item.type)}, {flags(item, of_interface)}, 0, {text(item.name)}, {text(item.needs)}, "
-            f"{text(item.since)}}}")
+    return row(address(item.type), flags(item, of_interface), 0, text(item.name), text(item.needs), text(item.since))
 
 
 def define_enum(type_):
@@ -195,8 +196,8 @@ def define_enum(type_):
     name = scope.replace("::", "") + type_.cpp_name
     values = [scope + value_constant(type_, value) for value in type_.values]
     return [*(f"const char {constant}[] = {text(value)};" for constant, value in zip(values, type_.values)),
-            f"static const char* const k{name}Values[] = {{{', '.join([*values, 'nullptr'])}}};",
-            f"static constinit const Ardel::EnumTypeInfo k{name}Record = {{{address(type_)}, k{name}Values}};"]
+            f"static const char* const k{name}Values[] = {row(*values, 'nullptr')};",
+            f"static constinit const Ardel::EnumTypeInfo k{name}Record = {row(address(type_), f'k{name}Values')};"]
 
 
 def define_data(type_):
@@ -208,18 +209,20 @@ def define_data(type_):
         lines += [f"static constinit const Ardel::MemberInfo k{name}Members[] = {{"]
         for item in properties:
             create = f"&Ardel::CreateArray<{array_class(item)}>" if item.is_array else "nullptr"
-            lines.append(f"    {{offsetof({name}, {member_name(item.name)}), Ardel::MemberKind::{member_kind(item)}, "
-                         f"{flags(item) & 3}, {create}}},")
+            record = row(f"offsetof({name}, {member_name(item.name)})", f"Ardel::MemberKind::{member_kind(item)}",
+                         flags(item) & 3, create)
+            lines.append(f"    {record},")
         lines += ["};"]
-    has_optional = any(item.is_optional for item in properties)
+    has_properties = "true" if properties else "false"
+    has_optional = "true" if any(item.is_optional for item in properties) else "false"
+    members = f"k{name}Members" if properties else "nullptr"
+    data_class = row(f"&k{name}Record", f"&{base}::sClass", members, len(properties), f"&s{name}Type")
+    macro = "ARDEL_DEFINE_FAULT" if type_.kind == "fault" else "ARDEL_DEFINE_DATA_OBJECT"
     lines += [f"static constinit const Ardel::DataTypeInfo k{name}Record = Ardel::MakeDataTypeInfo<{name}>(",
-              f"    ::{type_.record}, ::{type_.parent.record}, k{name}Properties, {str(bool(properties)).lower()}, "
-              f"{str(has_optional).lower()});",
+              f"    ::{type_.record}, ::{type_.parent.record}, k{name}Properties, {has_properties}, {has_optional});",
               f"static Ardel::Type* s{name}Type;",
-              f"constinit const Ardel::DataClass {name}::sClass = {{&k{name}Record, &{base}::sClass, "
-              f"{f'k{name}Members' if properties else 'nullptr'}, {len(properties)}, &s{name}Type}};",
-              f"{'ARDEL_DEFINE_FAULT' if type_.kind == 'fault' else 'ARDEL_DEFINE_DATA_OBJECT'}({name}, {base}, "
-              f"::{type_.record})"]
+              f"constinit const Ardel::DataClass {name}::sClass = {data_class};",
+              f"{macro}({name}, {base}, ::{type_.record})"]
     if type_.made_from:
         lines += [f"{name}::Exception::Exception({', '.join(parameter(item) for item in type_.made_from)}) : "
                   "Exception() {",
@@ -234,23 +237,24 @@ def define_data(type_):
 
 def define_method_record(name, index, method):
     """The tables that a method's descriptor names, then the descriptor."""
-    parameters = faults = None
+    parameters, faults = "Ardel::kNoItems", "Ardel::kNoFaults"
     lines = []
     if method.parameters:
         parameters = f"k{name}Parameters{index}"
-        lines += [f"static constinit const Ardel::PropertyInfo {parameters}[] = {{"
-                  f"{', '.join([descriptor(item) for item in method.parameters] + ['{}'])}}};"]
+        table = row(*(descriptor(item) for item in method.parameters), "{}")
+        lines.append(f"static constinit const Ardel::PropertyInfo {parameters}[] = {table};")
     if method.throws:
         faults = f"k{name}Faults{index}"
-        lines += [f"static constinit const Ardel::TypeInfo* const {faults}[] = {{"
-                  f"{', '.join([address(fault) for fault in method.throws] + ['nullptr'])}}};"]
-    result = method.result
-    result = (f"{{{address(result.type) if result else 'nullptr'}, {flags(result) if result else 0}, 0, \"result\", nullptr, "
-              f"{text(result.type.since if result else PLAIN_VERSION)}}}")
-    record = (f"    {{{text(method.name)}, {text(method.wire)}, {text(method.needs)}, nullptr, {result}, "
-              f"{parameters or 'Ardel::kNoItems'}, {faults or 'Ardel::kNoFaults'}, {text(method.since)}, 0, 0, "
-              f"{int(delivers_task(method))}, {int(method.is_marked)}, {{}}}},")
-    return lines, record
+        table = row(*(address(fault) for fault in method.throws), "nullptr")
+        lines.append(f"static constinit const Ardel::TypeInfo* const {faults}[] = {table};")
+    # A result is as old as its type.
+    result = row("nullptr", 0, 0, text("result"), "nullptr", text(PLAIN_VERSION))
+    if method.result:
+        result = row(address(method.result.type), flags(method.result), 0, text("result"), "nullptr",
+                     text(method.result.type.since))
+    record = row(text(method.name), text(method.wire), text(method.needs), "nullptr", result, parameters, faults,
+                 text(method.since), 0, 0, int(delivers_task(method)), int(method.is_marked), "{}")
+    return lines, f"    {record},"
 
 
 def define_stub_operation(name, objects, operation, parameters, forms, index):
@@ -308,8 +312,8 @@ def define_records(types):
     """What lies outside all namespaces. Records of types whose headers aren't needed are only declared."""
     lines = []
     for type_ in types:
-        lines.append(f"constinit const Ardel::TypeInfo {type_.record} = {{Ardel::{KINDS[type_.kind]}, 0, {text(type_.name)}, "
-                     f"{text(type_.wire)}, {text(type_.since)}}};")
+        record = row(f"Ardel::{KINDS[type_.kind]}", 0, text(type_.name), text(type_.wire), text(type_.since))
+        lines.append(f"constinit const Ardel::TypeInfo {type_.record} = {record};")
         if type_.kind == "interface":
             count = len(type_.methods) + len(type_.properties) + 1
             lines.append(f"Ardel::ManagedMethod* {method_objects(type_)}[{count}];")

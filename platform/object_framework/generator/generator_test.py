@@ -41,7 +41,8 @@ MISTAKES = [
     ("data Counter.Bread\ndata CounterBread\ninterface Counter", 1,
      "shop.Counter.Bread and shop.CounterBread both become Shop::CounterBread"),
     ("enum Grain { rye wheat rye }", 1, "shop.Grain has the value rye twice"),
-    ("enum Grain { rye }\ndata Bread {\n    grain Grain?\n}", 3, "grain can't be an enumeration here: let it be its text"),
+    ("enum Grain { rye }\ndata Bread {\n    grain Grain?\n}", 3,
+     "grain can't be an enumeration here: let it be its text"),
     ("fault Stale from age", 1, "shop.Stale has no property age of its own"),
     ("interface Counter {\n    sell(bread: Bread)\n}", 2, "there is no type Bread"),
     ("interface Counter {\n    sell(next: Counter)\n}", 2, "next: an interface is named by ref shop.Counter"),
@@ -51,7 +52,8 @@ MISTAKES = [
     ("interface Counter {\n    sell()\n    sell()\n}", 3, 'the wire name "Sell" is taken by shop.Counter.sell'),
     ("data Bread\nnamespace shop.back since version1\ndata Bread \"Old\"\ndata Shelf {\n    bread Bread\n}", 5,
      "Bread may be shop.back.Bread or shop.Bread: write it out"),
-    ("shelf Bread", 1, "shelf is no declaration: data, fault, enum, interface, namespace, versions or register expected"),
+    ("shelf Bread", 1,
+     "shelf is no declaration: data, fault, enum, interface, namespace, versions or register expected"),
 ]
 
 

@@ -1,4 +1,4 @@
-"""The types of a library: the names in its declarations resolved, mistakes found, and what follows from the rest added."""
+"""The types of a library: names resolved, mistakes found, and what follows from the rest added."""
 from dataclasses import dataclass, field
 
 from syntax import File, Item, Method, SchemaError, VersionTable
@@ -84,7 +84,8 @@ class Library:
         self._wire_names = {type_.wire: type_.name for type_ in self.types.values()}
         self._wire_names |= {method.wire: f"{type_.name}.{method.name}"
                              for type_ in self.types.values() for method in type_.methods}
-        declared = [(self._declare(file, declaration), declaration) for file in files for declaration in file.declarations]
+        declared = [(self._declare(file, declaration), declaration)
+                    for file in files for declaration in file.declarations]
         self.own_types = [type_ for type_, _ in declared]
         self._name_in_cpp(declared)
         for type_, declaration in declared:
@@ -152,8 +153,8 @@ class Library:
         full_name = "".join(capitalize(part) for part in name.split("."))
         wire = declaration.wire or (full_name if declaration.namespace.has_full_wire_names else declaration.name)
         self._take_wire_name(wire, name, declaration.place)
-        self.types[name] = Type(declaration.kind, name, wire, self._find_version(declaration.place, declaration.since), "",
-                                f"g{full_name}TypeInfo", header_of(file.path))
+        since = self._find_version(declaration.place, declaration.since)
+        self.types[name] = Type(declaration.kind, name, wire, since, "", f"g{full_name}TypeInfo", header_of(file.path))
         return self.types[name]
 
     def _take_wire_name(self, wire, name, place):

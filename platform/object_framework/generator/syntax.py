@@ -142,7 +142,8 @@ class Parser:
 
     def fail(self, expected):
         found = self.peek()
-        raise SchemaError(self.place(), f"{expected} expected, found {'the end of the line' if found == chr(10) else found}")
+        found = "the end of the line" if found == "\n" else found
+        raise SchemaError(self.place(), f"{expected} expected, found {found}")
 
     def take(self, kind, expected):
         found, value, _ = self.tokens[self.next]
@@ -314,7 +315,8 @@ class Parser:
 
     def parse_versions(self, place):
         namespace = self.word("a namespace")
-        found = self.clauses(**{"as": lambda: self.text("a name in quotes"), "extends": lambda: self.words("a namespace")})
+        found = self.clauses(**{"as": lambda: self.text("a name in quotes"),
+                                "extends": lambda: self.words("a namespace")})
         table = VersionTable(place, namespace, found.get("as", namespace), found.get("extends", []))
         self.expect("{")
         self.skip_lines()
@@ -328,7 +330,7 @@ class Parser:
             elif kind in VERSION_KINDS:
                 table.versions.append(self.parse_version(place, kind))
             else:
-                raise SchemaError(place, f"{kind} is no kind of version: {', '.join(VERSION_KINDS)} or product expected")
+                raise SchemaError(place, f"{kind} is no kind of version: product, {', '.join(VERSION_KINDS)} expected")
             self.expect("\n")
             self.skip_lines()
         self.file.version_tables.append(table)
