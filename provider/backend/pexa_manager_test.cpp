@@ -24,43 +24,6 @@ using SimulatedHost::HostState;
 using Welmo::CallGate;
 using Welmo::Ref;
 
-Ref<ScsiDisk> Disk(const std::string& name) {
-    Ref<ScsiDisk> disk(new ScsiDisk);
-    disk->canonicalName = name;
-    disk->ssd = name[0] != 'h';
-    disk->GetOperationalState()->push_back(ScsiDisk::STATE_OK);
-    return disk;
-}
-
-Ref<HostDisks> Disks(const std::vector<std::string>& names) {
-    Ref<HostDisks> disks(new HostDisks);
-    for (const std::string& name : names) disks->push_back(Disk(name));
-    return disks;
-}
-
-Ref<DiskMapping> Mapping(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
-    Ref<DiskMapping> mapping(new DiskMapping);
-    mapping->ssd = Disk(cacheDisk);
-    mapping->nonSsd = Disks(capacityDisks);
-    return mapping;
-}
-
-Ref<DiskMappings> Mappings(const std::vector<Ref<DiskMapping>>& given) {
-    Ref<DiskMappings> mappings(new DiskMappings);
-    for (const Ref<DiskMapping>& mapping : given) mappings->push_back(mapping);
-    return mappings;
-}
-
-/// "DiskHasPartitions h1", "PexaFault: 2 messages", "" for none.
-std::string Describe(const MethodFault* fault) {
-    if (fault == nullptr) return "";
-    std::string text = GetTypeName(*fault);
-    const auto* diskFault = dynamic_cast<const Kor::Fault::PexaDiskFault*>(fault);
-    if (diskFault != nullptr && diskFault->device.IsSet()) return text + " " + diskFault->device.GetValue();
-    if (text == "PexaFault") text += ": " + fault->faultMessages->front()->key;
-    return text;
-}
-
 class PexaManager : public BackendTest {
 protected:
     /// The fault that the operation throws or leaves.

@@ -9,6 +9,7 @@
 
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
+#include "platform/object_framework/values.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/config.h"
@@ -23,6 +24,44 @@ namespace Pexasvc {
 inline std::string GetTypeName(const Ardel::MethodFault& fault) {
     const std::string name = fault._GetTypeInfo().name;
     return name.substr(name.rfind('.') + 1);
+}
+
+inline Welmo::Ref<Kor::Host::ScsiDisk> Disk(const std::string& name) {
+    Welmo::Ref<Kor::Host::ScsiDisk> disk(new Kor::Host::ScsiDisk);
+    disk->canonicalName = name;
+    disk->ssd = name[0] != 'h';
+    disk->GetOperationalState()->push_back(Kor::Host::ScsiDisk::STATE_OK);
+    return disk;
+}
+
+inline Welmo::Ref<HostDisks> Disks(const std::vector<std::string>& names) {
+    Welmo::Ref<HostDisks> disks(new HostDisks);
+    for (const std::string& name : names) disks->push_back(Disk(name));
+    return disks;
+}
+
+inline Welmo::Ref<Kor::Pexa::Host::DiskMapping> Mapping(const std::string& cacheDisk,
+                                                        const std::vector<std::string>& capacityDisks) {
+    Welmo::Ref<Kor::Pexa::Host::DiskMapping> mapping(new Kor::Pexa::Host::DiskMapping);
+    mapping->ssd = Disk(cacheDisk);
+    mapping->nonSsd = Disks(capacityDisks);
+    return mapping;
+}
+
+inline Welmo::Ref<DiskMappings> Mappings(const std::vector<Welmo::Ref<Kor::Pexa::Host::DiskMapping>>& given) {
+    Welmo::Ref<DiskMappings> mappings(new DiskMappings);
+    for (const Welmo::Ref<Kor::Pexa::Host::DiskMapping>& mapping : given) mappings->push_back(mapping);
+    return mappings;
+}
+
+/// "DiskHasPartitions h1", "PexaFault: 2 messages", "" for none.
+inline std::string Describe(const Ardel::MethodFault* fault) {
+    if (fault == nullptr) return "";
+    std::string text = GetTypeName(*fault);
+    const auto* diskFault = dynamic_cast<const Kor::Fault::PexaDiskFault*>(fault);
+    if (diskFault != nullptr && diskFault->device.IsSet()) return text + " " + diskFault->device.GetValue();
+    if (text == "PexaFault") text += ": " + fault->faultMessages->front()->key;
+    return text;
 }
 
 /// Disks are named by kind: s1 flash, f1 flash tagged for capacity, h1 hard.

@@ -66,11 +66,13 @@ public:
     }
 
 private:
+    /// False when the operation has ended, or has been stopped already: the first reason counts.
     bool Store(MethodFault* newFault) {
         const Ref<MethodFault> fault(newFault);
         const ScopedLock guard(_lock);
-        if (!_ended) _fault = fault;
-        return !_ended;
+        if (_ended || _fault) return false;
+        _fault = fault;
+        return true;
     }
 
     const Ref<Logger> _logger;
@@ -101,6 +103,10 @@ DiskOperation::~DiskOperation() {
 void DiskOperation::StopWith(Kor::Task* task, int timeoutSeconds) {
     Pexa::PyPexaMOProviderUtil::RegisterTaskChangeListener(
         task, [stop = _stop](Kor::Task*, const std::string&) { stop->Cancel(); });
+    // The listener hears of a cancel that came before it only later, and by then the first disk could be gone.
+    Ref<Kor::TaskInfo> info;
+    task->GetInfo(info);
+    if (info->cancelled) _stop->Cancel();
     if (timeoutSeconds <= 0) return;
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([stop = _stop] { stop->TimeOut(); },
                                                  timeoutSeconds * std::int64_t{1'000'000}, _timeout);

@@ -1,0 +1,255 @@
+#include "provider/host_system/provider.h"
+
+#include <functional>
+
+#include "platform/runtime/log_sinks.h"
+#include "platform/task_service/task_service.h"
+#include "provider/agent_connection/notifications.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/test_host.h"
+#include "provider/disks/task_progress.h"
+
+namespace Hostsvc {
+namespace {
+
+using Ardel::MethodFault;
+using Kor::Pexa::Host::DecommissionMode;
+using Kor::Pexa::Host::DiskMapResult;
+using Kor::Pexa::Host::DiskResult;
+using Pexasvc::Describe;
+using Pexasvc::Disks;
+using Pexasvc::Mapping;
+using Pexasvc::Mappings;
+using SimulatedHost::HostState;
+using Welmo::CallGate;
+using Welmo::Ref;
+
+constexpr std::int64_t kSecond = 1'000'000;
+
+/// The provider on a simulated host with the disk group s1: h1 h2 h3, whose data takes 100 s to move off a disk.
+class ProviderTest : public Pexasvc::BackendTest {
+protected:
+    ProviderTest() {
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+        SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
+        ChangeHost([](HostState& state) { state.evacuationSeconds = 100; });
+        evacuateAll = new Kor::Host::MaintenanceSpec;
+        evacuateAll->pexaMode = new DecommissionMode;
+        evacuateAll->pexaMode->objectAction = DecommissionMode::OBJECTACTION_EVACUATEALLDATA;
+        task = NewTask();
+    }
+    ~ProviderTest() override { provider->Stop(); }
+
+    static Ref<Kor::Task> NewTask() {
+        Ref<Ardel::MoRef> ref;
+        PexaMgmt::QuaydConnection* agent = PexaMgmt::QuaydConnection::GetInstance();
+        agent->GetTaskManager()->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
+        const Ref<Kor::Task> task = agent->CreateStub<Kor::Task>(ref.Get());
+        task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
+        return task;
+    }
+    static Ref<Kor::TaskInfo> GetInfo(Kor::Task& task) {
+        Ref<Kor::TaskInfo> info;
+        task.GetInfo(info);
+        return info;
+    }
+    /// The fault that the operation throws, in words.
+    static std::string Run(const std::function<void()>& operation) {
+        try {
+            operation();
+            return "";
+        } catch (const MethodFault::Exception& e) {
+            return Describe(e.GetFault());
+        }
+    }
+    std::string RemoveDisks(const std::vector<std::string>& names, int timeoutSeconds = 0) {
+        return Run(
+            [&] { provider->RemoveDisk(Disks(names).Get(), evacuateAll.Get(), timeoutSeconds, task.Get(), result); });
+    }
+    /// Something that happens while the test waits in an operation.
+    void After(std::int64_t micros, const std::function<void()>& function) {
+        Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+            [function](Welmo::System::ScheduledItem*) { function(); }, micros, scheduled);
+    }
+
+    Ref<PexaSystemProvider> provider;
+    Ref<Kor::Host::MaintenanceSpec> evacuateAll;
+    Ref<Kor::Task> task;
+    Ref<Ardel::Any> result;
+    Ref<Welmo::System::ScheduledItem> scheduled;
+};
+
+TEST_F(ProviderTest, ACancelStopsARemovalBetweenItsDisks) {
+    After(10 * kSecond, [&] { task->Cancel(); });
+    EXPECT_EQ(RemoveDisks({"h1", "h2"}), "RequestCanceled");
+    EXPECT_EQ(Groups(), "s1: h2 h3");
+    EXPECT_FALSE(result);
+
+    // Neither the cancel nor a time-out that comes late reaches the next operation.
+    task = NewTask();
+    EXPECT_EQ(RemoveDisks({"h2"}, 101), "");
+    EXPECT_EQ(Groups(), "s1: h3");
+    task = NewTask();
+    ChangeHost([](HostState& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
+    EXPECT_EQ(RemoveDisks({"h1"}), "");
+}
+
+TEST_F(ProviderTest, ATaskThatWasCancelledBeforeStartsNothing) {
+    task->Cancel();
+    EXPECT_EQ(RemoveDisks({"h1"}), "RequestCanceled");
+    EXPECT_EQ(Groups(), "s1: h1 h2 h3");
+}
+
+TEST_F(ProviderTest, ATimeOutStopsARemovalBetweenItsDisks) {
+    EXPECT_EQ(RemoveDisks({"h1", "h2"}, 20), "Timedout");
+    EXPECT_EQ(Groups(), "s1: h2 h3");
+}
+
+TEST_F(ProviderTest, OneOperationAtATimeMovesData) {
+    std::string second;
+    After(10 * kSecond, [&] {
+        second = Run([&] {
+            Ref<Ardel::Any> none;
+            provider->RemoveDiskMapping(Mappings({Mapping("s1", {"h1"})}).Get(), evacuateAll.Get(), "User", 0,
+                                        NewTask().Get(), none);
+        });
+    });
+    EXPECT_EQ(RemoveDisks({"h1"}), "");
+    EXPECT_EQ(second, "PexaFault: kor.quayd.pexaDecommissioning.concurrentDecom");
+    EXPECT_EQ(Groups(), "s1: h2 h3");
+}
+
+TEST_F(ProviderTest, EveryDiskIsTriedAndItsFaultNamesIt) {
+    CallGate::Fail("PexaInfoDisk.RemoveCapacityDisk", "h1", [](std::string_view disk) {
+        throw HostCtl::Lib::Pexa::PexaStorageException("busy", std::string(disk));
+    });
+    EXPECT_EQ(RemoveDisks({"h1", "h2"}), "SystemError");
+    EXPECT_EQ(Groups(), "s1: h1 h3");
+
+    CallGate::Fail(
+        "PexaInfoDisk.RemoveCapacityDisk", "",
+        [](std::string_view disk) { throw HostCtl::Lib::Pexa::PexaStorageException("busy", std::string(disk)); }, 0, 2);
+    try {
+        provider->RemoveDisk(Disks({"h1", "h3"}).Get(), evacuateAll.Get(), 0, task.Get(), result);
+        FAIL();
+    } catch (const Kor::Fault::PexaFault::Exception& e) {
+        const auto& messages = *e.GetFault()->faultMessages;
+        ASSERT_EQ(messages.size(), 2U);
+        EXPECT_NE(messages[0]->ToString().find("\"h1\""), std::string::npos) << messages[0]->ToString();
+        EXPECT_NE(messages[1]->ToString().find("\"h3\""), std::string::npos);
+    }
+}
+
+TEST_F(ProviderTest, ARemovalTellsWhatBecameOfItsDisks) {
+    EXPECT_EQ(RemoveDisks({"h1"}), "");
+    const auto* results = dynamic_cast<Ardel::DataArray<DiskResult>*>(result.Get());
+    ASSERT_TRUE(results != nullptr && results->size() == 1);
+    EXPECT_EQ(results->front()->state, DiskResult::STATE_ELIGIBLE);
+
+    const std::string uuid = Uuid("h2");
+    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "h2"); });
+    EXPECT_EQ(RemoveDisks({"pexa:" + uuid}), "");
+    results = dynamic_cast<Ardel::DataArray<DiskResult>*>(result.Get());
+    EXPECT_EQ(results->front()->pexaUuid.GetValue(), uuid);
+    EXPECT_EQ(Groups(), "s1: h3");
+}
+
+TEST_F(ProviderTest, AnUnknownEvacuationModeStartsNothing) {
+    evacuateAll->pexaMode->objectAction = "evacuateMost";
+    EXPECT_EQ(RemoveDisks({"h1"}), "InvalidArgument");
+    EXPECT_EQ(Groups(), "s1: h1 h2 h3");
+}
+
+TEST_F(ProviderTest, AnUnmountHandsItsResultsOverBesideTheFault) {
+    const auto mappings = Mappings({Mapping("s1", {"h1", "h2", "h3"}), Mapping("s2", {"h4"})});
+    EXPECT_NE(
+        Run([&] { provider->UnmountDiskMappingEx(mappings.Get(), evacuateAll.Get(), 0, "User", task.Get(), result); }),
+        "");
+    const auto* results = dynamic_cast<Ardel::DataArray<DiskMapResult>*>(result.Get());
+    ASSERT_TRUE(results != nullptr && results->size() == 2);
+    EXPECT_FALSE((*results)[0]->error);
+    EXPECT_TRUE((*results)[1]->error);
+    EXPECT_EQ(Groups(), "s1: h1 h2 h3 (unmounted)");
+}
+
+TEST_F(ProviderTest, ProgressMovesWithTheDisksAndLeaves100ToTheEnd) {
+    std::vector<int> shown;
+    for (int i = 1; i < 20; i++) {
+        After(i * 10 * kSecond, [&] { shown.push_back(GetInfo(*task)->progress.GetValueOr(0)); });
+    }
+    EXPECT_EQ(RemoveDisks({"h1", "h2"}), "");
+    ASSERT_EQ(shown.size(), 19U);
+    EXPECT_TRUE(std::is_sorted(shown.begin(), shown.end()));
+    EXPECT_LT(shown[4], shown[9]);
+    EXPECT_GE(shown[9], 45);
+    EXPECT_LE(shown.back(), 99);
+}
+
+TEST(TaskProgress, IsCappedAndEstimated) {
+    struct Case {
+        int count, index, percent, progress;
+    };
+    for (const Case& c : {Case{4, 2, 50, 62}, {1, 0, 100, 99}, {1, 0, 0, 1}, {0, 0, 50, 50}, {3, 2, 100, 99}}) {
+        EXPECT_EQ(GetCappedProgress(c.count, c.index, c.percent), c.progress) << c.count << " " << c.index;
+    }
+    const TimeLeft left = EstimateTimeLeft(3000, 0);
+    EXPECT_EQ(std::vector<long>({left.days, left.hours, left.minutes, left.seconds}),
+              std::vector<long>({3, 11, 20, 0}));
+    EXPECT_EQ(EstimateTimeLeft(500, 100).seconds, 0);
+}
+
+/// What the host agent was told, each update by its path.
+std::string ListUpdates(const HostAgent::Agent& agent) {
+    std::string paths;
+    for (const auto& update : agent.State().updates) paths += update.path + " ";
+    return paths;
+}
+
+TEST_F(ProviderTest, TheStartTellsTheHostAgentWhatTheHostIs) {
+    provider->Initialize();
+    Welmo::Test::DrivenClock::Settle();
+    EXPECT_EQ(ListUpdates(*agent), "config.pexaHostConfig runtime.pexaRuntimeInfo ");
+    ASSERT_EQ(agent->State().refreshes.size(), 1U);
+    const auto* config = dynamic_cast<Kor::Pexa::Host::ConfigInfo*>(agent->State().refreshes[0].Get());
+    ASSERT_TRUE(config != nullptr && config->storageInfo);
+    EXPECT_EQ(config->storageInfo->diskMapInfo->size(), 1U);
+    EXPECT_EQ(config->hostSystem->GetId(), "ha-host");
+}
+
+TEST_F(ProviderTest, AFailedNoticeHoldsNoneBack) {
+    CallGate::Fail("HostAgent.UpdatePexaProperty", "config.pexaHostConfig",
+                   [] { throw Welmo::ConnectionException("gone"); });
+    Welmo::Test::LogCapture log;
+    provider->Initialize();
+    Welmo::Test::DrivenClock::Settle();
+    EXPECT_EQ(ListUpdates(*agent), "runtime.pexaRuntimeInfo ");
+    EXPECT_EQ(log.Count("Unexpected exception when send quayd notification! Tag: config.pexaHostConfig"), 1);
+}
+
+TEST_F(ProviderTest, ThrottledNoticesRunAtOnceAndThenOncePerInterval) {
+    int runs = 0;
+    const auto notify = [&] { provider->QueueThrottledNotify("tag", [&] { runs++; }, 30); };
+    notify();
+    Welmo::Test::DrivenClock::Settle();
+    EXPECT_EQ(runs, 1);
+    for (int i = 0; i < 4; i++) notify();
+    Welmo::Test::DrivenClock::Advance(29 * kSecond);
+    EXPECT_EQ(runs, 1);
+    Welmo::Test::DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(runs, 2);
+    notify();
+    Welmo::Test::DrivenClock::Settle();
+    EXPECT_EQ(runs, 3);
+}
+
+TEST_F(ProviderTest, ADedupStoreNeedsItsArchitecture) {
+    provider->CreateDedupStore("52e1f7a0-0000-0000-0000-000000000001", task.Get());
+    const auto info = GetInfo(*task);
+    EXPECT_EQ(info->state, PexaTaskSvcLib::TASK_ERROR);
+    EXPECT_NE(info->error->ToString().find("not allowed on a not PEXAKRENN-enabled host"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace Hostsvc
