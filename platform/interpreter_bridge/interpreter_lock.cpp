@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "platform/interpreter_bridge/py_errors.h"
+#include "platform/interpreter_bridge/py_mo_manager.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/locks.h"
@@ -67,6 +68,7 @@ public:
             std::unique_lock guard(_mutex);
             if (_hasEnded && state != _finisher) {
                 guard.unlock();
+                const Welmo::System::OutsideWait wait(Welmo::System::OutsideWait::Question);
                 while (true) pause();
             }
             _taking++;
@@ -212,6 +214,7 @@ ScopedRequest::ScopedRequest(Ardel::RequestContext* context, bool) {
 bool PyCppArdelLib_Init() {
     using namespace PyCppArdel;
     Welmo::System::SetWaitHooks(&BeforeWait, &AfterWait);
+    PyMoManager::Instance();
     if (Py_IsInitialized() == 0) return true;
     const PyCallScope scope;
     if (!scope) return false;

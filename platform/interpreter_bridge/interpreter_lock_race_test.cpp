@@ -32,7 +32,8 @@ void EndInterpreterUnderFire() {
         for (int i = 0; i < 6; i++) {
             threads.push_back(std::make_unique<Welmo::System::Thread>("caller", [work, &calls] {
                 while (true) {
-                    const PyCallable copy = work;
+                    PyCallable copy;
+                    copy = work;
                     const PyCallScope scope;
                     if (!scope) return;
                     const PyRef result(PyObject_CallNoArgs(copy.Get()));
@@ -46,7 +47,11 @@ void EndInterpreterUnderFire() {
     }
     threads.clear();
     if (PyCallScope()) std::abort();
-    std::_Exit(0);
+    try {
+        const PyCppThread::ScopedRequest request(nullptr, true);
+    } catch (const Welmo::InvalidStateException&) {
+        std::_Exit(0);
+    }
 }
 
 TEST(InterpreterLock, TheInterpreterEndsSafelyWhileOthersCallIt) {

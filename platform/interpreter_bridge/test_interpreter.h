@@ -3,6 +3,7 @@
 
 #include <Python.h>
 
+#include <stdexcept>
 #include <string>
 
 #include "platform/interpreter_bridge/interpreter_lock.h"
@@ -32,15 +33,23 @@ public:
     TestInterpreter(const TestInterpreter&) = delete;
     TestInterpreter& operator=(const TestInterpreter&) = delete;
 
-    /// What a script raises is thrown as a fault.
-    void Run(const std::string& script) { Execute(script, Py_file_input); }
-    PyRef Eval(const std::string& expression) { return Execute(expression, Py_eval_input); }
+    /// What a script raises ends the test.
+    void Run(const std::string& script) {
+        if (Execute(script, Py_file_input)) return;
+        throw std::runtime_error(PyErrFormatter(true, true).ToString());
+    }
+    /// What an expression raises is thrown as a fault.
+    PyRef Eval(const std::string& expression) {
+        PyRef result = Execute(expression, Py_eval_input);
+        CheckPy(result.Get());
+        return result;
+    }
     bool IsTrue(const std::string& expression) { return PyObject_IsTrue(Eval(expression).Get()) == 1; }
     void Set(const char* name, const PyRef& value) { PyDict_SetItemString(_globals.Get(), name, value.Get()); }
 
 private:
     PyRef Execute(const std::string& text, int kind) {
-        return PyRef(CheckPy(PyRun_String(text.c_str(), kind, _globals.Get(), _globals.Get())));
+        return PyRef(PyRun_String(text.c_str(), kind, _globals.Get(), _globals.Get()));
     }
 
     PyRef _globals;

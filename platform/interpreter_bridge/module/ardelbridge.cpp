@@ -149,6 +149,8 @@ void Listen() {
     static bool listens = false;
     const Welmo::System::ScopedLock guard(lock);
     if (listens) return;
+    const std::string folder = std::filesystem::path(kDaemonSocket).parent_path();
+    Welmo::System::SystemFactory::CreateFile(folder)->CreateDirectory(true);  // gone after each start of the host
     Ardel::GetAdapterServer()->Listen(kDaemonSocket);
     listens = true;
 }
@@ -215,7 +217,7 @@ PyObject* Connect(PyObject*, PyObject* arguments, PyObject* named) {
         const PyRef capsule(CheckPy(PyCapsule_New(client.get(), Client::kName, [](PyObject* object) {
             delete static_cast<Client*>(PyCapsule_GetPointer(object, Client::kName));
         })));
-        client.release();
+        [[maybe_unused]] const Client* const owned = client.release();
         const PyRef function(CheckPy(PyCFunction_New(&call, capsule.Get())));
         const PyRef module(CheckPy(PyImport_ImportModule("types")));
         const PyRef namespaceClass(CheckPy(PyObject_GetAttrString(module.Get(), "SimpleNamespace")));

@@ -1,0 +1,48 @@
+#include "platform/interpreter_bridge/soap_connection.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <memory>
+
+#include "platform/runtime/exception.h"
+#include "platform/runtime/files.h"
+#include "platform/runtime/thread.h"
+
+namespace PyCppArdel {
+namespace {
+
+class Agent : public Ardel::StubAdapter {
+public:
+    Welmo::Ref<Ardel::Any> Invoke(Ardel::MoRef*, Ardel::ManagedMethod*, const Ardel::ArgumentList&,
+                                  Ardel::RequestContext*) override {
+        return Welmo::Ref<Ardel::Any>(new Ardel::Primitive<int>(7));
+    }
+    std::string GetIdentity() const override { return "agent"; }
+};
+
+TEST(SoapConnection, IsOneForAllThreadsAndClosesForGood) {
+    Welmo::System::SetRootPrefix("/nowhere");
+    EXPECT_THROW(SoapConnection::GetLocalKorServiceConnection(), Welmo::ConnectionException);
+    SoapConnection::SetLocalAgent(Welmo::Ref<Agent>(new Agent).Get());
+
+    std::array<SoapConnection*, 8> connections{};
+    std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
+    threads.reserve(connections.size());
+    for (SoapConnection*& connection : connections) {
+        threads.push_back(std::make_unique<Welmo::System::Thread>(
+            "asks", [&connection] { connection = SoapConnection::GetLocalKorServiceConnection(); }));
+    }
+    threads.clear();
+    for (const SoapConnection* connection : connections) EXPECT_EQ(connection, connections[0]);
+
+    Ardel::StubAdapter* adapter = connections[0]->GetStubAdapter();
+    EXPECT_EQ(adapter->GetIdentity(), "agent");
+    EXPECT_TRUE(adapter->Invoke(nullptr, nullptr, {}, nullptr));
+    connections[0]->Disconnect();
+    EXPECT_THROW(adapter->Invoke(nullptr, nullptr, {}, nullptr), Welmo::ConnectionException);
+    EXPECT_EQ(SoapConnection::GetLocalKorServiceConnection(), connections[0]);
+}
+
+}  // namespace
+}  // namespace PyCppArdel
