@@ -34,18 +34,23 @@ std::vector<DiskGroupPlan> FormGroups(const std::vector<std::string>& cacheDisks
         }
     }
 
+    // The least filled one first. Of equals, the one that was served last goes on.
     std::vector<Candidate*> turns;
-    for (Candidate& candidate : candidates) turns.push_back(&candidate);
+    const auto count = &Candidate::capacityCount;
+    for (Candidate& candidate : candidates) {
+        turns.insert(std::ranges::upper_bound(turns, candidate.capacityCount, {}, count), &candidate);
+    }
     for (const std::string& capacityDisk : capacityDisks) {
         if (turns.empty()) break;
-        std::ranges::stable_sort(turns, {}, &Candidate::capacityCount);
-        Candidate& next = *turns.front();
-        if (next.capacityCount >= kMaxCapacityDisks) {
+        Candidate* next = turns.front();
+        if (next->capacityCount >= kMaxCapacityDisks) {
             isLimited = true;
             break;
         }
-        next.plan.capacityDisks.push_back(capacityDisk);
-        next.capacityCount++;
+        next->plan.capacityDisks.push_back(capacityDisk);
+        next->capacityCount++;
+        turns.erase(turns.begin());
+        turns.insert(std::ranges::lower_bound(turns, next->capacityCount, {}, count), next);
     }
 
     std::vector<DiskGroupPlan> plans;

@@ -52,6 +52,7 @@ TEST(PlanDiskGroups, KeepsTheHostsLimits) {
              Case{"one group", "s1 h1 h2 h3", {}, "s1: h1 h2 h3"},
              Case{"all flash", "s1 f1 f2", {}, "s1: f1 f2"},
              Case{"cache disks take turns", "s1 s2 h1 h2", {}, "s1: h1; s2: h2"},
+             Case{"the last one goes on", "s1 s2 h1 h2 h3", {}, "s1: h1; s2: h2 h3"},
              Case{"flash for capacity comes first", "s1 s2 h1 f1", {}, "s1: f1; s2: h1"},
              Case{"no cache disk is left for hard disks", "s1 h1 f1", {}, "s1: f1"},
              Case{"an eighth capacity disk is left out", "s1 h1 h2 h3 h4 h5 h6 h7 h8", {}, "s1: h1 h2 h3 h4 h5 h6 h7"},

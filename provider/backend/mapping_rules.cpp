@@ -130,9 +130,9 @@ bool IsExistingDiskMapping(const DiskMapping& mapping, const DiskGroupList& grou
     return std::ranges::any_of(groups, [&](const DiskGroupRecord& group) {
         if (cacheDisk.empty() || group.cacheDiskName != cacheDisk) return false;
         std::vector<std::string> members;
-        for (const DiskGroupRecord::CapacityEntry& entry : group.capacityDisks) {
-            members.push_back(entry.name.empty() ? "pexa:" + entry.pexaUuid : entry.name);
-        }
+        std::ranges::transform(group.capacityDisks, std::back_inserter(members), [](const auto& entry) {
+            return entry.name.empty() ? "pexa:" + entry.pexaUuid : entry.name;
+        });
         std::ranges::sort(members);
         return members == names;
     });

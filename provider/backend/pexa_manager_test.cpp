@@ -17,7 +17,6 @@ using HostCtl::Lib::Pexa::PexaStorageException;
 using Kor::Host::ScsiDisk;
 using Kor::Pexa::Host::ConfigInfo;
 using Kor::Pexa::Host::DiskMapping;
-using Kor::Pexa::Host::DiskMapResult;
 using Kor::Pexa::Host::DiskResult;
 using Kor::Pexa::Host::DiskResultEx;
 using SimulatedHost::HostState;

@@ -71,7 +71,7 @@ private:
     }
 
     Ref<ScsiDisk> DescribeCapacityDisk(const DiskGroupRecord::CapacityEntry& entry, const std::string& cacheDisk) {
-        const Ref<ScsiDisk> disk = entry.name.empty() ? nullptr : DescribePresent(entry.name);
+        Ref<ScsiDisk> disk = entry.name.empty() ? nullptr : DescribePresent(entry.name);
         if (!disk) return DescribeLost(entry.pexaUuid, false);
         if (IsMounted(entry.name, cacheDisk)) {
             std::ranges::replace(*disk->GetOperationalState(), ScsiLun::STATE_OFF, ScsiLun::STATE_OK);
