@@ -6,7 +6,6 @@
 #include "platform/object_framework/text.h"
 #include "provider/backend/host_agent_disks.h"
 #include "provider/backend/pexa_manager.h"
-#include "provider/util/not_built.h"
 
 namespace Hostsvc {
 
@@ -86,7 +85,7 @@ ConfigInfo* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
 }
 
 void HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extended) {
-    if (extended) ThrowNotBuilt("The extended form of GetConfig");
+    if (extended) Ardel::ThrowNotSupported("The extended form of GetConfig");
     const Ref<HostDisks> agentDisks = _agentDisks.Get(refresh);
     const ScopedLock guard(_lock.Get());
     if (refresh) InvalidateAllLocked();
