@@ -69,10 +69,7 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     }
     const PyRef tuple(CheckPy(PyTuple_New(static_cast<Py_ssize_t>(arguments.size()))));
     for (std::size_t i = 0; i < arguments.size(); i++) {
-        const Ardel::PropertyInfo& parameter = *method->GetParameters()[i];
-        const bool isEmptyList = !arguments[i] && parameter.IsArray() && !parameter.IsOptional();
-        PyObject* argument = isEmptyList ? CheckPy(PyList_New(0)) : PyObject_FromArdelAny(arguments[i].Get());
-        PyTuple_SET_ITEM(tuple.Get(), static_cast<Py_ssize_t>(i), argument);
+        PyTuple_SET_ITEM(tuple.Get(), static_cast<Py_ssize_t>(i), PyObject_FromArdelAny(arguments[i].Get()));
     }
     const PyRef returned(CheckPy(PyObject_CallObject(function.Get(), tuple.Get())));
     const Ardel::PropertyInfo& wanted = method->GetResult();
