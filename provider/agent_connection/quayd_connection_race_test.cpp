@@ -1,0 +1,40 @@
+#include <gtest/gtest.h>
+
+#include <barrier>
+#include <memory>
+#include <set>
+
+#include "platform/host_agent/agent.h"
+#include "platform/object_framework/type.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/thread.h"
+#include "provider/agent_connection/quayd_connection.h"
+
+namespace PexaMgmt {
+namespace {
+
+TEST(QuaydConnection, GivesAllWhoAskFirstTheSameStub) {
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+    Ardel::InitializeStaticTypes();
+    HostAgent::Agent agent;
+    agent.Attach();
+    constexpr int kThreads = 8;
+    std::barrier start(kThreads);
+    std::vector<std::pair<QuaydConnection*, Kor::Host::StorageSystem*>> found(kThreads);
+    std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
+    for (auto& mine : found) {
+        threads.push_back(std::make_unique<Welmo::System::Thread>("first", [&] {
+            start.arrive_and_wait();
+            mine.first = QuaydConnection::GetInstance();
+            mine.second = mine.first->GetStorageSystem();
+            mine.second->Rescan();
+        }));
+    }
+    threads.clear();
+    EXPECT_EQ(std::set(found.begin(), found.end()).size(), 1U);
+    EXPECT_EQ(agent.State().calls["Rescan"], kThreads);
+    agent.Stop();
+}
+
+}  // namespace
+}  // namespace PexaMgmt

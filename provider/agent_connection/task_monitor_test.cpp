@@ -1,0 +1,92 @@
+#include "provider/agent_connection/task_monitor.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/host_agent/agent.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/type.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/driven_clock.h"
+#include "platform/task_service/task_service.h"
+#include "provider/agent_connection/quayd_connection.h"
+
+namespace Pexa::PyPexaMOProviderUtil {
+namespace {
+
+using PexaMgmt::QuaydConnection;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+class TaskMonitor : public testing::Test {
+protected:
+    TaskMonitor() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        Ardel::InitializeStaticTypes();
+        agent.Attach();
+        InitTaskMonitor();
+        Ref<Ardel::MoRef> ref;
+        QuaydConnection::GetInstance()->GetTaskManager()->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
+        task = QuaydConnection::GetInstance()->CreateStub<Kor::Task>(ref.Get());
+    }
+    ~TaskMonitor() override { agent.Stop(); }
+
+    void Register() {
+        RegisterTaskChangeListener(task.Get(), [this](Kor::Task* cancelled, const std::string& name) {
+            calls.push_back(cancelled->_GetRef()->GetId() + " " + name);
+        });
+    }
+
+    DrivenClock clock;
+    HostAgent::Agent agent;
+    Ref<Kor::Task> task;
+    std::vector<std::string> calls;
+};
+
+TEST_F(TaskMonitor, RunsTheCancelCallbackOnce) {
+    Register();
+    task->SetProgress(10);
+    DrivenClock::Settle();
+    EXPECT_TRUE(calls.empty());
+    task->Cancel();
+    EXPECT_TRUE(calls.empty());  // never inside the cancel
+    task->Cancel();
+    task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
+    DrivenClock::Settle();
+    EXPECT_EQ(calls, std::vector<std::string>{"task-1 kor.host.PexaSystem.removeDisk"});
+    EXPECT_FALSE(GetTaskCancelCallback("task-1"));
+}
+
+TEST_F(TaskMonitor, HearsOfACancelThatCameFirst) {
+    EXPECT_FALSE(GetTaskCancelCallback("task-1"));  // asking early leaves nothing behind
+    task->Cancel();
+    Register();
+    DrivenClock::Settle();
+    EXPECT_EQ(calls.size(), 1U);
+}
+
+TEST_F(TaskMonitor, LetsEndedTasksGo) {
+    Register();
+    EXPECT_TRUE(GetTaskCancelCallback("task-1"));
+    task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
+    DrivenClock::Settle();
+    EXPECT_FALSE(GetTaskCancelCallback("task-1"));
+    // The agent keeps an ended task for ten minutes.
+    DrivenClock::Advance(599'000'000);
+    EXPECT_EQ(agent.State().tasks.size(), 1U);
+    DrivenClock::Advance(2'000'000);
+    EXPECT_TRUE(agent.State().tasks.empty());
+    EXPECT_THROW(Register(), Ardel::MethodFault::Exception);
+}
+
+TEST_F(TaskMonitor, AFinalStateStays) {
+    task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
+    task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
+    task->SetProgress(5);
+    Ref<Kor::TaskInfo> info;
+    task->GetInfo(info);
+    EXPECT_EQ(info->state, PexaTaskSvcLib::TASK_SUCCESS);
+    EXPECT_EQ(info->progress.GetValue(), 100);
+}
+
+}  // namespace
+}  // namespace Pexa::PyPexaMOProviderUtil

@@ -1,0 +1,42 @@
+#include "provider/util/deferred_work.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/interpreter_bridge/op_id.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/driven_clock.h"
+
+namespace Pexa::PyPexaCommonUtil {
+namespace {
+
+using PyCppArdel::OpIdOnStack;
+using Welmo::Test::DrivenClock;
+
+TEST(DeferredWork, RunsUnderTheOperationIdOfItsRequest) {
+    DrivenClock clock;
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+    std::vector<std::string> ran;
+    const auto note = [&] { ran.push_back(OpIdOnStack::GetOpId()); };
+    Welmo::Ref<Welmo::System::ScheduledItem> late;
+    Welmo::Ref<Welmo::System::ScheduledItem> cancelled;
+    {
+        const OpIdOnStack scope("req", "1");
+        ScheduleWorkItemWrapper([&] {
+            note();
+            throw Welmo::Exception("the next item starts with its own id all the same");
+        });
+        ScheduleTimerWrapper(note, 60'000'000, late);
+        ScheduleTimerWrapper(note, 60'000'000, cancelled);
+    }
+    ScheduleWorkItemWrapper(note);
+    DrivenClock::Settle();
+    EXPECT_EQ(ran, (std::vector<std::string>{"req-1", ""}));
+    EXPECT_TRUE(cancelled->Cancel());
+    DrivenClock::Advance(59'000'000);
+    EXPECT_EQ(ran.size(), 2U);
+    DrivenClock::Advance(1'000'000);
+    EXPECT_EQ(ran, (std::vector<std::string>{"req-1", "", "req-1"}));
+}
+
+}  // namespace
+}  // namespace Pexa::PyPexaCommonUtil

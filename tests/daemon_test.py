@@ -1,0 +1,131 @@
+"""The management daemon as a process of its own, under a new root folder."""
+import os
+import shutil
+import subprocess
+import sys
+import tempfile
+import unittest
+
+BUILD = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable)))
+ROOT = tempfile.mkdtemp(prefix="daemon.")
+os.environ["PEXA_ROOT"] = ROOT
+
+import ardelbridge  # noqa: E402 (it reads the root folder when it is imported)
+from ardelbridge import MoRef, types  # noqa: E402
+
+SOCKET = "/var/run/orvanta/pexamgmtd.sock"
+TRACKER = MoRef(types.Kor.Host.PexaTaskTracker, "ha-pexa-task-tracker")
+RUNNING, SUCCESS, ERROR = 1, 2, 3
+
+# The product's service, which says when it listens.
+SERVICE = """
+import ardelbridge, pexaperfsvc
+ardelbridge.connect("%s")
+print("ready", flush=True)
+ardelbridge.run()
+""" % SOCKET
+
+# The same, beside a script's object that pool threads of the daemon call all the time.
+BUSY_SERVICE = """
+import ardelbridge, pexaperfsvc
+class Busy:
+    def GetTaskStatus(self):
+        return []
+    def CancelTask(self, task):
+        ardelbridge.call(ardelbridge.MoRef(ardelbridge.types.Kor.Host.PexaTaskTracker, "busy"), "GetTaskStatus")
+ardelbridge.serve("busy", ardelbridge.types.Kor.Host.PexaTaskTracker, Busy())
+""" + SERVICE
+
+
+def setUpModule():
+    os.makedirs(ROOT + "/etc/orvanta/pexa")
+    shutil.copy(BUILD + "/lib/pexamgmt-config.xml", ROOT + "/etc/orvanta/pexa")
+
+
+def tearDownModule():
+    shutil.rmtree(ROOT)
+
+
+class Daemon:
+    """Runs a service script, from the moment when it listens to the end of the block."""
+
+    def __init__(self, script):
+        self._script = ROOT + "/service.py"
+        with open(self._script, "w") as file:
+            file.write(script)
+
+    def __enter__(self):
+        self.process = subprocess.Popen([BUILD + "/bin/pexamgmtd", "--script", self._script],
+                                        stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+        if self.process.stdout.readline() != "ready\n":
+            raise RuntimeError(self.process.stderr.read())
+        return self
+
+    def stop(self):
+        self.process.terminate()
+        errors = self.process.communicate()[1]
+        return self.process.returncode, errors
+
+    def __exit__(self, *_):
+        if self.process.returncode is None:
+            self.process.kill()
+            self.process.communicate()
+
+
+class DaemonTest(unittest.TestCase):
+    def test_a_client_follows_and_cancels_a_task(self):
+        with Daemon(SERVICE) as daemon:
+            client = ardelbridge.connect(SOCKET)
+            task = MoRef(types.Kor.Task, client.call(TRACKER, "CreateAndMonitorTask", "kor.x", "a test", True, False))
+            client.call(task, "SetProgress", 30)
+            client.call(TRACKER, "CancelTask", task)
+            info = client.call(task, "GetInfo")
+            self.assertEqual((info.name, info.state, info.progress, info.cancelled), ("kor.x", RUNNING, 30, True))
+            client.call(task, "SetState", ERROR, None, types.Ardel.Fault.RequestCanceled())
+            status, = client.call(TRACKER, "GetTaskStatus")
+            self.assertEqual(status.object.id, task.id)
+            self.assertIsInstance(status.properties[0].value.error, types.Ardel.Fault.RequestCanceled)
+            with self.assertRaises(types.Ardel.Fault.AccessDenied):
+                ardelbridge.connect(SOCKET, "nobody").call(TRACKER, "CancelTask", task)
+            self.assertEqual(daemon.stop(), (0, ""))
+
+    def test_it_stops_while_it_is_called(self):
+        for _ in range(20):
+            with Daemon(BUSY_SERVICE) as daemon:
+                clients = [subprocess.Popen([sys.executable, "-c", CALLER], stdout=subprocess.PIPE, text=True)
+                           for _ in range(3)]
+                for client in clients:
+                    self.assertEqual(client.stdout.readline(), "called\n")
+                self.assertEqual(daemon.stop(), (0, ""))
+                for client in clients:
+                    client.communicate()
+                    self.assertEqual(client.returncode, 0)
+        with open(ROOT + "/var/log/pexamgmtd.log") as log:
+            self.assertEqual([line for line in log if " error " in line or " warning " in line], [])
+
+    def test_a_script_that_raises_ends_it(self):
+        daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,
+                                input="raise ValueError('no disks today')")
+        self.assertEqual(daemon.returncode, 1)
+        self.assertIn("Traceback", daemon.stderr)
+        self.assertIn("ValueError: no disks today", daemon.stderr)
+
+
+# Calls the busy object until the daemon is gone.
+CALLER = f"""
+import ardelbridge
+from ardelbridge import MoRef, types
+client = ardelbridge.connect({SOCKET!r})
+busy = MoRef(types.Kor.Host.PexaTaskTracker, "busy")
+task = MoRef(types.Kor.Task, "none")
+client.call(busy, "CancelTask", task)
+print("called", flush=True)
+try:
+    while True:
+        client.call(busy, "CancelTask", task)
+except types.Ardel.MethodFault:
+    pass
+"""
+
+if __name__ == "__main__":
+    unittest.main()
