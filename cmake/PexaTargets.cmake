@@ -109,6 +109,14 @@ function(pexa_script_test file)
     ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1")
 endfunction()
 
+# pexa_scenario(FILE): runs a scenario script as the main script of a daemon on a driven clock and a new simulated host.
+function(pexa_scenario file)
+  get_filename_component(name ${file} NAME_WE)
+  add_test(NAME ${name}_scenario
+    COMMAND ${CMAKE_SOURCE_DIR}/tests/run_scenario $<TARGET_FILE:pexamgmtd> ${CMAKE_CURRENT_SOURCE_DIR}/${file})
+  set_tests_properties(${name}_scenario PROPERTIES TIMEOUT 120)
+endfunction()
+
 # pexa_program(NAME SOURCES ... LINKS ...): an executable in bin.
 function(pexa_program name)
   cmake_parse_arguments(ARG "" "" "SOURCES;LINKS" ${ARGN})

@@ -3,25 +3,64 @@ import ardelbridge
 from ardelbridge import types
 
 import PexaSystemExImpl  # noqa: F401 (the daemon calls its functions by name)
+import PyPexaMOProvider as provider
 
-TASK_RUNNING = 1
+TASK_RUNNING, TASK_ERROR = 1, 3
+
+
+def create_task(name, cancelable):
+    """The new task is running; its caller ends it."""
+    task = ardelbridge.call("ha-taskmgr", "CreateTask", name, cancelable)
+    ardelbridge.call(task, "SetState", TASK_RUNNING, None, None)
+    return task
+
+
+def start(name, function, *arguments, cancelable=False):
+    """A task whose end the function sees to. What the function refuses also ends it."""
+    task = create_task(name, cancelable)
+    try:
+        function(*arguments, task.id)
+    except types.Ardel.MethodFault as fault:
+        ardelbridge.call(task, "SetState", TASK_ERROR, None, fault)
+        raise
+    return task
+
+
+class PexaSystem:
+    """The host's storage."""
+
+    def QueryDisksForPexa(self, canonicalName):
+        return provider.QueryDisksForPexa(canonicalName)
+
+    def AddDisks(self, disk):
+        return start("kor.host.PexaSystem.addDisks", provider.AddDisks, disk)
+
+    def InitializeDisks(self, mapping):
+        return start("kor.host.PexaSystem.initializeDisks", provider.InitializeDisks, mapping)
+
+    def RemoveDisk(self, disk, maintenanceSpec, timeout):
+        return start("kor.host.PexaSystem.removeDisk", provider.RemoveDisk, disk, maintenanceSpec, timeout or 0,
+                     cancelable=True)
+
+    def RemoveDiskMapping(self, mapping, maintenanceSpec, timeout):
+        return start("kor.host.PexaSystem.removeDiskMapping", provider.RemoveDiskMapping, mapping, maintenanceSpec,
+                     timeout or 0, cancelable=True)
+
+    def UnmountDiskMapping(self, mapping):
+        return start("kor.host.PexaSystem.unmountDiskMapping", provider.UnmountDiskMapping, mapping)
 
 
 class TaskTracker:
-    """Tasks made here, for clients that follow or cancel them without having started them."""
+    """Tasks made here, for clients that follow them without having started them. The provider cancels tasks itself."""
 
     def __init__(self):
         self._tasks = []
 
     def CreateAndMonitorTask(self, typeId, initBy, allowCancel, alwaysCreateTask):
         """The new task is running; its caller ends it."""
-        task = ardelbridge.call("ha-taskmgr", "CreateTask", typeId, allowCancel)
-        ardelbridge.call(task, "SetState", TASK_RUNNING, None, None)
+        task = create_task(typeId, allowCancel)
         self._tasks.append(task)
         return task.id
-
-    def CancelTask(self, task):
-        ardelbridge.call(task, "Cancel")
 
     def GetTaskStatus(self):
         contents = []
@@ -36,6 +75,7 @@ class TaskTracker:
         return contents
 
 
+ardelbridge.serve("pexaSystem", types.Kor.Host.PexaSystem, PexaSystem())
 ardelbridge.serve("ha-pexa-task-tracker", types.Kor.Host.PexaTaskTracker, TaskTracker())
 
 if __name__ == "__main__":

@@ -2,24 +2,16 @@
 
 #include <algorithm>
 
-#include "platform/interpreter_bridge/op_id.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/util/deferred_work.h"
 
 namespace Hostsvc {
 
-using PyCppArdel::OpIdOnStack;
+using Pexa::PyPexaCommonUtil::WithOpId;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
 namespace {
-
-std::function<void()> WithOpId(const std::function<void()>& callback) {
-    return [opId = OpIdOnStack::GetOpId(), callback] {
-        const OpIdOnStack scope("", opId);
-        callback();
-    };
-}
 
 /// One notice's failure is its own: those behind it are still sent.
 void Send(const Welmo::Service::Logger& logger, const std::string& tag, const std::function<void()>& callback) {

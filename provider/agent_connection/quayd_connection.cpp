@@ -6,10 +6,18 @@ using Welmo::Ref;
 
 QuaydConnection::QuaydConnection() : _connection(PyCppArdel::SoapConnection::GetLocalKorServiceConnection()) {}
 
+Welmo::AtomicRef<QuaydConnection>& QuaydConnection::GetSlot() {
+    static auto* const slot = new Welmo::AtomicRef<QuaydConnection>;
+    return *slot;
+}
+
 QuaydConnection* QuaydConnection::GetInstance() {
-    static Welmo::AtomicRef<QuaydConnection>* const instance = new Welmo::AtomicRef<QuaydConnection>;
-    QuaydConnection* connection = instance->Get();
-    return connection != nullptr ? connection : instance->InstallIfEmpty(new QuaydConnection);
+    QuaydConnection* connection = GetSlot().Get();
+    return connection != nullptr ? connection : GetSlot().InstallIfEmpty(new QuaydConnection);
+}
+
+void QuaydConnection::DisconnectInstance() {
+    if (const QuaydConnection* connection = GetSlot().Get()) connection->_connection->Disconnect();
 }
 
 Ref<Ardel::ManagedObject> QuaydConnection::CreateAnyStub(Ardel::MoRef* ref) const {

@@ -17,8 +17,8 @@ public:
     /// Lives as long as the process. Throws ConnectionException when there is no agent; the next call tries again.
     static QuaydConnection* GetInstance();
 
-    /// Final: calls fail afterwards.
-    void Disconnect() { _connection->Disconnect(); }
+    /// Closes the connection if there is one. Final: its calls fail afterwards.
+    static void DisconnectInstance();
     PyCppArdel::SoapConnection* GetConnection() const { return _connection.Get(); }
 
     /// A stub of any object of the agent. Throws the type-mismatch exception when the object has another interface.
@@ -37,6 +37,7 @@ public:
 
 private:
     QuaydConnection();
+    static Welmo::AtomicRef<QuaydConnection>& GetSlot();
     Welmo::Ref<Ardel::ManagedObject> CreateAnyStub(Ardel::MoRef* ref) const;
     template <class Interface>
     static Interface* Narrow(Ardel::ManagedObject* stub) {

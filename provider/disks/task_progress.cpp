@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "platform/base_types/versions.h"
-#include "platform/interpreter_bridge/op_id.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/soap_reader.h"
 #include "platform/object_framework/soap_writer.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/locks.h"
 #include "provider/agent_connection/quayd_connection.h"
+#include "provider/util/deferred_work.h"
 
 namespace Hostsvc {
 
@@ -46,10 +46,7 @@ void TaskProgress::Update(Kor::Task* task, int count, int index, int percent) co
 }
 
 void TaskProgress::PostInOrder(const std::function<void()>& report) {
-    _queue->Post([opId = PyCppArdel::OpIdOnStack::GetOpId(), report] {
-        const PyCppArdel::OpIdOnStack scope("", opId);
-        report();
-    });
+    _queue->Post(Pexa::PyPexaCommonUtil::WithOpId(report));
 }
 
 void TaskProgress::Post(const Ref<Kor::Task>& task, int count, int index, int percent) {

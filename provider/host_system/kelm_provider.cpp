@@ -35,12 +35,7 @@ Ref<KelmCtl::Pexa::PexaInfo> OpenKernel(const Logger& logger) {
 /// Runs the kernel's own disk jobs, each under the operation id of the thread that queued it.
 std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
     const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskOpJobQueue", 16, 2});
-    return [queue](const std::function<void()>& job) {
-        queue->Post([opId = OpIdOnStack::GetOpId(), job] {
-            const OpIdOnStack scope("", opId);
-            job();
-        });
-    };
+    return [queue](const std::function<void()>& job) { queue->Post(Pexa::PyPexaCommonUtil::WithOpId(job)); };
 }
 
 }  // namespace

@@ -5,16 +5,12 @@
 
 namespace Pexa::PyPexaCommonUtil {
 
-namespace {
-
 std::function<void()> WithOpId(const std::function<void()>& work) {
     return [opId = PyCppArdel::OpIdOnStack::GetOpId(), work] {
         const PyCppArdel::OpIdOnStack scope("", opId);
         work();
     };
 }
-
-}  // namespace
 
 void ScheduleWorkItemWrapper(const std::function<void()>& work) {
     Welmo::Service::GetApp()->GetThreadPool()->Post(WithOpId(work));

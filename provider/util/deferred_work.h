@@ -9,6 +9,9 @@
 
 namespace Pexa::PyPexaCommonUtil {
 
+/// The same work under the operation id of the thread that calls this.
+std::function<void()> WithOpId(const std::function<void()>& work);
+
 /// Runs the work as soon as a pool thread is free. Throws when the pool takes no more work; nothing is queued then.
 void ScheduleWorkItemWrapper(const std::function<void()>& work);
 

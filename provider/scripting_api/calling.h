@@ -1,0 +1,40 @@
+// What the functions of the module do around their work.
+#pragma once
+
+#include <Python.h>
+
+#include <atomic>
+#include <string>
+
+#include "platform/interpreter_bridge/interpreter_lock.h"
+#include "platform/interpreter_bridge/py_values.h"
+
+namespace PyPexa {
+
+/// Counts the calls of one function. Its name is the one in the log.
+struct CallCounter {
+    const char* name;
+    std::atomic<int> calls{0};
+
+    void Count();
+};
+
+/// The work of one call, between reading the arguments and returning the result: without the interpreter lock. The call
+/// is counted, and keeps the daemon alive while the storage product is off.
+class CountedCall {
+public:
+    explicit CountedCall(CallCounter& counter);
+
+private:
+    const PyCppArdel::InterpreterUnlock _unlock;
+};
+
+/// A list of texts; null for None. Throws TypeMismatchException for anything else.
+inline Welmo::Ref<Ardel::Array<std::string>> PyObjectAsStringArray(PyObject* object) {
+    return PyCppArdel::As<Ardel::Array<std::string>>(object);
+}
+
+/// The operation id under which the storage kernel works for the caller's: always the same for the same one.
+std::string MapCallerOpIdToPexaOpId();
+
+}  // namespace PyPexa

@@ -1,0 +1,71 @@
+#include "provider/scripting_api/dispatcher.h"
+
+#include <algorithm>
+
+#include "platform/interpreter_bridge/op_id.h"
+#include "platform/interpreter_bridge/py_errors.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/scripting_api/functions.h"
+#include "provider/scripting_api/module_state.h"
+
+namespace PyPexa {
+
+namespace {
+
+using Body = PyObject* (*)(PyObject* arguments);
+
+/// Calls the body under the operation id of the request that the script serves, unless the module is shutting down.
+PyObject* InvokePyApi(const char* name, Body body, PyObject* arguments) {
+    return PyCppArdel::Guarded([&] {
+        const PyCppArdel::OpIdOnStack opId("", PyCppArdel_GetRequestContext("operationID"));
+        Module& module = GetModule();
+        if (!module.underWay.EnterCall()) {
+            module.logger->Log(Welmo::LEVEL_WARNING, "Return error for API %1, YORX is going down!", name);
+            Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
+        }
+        const Welmo::OnExit leave([&] { module.underWay.Leave(); });
+        return body(arguments);
+    });
+}
+
+/// A text that can be a template argument.
+template <std::size_t N>
+struct Name {
+    char text[N];
+    constexpr Name(const char (&name)[N]) { std::copy_n(name, N, text); }  // NOLINT(google-explicit-constructor)
+};
+
+template <Name name, Body body>
+constexpr PyMethodDef Function(int flags, const char* description) {
+    return {name.text, [](PyObject*, PyObject* arguments) { return InvokePyApi(name.text, body, arguments); }, flags,
+            description};
+}
+
+}  // namespace
+
+PyMethodDef* GetFunctionTable() {
+    static PyMethodDef functions[] = {
+        Function<"RemoveDisk", PyRemoveDisk>(METH_VARARGS, "Remove disks from host"),
+        Function<"QueryDisksForPexa", PyQueryDisksForPexa>(METH_VARARGS, "Query PEXA disks"),
+        Function<"AddDisks", PyAddDisks>(METH_VARARGS, "Add disks to host"),
+        Function<"RefreshPexaSystem", PyRefreshPexaSystem>(METH_NOARGS, "Refresh cached PEXA config"),
+        Function<"InitializeDisks", PyInitializeDisks>(METH_VARARGS, "Initialize the given disks for PEXA on host"),
+        Function<"RemoveDiskMapping", PyRemoveDiskMapping>(METH_VARARGS, "Remove disk mappings from host"),
+        Function<"UnmountDiskMapping", PyUnmountDiskMapping>(METH_VARARGS, "Unmount disk mappings from host"),
+        Function<"UnmountDiskMappingEx", PyUnmountDiskMappingEx>(
+            METH_VARARGS, "Unmount disk mappings with data protection from host"),
+        Function<"SetObjStatusCallback", PySetObjStatusCallback>(METH_VARARGS,
+                                                                 "Register object status changed callback."),
+        Function<"AddCapacityFlashTagForDisk", PyAddCapacityFlashTagForDisk>(METH_VARARGS,
+                                                                             "Tag specified disk as capacityFlash."),
+        Function<"RemoveCapacityFlashTagForDisk", PyRemoveCapacityFlashTagForDisk>(
+            METH_VARARGS, "Remove capacityFlash tag from specified disk."),
+        Function<"QueueThrottledNotify", PyQueueThrottledNotify>(METH_VARARGS, "Queue throttled notify item."),
+        Function<"SetPhonehomeCallback", PySetPhonehomeCallback>(METH_VARARGS, "Set callback functin for phonehome."),
+        Function<"CreateDedupStore", PyCreateDedupStore>(METH_VARARGS, "Create Pexa KRENN Dedup store"),
+        {nullptr, nullptr, 0, nullptr}};
+    return functions;
+}
+
+}  // namespace PyPexa

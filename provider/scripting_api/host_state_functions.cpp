@@ -1,0 +1,60 @@
+#include <atomic>
+
+#include "platform/interpreter_bridge/op_id.h"
+#include "provider/scripting_api/calling.h"
+#include "provider/scripting_api/functions.h"
+#include "provider/scripting_api/idle_monitor.h"
+#include "provider/scripting_api/module_state.h"
+#include "provider/util/deferred_work.h"
+
+namespace PyPexa {
+
+namespace {
+
+/// 0 when no refresh is posted or runs.
+std::atomic<int> sRefreshRequests{0};
+
+void RefreshProvider() {
+    const PyCppArdel::OpIdOnStack opId("refresh", "");
+    const Module& module = GetModule();
+    try {
+        const Welmo::System::ScopedLock guard(*module.provider);
+        module.provider->Refresh();
+    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+        module.logger->Log(Welmo::LEVEL_ERROR, "PexaSystemKelmProvider refresh failed with PexaCtlException: %1", e);
+    } catch (const std::exception& e) {
+        module.logger->Log(Welmo::LEVEL_ERROR, "PexaSystemKelmProvider refresh failed with exception: %1", e);
+    }
+}
+
+/// Requests that come meanwhile have one more refresh together.
+void RefreshProviderLoop() {
+    while (true) {
+        RefreshProvider();
+        int served = 1;
+        if (sRefreshRequests.compare_exchange_strong(served, 0)) return;
+        sRefreshRequests = 1;
+    }
+}
+
+}  // namespace
+
+PyObject* PyRefreshPexaSystem(PyObject*) {
+    static CallCounter counter{"PyRefreshPexaSystem"};
+    {
+        const PyCppArdel::InterpreterUnlock unlock;
+        counter.Count();
+        if (sRefreshRequests++ == 0) {
+            try {
+                Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(&RefreshProviderLoop);
+            } catch (...) {
+                sRefreshRequests = 0;
+                throw;
+            }
+        }
+        ScheduleYorxMonitor();
+    }
+    Py_RETURN_NONE;
+}
+
+}  // namespace PyPexa

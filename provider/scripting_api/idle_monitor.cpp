@@ -1,0 +1,143 @@
+#include "provider/scripting_api/idle_monitor.h"
+
+#include <cstdint>
+
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/runtime/locks.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/scripting_api/module_state.h"
+#include "provider/util/deferred_work.h"
+
+namespace PyPexa {
+
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr int kPeriodSeconds = 300;
+
+struct Monitor {
+    Welmo::System::MutexValue lock;
+    std::atomic<bool> isStorageEnabled{false};
+    int callsWhileOff GUARDED_BY(lock) = 0;
+    /// The check that waits for its time. A check that was cancelled too late finds another number.
+    Ref<Welmo::System::ScheduledItem> item GUARDED_BY(lock);
+    std::uint64_t itemNumber GUARDED_BY(lock) = 0;
+    bool hasEnded GUARDED_BY(lock) = false;
+};
+
+Monitor& GetMonitor() {
+    static auto* const monitor = new Monitor;
+    return *monitor;
+}
+
+const Welmo::Service::Logger& Log() { return *GetModule().logger; }
+
+bool CheckPexaEnabled() {
+    Hostsvc::PexaSystemProvider& provider = *GetModule().provider;
+    return provider.IsPexaEnabled() || provider.IsModeEnabled();
+}
+
+/// False, and the flag stays, when the storage kernel doesn't say.
+bool ReadStorageEnabledLocked(Monitor& monitor) REQUIRES(monitor.lock) {
+    try {
+        monitor.isStorageEnabled = CheckPexaEnabled();
+        return true;
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_WARNING, "Got exception: %1 when checking PEXA enable status.", e);
+        return false;
+    }
+}
+
+void CancelCheckLocked(Monitor& monitor) REQUIRES(monitor.lock) {
+    if (monitor.item) monitor.item->Cancel();
+    monitor.item = nullptr;
+    monitor.itemNumber++;
+}
+
+void RunYorxMonitor(std::uint64_t itemNumber);
+
+void ScheduleCheckLocked(Monitor& monitor) REQUIRES(monitor.lock) {
+    monitor.callsWhileOff = 0;
+    const std::uint64_t number = ++monitor.itemNumber;
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([number] { RunYorxMonitor(number); },
+                                                 kPeriodSeconds * std::int64_t{1'000'000}, monitor.item);
+}
+
+/// True: the daemon is to be stopped, and calls are refused from now on.
+bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
+    const bool isKnown = ReadStorageEnabledLocked(monitor);
+    if (isKnown && monitor.isStorageEnabled) {
+        Log().Log(Welmo::LEVEL_INFO,
+                  "PEXA cluster or mode is enabled on the host. Stop work item thread for YORX monitor");
+        return false;
+    }
+    WorkUnderWay& underWay = GetModule().underWay;
+    const int tasks = Pexa::PyPexaMOProviderUtil::GetRunningTaskCount();
+    Log().Log(Welmo::LEVEL_INFO, "Inprogress ops %1, called APIs %2, running Tasks %3", underWay.GetCount(),
+              monitor.callsWhileOff, tasks);
+    if (isKnown && monitor.callsWhileOff == 0 && tasks == 0 && underWay.RefuseIfNone()) return true;
+    Log().Log(Welmo::LEVEL_INFO, "PEXA API called %1 times within %2 seconds. Rescheduling YORX monitor thread.",
+              monitor.callsWhileOff, kPeriodSeconds);
+    ScheduleCheckLocked(monitor);
+    return false;
+}
+
+void RunYorxMonitor(std::uint64_t itemNumber) {
+    Monitor& monitor = GetMonitor();
+    {
+        const ScopedLock guard(monitor.lock);
+        if (monitor.itemNumber != itemNumber) return;
+        monitor.item = nullptr;
+        if (!CheckIdleLocked(monitor)) return;
+    }
+    Log().Log(Welmo::LEVEL_INFO,
+              "PEXA not enabled on the host and  no PEXA api called for %1 seconds. Shutting PEXA  management daemon "
+              "down",
+              kPeriodSeconds);
+    try {
+        KelmCtl::Pexa::PexaUtil::StopPexaMgmtDaemon();
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to stop the management daemon, which goes on: %1", e);
+        const ScopedLock guard(monitor.lock);
+        if (monitor.hasEnded) return;
+        GetModule().underWay.Accept();
+        ScheduleCheckLocked(monitor);
+    }
+}
+
+}  // namespace
+
+void ScheduleYorxMonitor() {
+    if (!GetModule().isInDaemon) return;
+    Monitor& monitor = GetMonitor();
+    const ScopedLock guard(monitor.lock);
+    if (monitor.hasEnded) return;
+    if (ReadStorageEnabledLocked(monitor) && monitor.isStorageEnabled) {
+        CancelCheckLocked(monitor);
+        monitor.callsWhileOff = 0;
+    } else if (monitor.item) {
+        Log().Log(Welmo::LEVEL_TRIVIA, "YORX monitor work item is already scheduled.");
+    } else {
+        Log().Log(Welmo::LEVEL_VERBOSE, "Scheduling YORX monitor.");
+        ScheduleCheckLocked(monitor);
+    }
+}
+
+void CountCallForYorxMonitor(const char* name) {
+    Monitor& monitor = GetMonitor();
+    if (monitor.isStorageEnabled) return;
+    const ScopedLock guard(monitor.lock);
+    Log().Log(Welmo::LEVEL_VERBOSE, "%1 is called %2 times without PEXA enabled", name, monitor.callsWhileOff++);
+}
+
+void EndYorxMonitor() {
+    Monitor& monitor = GetMonitor();
+    const ScopedLock guard(monitor.lock);
+    monitor.hasEnded = true;
+    CancelCheckLocked(monitor);
+    GetModule().underWay.Refuse();
+}
+
+}  // namespace PyPexa

@@ -1,0 +1,16 @@
+// Stops the management daemon while it has nothing to do.
+#pragma once
+
+namespace PyPexa {
+
+/// Looks whether the storage product is on. While it is off, the daemon is stopped after a period of 300 s in which
+/// nobody called and nothing was under way. Outside the daemon it does nothing. Hold no lock of the provider.
+void ScheduleYorxMonitor();
+
+/// Counts a call, by its name in the log, that keeps the daemon alive for the present period.
+void CountCallForYorxMonitor(const char* name);
+
+/// From now on calls are refused, and the daemon isn't stopped any more.
+void EndYorxMonitor();
+
+}  // namespace PyPexa

@@ -1,0 +1,215 @@
+// The Python module PyPexaMOProvider: the host's storage for the management daemon's scripts. Its start and its end.
+#include <Python.h>
+
+#include <optional>
+#include <string>
+
+#include "platform/interpreter_bridge/interpreter_lock.h"
+#include "platform/interpreter_bridge/py_errors.h"
+#include "platform/interpreter_bridge/py_mo_manager.h"
+#include "platform/interpreter_bridge/py_text.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/agent_connection/service_control.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/scripting_api/dispatcher.h"
+#include "provider/scripting_api/idle_monitor.h"
+#include "provider/scripting_api/module_state.h"
+#include "provider/util/deferred_work.h"
+#include "types/kor/host/task_interfaces.h"
+
+/// Stands in the first line of the log.
+extern "C" const int gBuildNumberNumeric = 1;
+
+namespace PyPexa {
+
+namespace Service = Welmo::Service;
+using KelmCtl::Pexa::PexaUtil;
+using PyCppArdel::CheckPy;
+using PyCppArdel::PyRef;
+using Welmo::Ref;
+
+Module& GetModule() {
+    static auto* const module = new Module;
+    return *module;
+}
+
+namespace {
+
+constexpr const char* kDaemonScript = "pexaperfsvc.py";
+constexpr const char* kConfigFile = "/etc/orvanta/pexa/pexamgmt-config.xml";
+
+// Written by the import and the exit routine, under the interpreter lock.
+bool sOwnsApplication = false;
+bool sHasEndedApplication = false;
+bool sIsObjectLibraryOpen = false;
+
+/// For a script outside the daemon. Its log is its own.
+void StartApplication() {
+    const Ref<Service::Config> config = Service::CreateScratchConfig();
+    Service::ConfigNode& root = *config->GetRoot();
+    root.Set("log/directory", "/var/log/");
+    root.Set("log/name", "pexamgmt-tools");
+    root.Set("log/outputToFiles", true);
+    root.Set("log/compressOnRoll", true);
+    root.Set("log/outputToSyslog", false);
+    root.Set("log/outputToConsole", false);
+    root.Set("log/maxFileSize", 524288);
+    root.Set("log/maxFileNum", 5);
+    root.Set("welmo/loadPlugins", false);
+    root.Set("welmo/crashhandling/enforceOwnPanic", false);
+    const Ref<Service::Config> file = Service::CreateXmlFileConfig(kConfigFile);
+    file->Load();
+    root.Merge(file->GetRoot(), false);
+    Service::SetAppInfo("PyPexaMOProvider", "0.1", std::to_string(gBuildNumberNumeric), 0);
+    Service::InitApp(config.Get());
+    sOwnsApplication = true;
+    Welmo::System::InstallErrorHandlers();
+}
+
+void EndApplication() {
+    if (!sOwnsApplication) return;
+    sHasEndedApplication = true;
+    PexaMgmt::QuaydConnection::DisconnectInstance();
+    Service::GetApp()->Shutdown();
+}
+
+/// The file of the interpreter's main program; empty when it has none.
+std::string GetMainScript() {
+    const PyRef name(CheckPy(PyUnicode_FromString("__main__")));
+    const PyRef main(PyImport_GetModule(name.Get()));
+    const PyRef file(main ? PyModule_GetFilenameObject(main.Get()) : nullptr);
+    PyErr_Clear();
+    return file ? PyCppArdel::GetText(file.Get()) : "";
+}
+
+/// Cancels a task that a client names to the task tracker.
+bool InterceptPexaCancelTask(Ardel::MoRef*, Ardel::ManagedMethod*, std::vector<Ref<Ardel::Any>>& arguments,
+                             Ref<Ardel::Any>&) {
+    auto* task = Ardel::NarrowAnyTo<Ardel::MoRef>(arguments.at(0).Get());
+    if (task == nullptr) Welmo::ThrowTypeMismatchException(typeid(Ardel::MoRef), typeid(nullptr));
+    PexaMgmt::QuaydConnection::GetInstance()->CreateStub<Kor::Task>(task)->Cancel();
+    GetModule().logger->Log(Welmo::LEVEL_VERBOSE, "task %1 canceled.", task->ToString());
+    return true;
+}
+
+void CreateProvider() {
+    Module& module = GetModule();
+    if (module.provider) return;
+    int accessUpdateTime = 60;
+    int datastoreRefreshInterval = 30;
+    if (const Service::ConfigNode* section =
+            Service::GetApp()->GetConfig()->GetRoot()->GetSection("PyPexaMOProvider")) {
+        accessUpdateTime = static_cast<int>(section->GetInt("pexaSystem/pexaAccessUpdateTime", accessUpdateTime));
+        datastoreRefreshInterval =
+            static_cast<int>(section->GetInt("pexaSystem/pexaRefreshPexaDatastoreInterval", datastoreRefreshInterval));
+        module.logger->Log(Welmo::LEVEL_INFO, "Loaded config, pexaAccessUpdateTime:%1", accessUpdateTime);
+        module.logger->Log(Welmo::LEVEL_INFO, "Loaded config, pexaRefreshPexaDatastoreInterval:%1",
+                           datastoreRefreshInterval);
+    }
+    Hostsvc::CreatePexaSystemKelmProvider(module.logger.Get(), accessUpdateTime, datastoreRefreshInterval,
+                                          module.isInDaemon, &Pexa::PyPexaMOProviderUtil::ServiceControlCallback,
+                                          module.provider);
+    if (module.isInDaemon) {
+        Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([provider = module.provider] { provider->Initialize(); });
+    }
+}
+
+/// What the module serves in the daemon beside its functions.
+void StartDaemonParts() {
+    Module& module = GetModule();
+    PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
+        "ha-pexa-task-tracker", Ardel::GetMoType<Kor::Host::PexaTaskTracker>()->GetWsdlMethod("PexaCancelTask"),
+        &InterceptPexaCancelTask);
+    module.diskTasks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskTask", 16, 1});
+}
+
+PyObject* PyPexaMOProviderAtExit(PyObject*, PyObject*);
+
+void RegisterExitFunction() {
+    static PyMethodDef definition = {"PyPexaMOProviderAtExit", PyPexaMOProviderAtExit, METH_NOARGS, nullptr};
+    const PyRef function(PyCFunction_New(&definition, nullptr));
+    const PyRef atexit(PyImport_ImportModule("atexit"));
+    const PyRef registered(atexit ? PyObject_CallMethod(atexit.Get(), "register", "O", function.Get()) : nullptr);
+    if (registered) return;
+    PyErr_Clear();
+    GetModule().logger->Log(Welmo::LEVEL_ERROR, "Failed to register cleanup function for PyPexaMOProvider!");
+}
+
+void Start(PyObject* pyModule) {
+    if (sHasEndedApplication) throw Welmo::InvalidStateException("An earlier import has failed in this process");
+    if (!Service::IsAppInitialized()) StartApplication();
+    Module& module = GetModule();
+    if (!module.logger) {
+        Service::SetUsingLogFastPath(true);
+        module.logger = Service::Logger::CreateLogger(Service::Logger::sDefaultLogger, "PexaSystem");
+    }
+    const Service::Logger& logger = *module.logger;
+    const std::string mainScript = GetMainScript();
+    module.isInDaemon = mainScript.find(kDaemonScript) != std::string::npos;
+    if (!mainScript.empty()) logger.Log(Welmo::LEVEL_INFO, "__main__ is from %1", mainScript);
+
+    if (!PexaUtil::InitLibLogger(&Welmo::BaseLogFunc, Welmo::LEVEL_INFO)) {
+        logger.Log(Welmo::LEVEL_WARNING, "Log facility for library initialization failed!");
+    }
+    const Service::ConfigNode& config = *Service::GetApp()->GetConfig()->GetRoot();
+    bool ignoresManagerStatistics = false;
+    if (module.isInDaemon) {
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        ignoresManagerStatistics = config.GetBool("PexaInternalSystem/getStats/ignoreDobmCompmgrsStats", true);
+        sIsObjectLibraryOpen = sIsObjectLibraryOpen || ObjLib_Init() == 0;
+        if (!sIsObjectLibraryOpen) logger.Log(Welmo::LEVEL_ERROR, "Failed to initialize objlib!");
+    } else {
+        Ardel::InitializeStaticTypes();
+        if (!PyCppArdelLib_Init()) logger.Log(Welmo::LEVEL_ERROR, "Failed to initialize PyCppArdel library!");
+    }
+    PyModule_AddIntConstant(pyModule, "PIS_IGNORE_DOBM_COMPMGRS_STATS", ignoresManagerStatistics ? 1 : 0);
+
+    CreateProvider();
+    if (module.isInDaemon) StartDaemonParts();
+    module.underWay.Accept();
+    ScheduleYorxMonitor();
+    RegisterExitFunction();
+}
+
+/// Calls that are under way go on, with references of their own.
+PyObject* PyPexaMOProviderAtExit(PyObject*, PyObject*) {
+    return PyCppArdel::Guarded([] {
+        {
+            const PyCppArdel::InterpreterUnlock unlock;
+            EndYorxMonitor();
+            GetModule().provider->Stop();
+            if (std::exchange(sIsObjectLibraryOpen, false)) ObjLib_Exit();
+            EndApplication();
+        }
+        Py_RETURN_NONE;
+    });
+}
+
+}  // namespace
+
+}  // namespace PyPexa
+
+PyMODINIT_FUNC PyInit_PyPexaMOProvider() {
+    using namespace PyPexa;
+    static PyModuleDef definition = {
+        PyModuleDef_HEAD_INIT, "PyPexaMOProvider", nullptr, -1, GetFunctionTable(), nullptr, nullptr, nullptr, nullptr};
+    PyRef module(PyModule_Create(&definition));
+    if (!module) return nullptr;
+    const Welmo::OnExit restore(
+        [outer = Service::SetLogContext("opID", "Main")] { Service::SetLogContext("opID", outer); });
+    std::string failure;
+    try {
+        Start(module.Get());
+        return module.Release();
+    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+        failure = std::string("PexaCtlException: ") + e.what();
+    } catch (const std::exception& e) {
+        failure = e.what();
+    }
+    EndApplication();
+    PyErr_SetString(PyExc_RuntimeError, failure.c_str());
+    return nullptr;
+}

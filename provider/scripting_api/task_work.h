@@ -1,0 +1,27 @@
+// Work that goes on after a module function has returned, and ends the task that the caller follows.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/base_types/tasks.h"
+#include "platform/object_framework/any.h"
+#include "platform/runtime/thread_pool.h"
+
+namespace PyPexa {
+
+/// The host agent's task of this id. It isn't asked yet: whether there is such a task shows later.
+Welmo::Ref<Kor::Task> GetTask(const std::string& id);
+
+/// Runs the work on a pool thread, or else as an item of the queue, under the caller's operation id. It keeps the
+/// daemon alive.
+void PostWork(const std::function<void()>& work, Welmo::System::WorkQueue* queue = nullptr);
+
+/// Runs the operation, has the host agent look at the storage datastore again, and ends the task: in success with the
+/// result, or with the fault that the operation threw. Throws nothing. The name is the one in the log.
+void RunTask(const char* name, Kor::Task* task, const std::function<void(Welmo::Ref<Ardel::Any>& result)>& operation);
+
+/// For operations that end the task themselves: it is ended here when they throw.
+void RunSelfEndingTask(const char* name, Kor::Task* task, const std::function<void()>& operation);
+
+}  // namespace PyPexa

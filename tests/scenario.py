@@ -1,0 +1,106 @@
+"""What scenarios share. They run as a daemon's main script: importing this starts the daemon's service on a simulated host
+with free disks, s1 to s3 flash, f1 and f2 flash tagged for capacity, h1 to h4 hard.
+"""
+import json
+import unittest
+
+import ardelbridge
+from ardelbridge import control, types
+
+control("set", name="mode", value="Mode_Storage")  # without storage, an idle daemon ends
+for name in ("s1", "s2", "s3", "f1", "f2", "h1", "h2", "h3", "h4"):
+    control("addDisk", name=name, gb=400, ssd=name[0] != "h", capacityFlash=name[0] == "f")
+
+import pexaperfsvc  # noqa: E402, F401 (serves the product's objects)
+import PyPexaMOProvider as provider  # noqa: E402
+
+RUNNING, SUCCESS, ERROR = 1, 2, 3
+
+
+def disks(names):
+    """Of "s1 h1"."""
+    return [types.Kor.Host.ScsiDisk(canonicalName=name) for name in names.split()]
+
+
+def mapping(names):
+    """The cache disk comes first."""
+    ssd, *non_ssd = disks(names)
+    return types.Kor.Pexa.Host.DiskMapping(ssd=ssd, nonSsd=non_ssd)
+
+
+def evacuation(action="evacuateAllData"):
+    return types.Kor.Host.MaintenanceSpec(pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction=action))
+
+
+def groups():
+    """The disk groups that the storage kernel has: {"s1": "h1 h2"}."""
+    with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
+        return {group["cacheDisk"]: " ".join(group["capacityDisks"]) for group in json.load(file)["groups"]}
+
+
+def query(names=""):
+    """What the product says of the disks: {"s1": "inUse"}."""
+    return {result.disk.canonicalName: result.state for result in provider.QueryDisksForPexa(names.split())}
+
+
+def agent_state(part):
+    return [(entry.key, entry.value) for entry in dict((e.key, e.value) for e in control("agentState"))[part]]
+
+
+def describe(fault):
+    """ "DiskHasPartitions h2" """
+    device = getattr(fault, "device", None)
+    return type(fault).__name__ + (f" {device}" if device else "")
+
+
+def messages(fault):
+    """["some.key(h1, the reason)"]"""
+    return [f"{message.key}({', '.join(str(argument.value) for argument in message.arguments or [])})"
+            for message in fault.faultMessages]
+
+
+class Task:
+    """A task of the host agent that remembers what it is told."""
+
+    count = 0
+
+    def __init__(self):
+        Task.count += 1
+        self.id = f"recorded-{Task.count}"
+        self.progress = []
+        self.ends = []
+        ardelbridge.serve(self.id, types.Kor.Task, self)
+
+    def GetInfo(self):
+        return types.Kor.TaskInfo(task=ardelbridge.MoRef(types.Kor.Task, self.id), name=self.id, state=RUNNING)
+
+    def SetProgress(self, percent):
+        self.progress.append(percent)
+
+    def SetState(self, state, result, fault):
+        self.ends.append((state, result, fault))
+
+
+class Scenario(unittest.TestCase):
+    """Each test starts with free disks."""
+
+    maxDiff = None
+
+    def tearDown(self):
+        control("set", name="evacuationSeconds", value=0)
+        for cache, capacity in groups().items():
+            self.run_task(provider.RemoveDiskMapping, [mapping(f"{cache} {capacity}")], None, 0)
+        self.assertEqual(groups(), {})
+
+    def run_task(self, function, *arguments, seconds=0):
+        """The result and the fault of the task that the function ends."""
+        task = Task()
+        self.assertIsNone(function(*arguments, task.id))
+        ardelbridge.advance_time(seconds)
+        (state, result, fault), = task.ends
+        self.assertEqual(state, ERROR if fault else SUCCESS)
+        return result, fault
+
+
+def main():
+    unittest.main(module="__main__")
