@@ -50,7 +50,7 @@ class Daemon:
     """Runs a service script, from the moment when it listens to the end of the block."""
 
     def __init__(self, script):
-        self._script = ROOT + "/service.py"
+        self._script = ROOT + "/service.pexaperfsvc.py"  # by this name the modules know the daemon
         with open(self._script, "w") as file:
             file.write(script)
 
