@@ -1,8 +1,13 @@
 #include "platform/host_agent/agent.h"
 
+#include <dlfcn.h>
+
+#include <filesystem>
+
 #include "platform/base_types/disks.h"
 #include "platform/base_types/hosts.h"
 #include "platform/host_agent/tasks.h"
+#include "platform/interpreter_bridge/interpreter_lock.h"
 #include "platform/interpreter_bridge/soap_connection.h"
 #include "platform/interpreter_bridge/test_controls.h"
 #include "platform/object_framework/adapter_server.h"
@@ -10,7 +15,12 @@
 #include "platform/object_framework/managed_object_impl.h"
 #include "platform/object_framework/values.h"
 #include "platform/runtime/call_gate.h"
+#include "platform/runtime/exception.h"
+#include "platform/runtime/files.h"
 #include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/on_exit.h"
+#include "platform/runtime/plugin.h"
 #include "types/quayd/host_services_interface.h"
 
 namespace HostAgent {
@@ -19,6 +29,8 @@ using Ardel::DataArray;
 using Ardel::ManagedObjectImpl;
 using Ardel::MoRef;
 using Welmo::Ref;
+using Welmo::Service::Logger;
+using Welmo::Service::Plugin;
 using Welmo::System::ScopedLock;
 
 namespace {
@@ -169,6 +181,33 @@ Ref<Ardel::Any> DescribeState(const AgentState& state) {
     return all;
 }
 
+/// The plug-in that the library makes. The library stays loaded for good.
+Ref<Plugin> CreatePlugin(const std::string& path) {
+    void* const library = dlopen(path.c_str(), RTLD_NOW);
+    if (library == nullptr) throw Welmo::NotFoundException(dlerror());
+    Ardel::InitializeStaticTypes();  // the library may have brought some
+
+    std::string entry = std::filesystem::path(path).stem().string() + "PluginEntry";
+    if (entry.starts_with("lib")) entry.erase(0, 3);
+    auto* const create = reinterpret_cast<Welmo::Service::PluginEntry*>(dlsym(library, entry.c_str()));
+    if (create == nullptr) throw Welmo::NotFoundException(dlerror());
+    Plugin* plugin = nullptr;
+    create(nullptr, nullptr, &plugin);
+    if (plugin == nullptr) throw Welmo::NotFoundException(entry + " made no plug-in");
+    Ref<Plugin> held(plugin);
+    plugin->DecRef();  // the one that the entry added
+    return held;
+}
+
+void StopPlugin(Plugin& plugin) {
+    try {
+        if (plugin.StopPlugin()) return;
+        Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "The plug-in %1 did not stop", plugin.GetName());
+    } catch (const std::exception& e) {
+        Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "The plug-in %1 did not stop: %2", plugin.GetName(), e);
+    }
+}
+
 }  // namespace
 
 struct Agent::Objects {
@@ -177,9 +216,10 @@ struct Agent::Objects {
     std::vector<Ref<Datastore>> datastores;
     std::vector<Ref<Ardel::ManagedObject>> served;
     Ref<TaskManager> tasks;
+    std::vector<Ref<Plugin>> plugins;  // those that run
 };
 
-Agent::Agent(Inventory* inventory) : _objects(new Objects{inventory, {}, {}, {}, {}}) {
+Agent::Agent(Inventory* inventory) : _objects(new Objects{inventory, {}, {}, {}, {}, {}}) {
     if (inventory != nullptr) {
         for (const DatastoreEntry& entry : inventory->Datastores())
             _objects->datastores.emplace_back(new Datastore(entry));
@@ -203,9 +243,30 @@ void Agent::Attach() {
     PyCppArdel::RegisterControl("agentState", [this](const auto&) { return DescribeState(State()); });
 }
 
-void Agent::Listen(const std::string& socket) { Ardel::GetAdapterServer()->Listen(socket); }
+void Agent::LoadPlugin(const std::string& library) {
+    const PyCppArdel::InterpreterUnlock unlock;
+    try {
+        const Ref<Plugin> plugin = CreatePlugin(library);
+        plugin->InitPlugin();
+        Welmo::OnExit stop([&plugin] { StopPlugin(*plugin); });
+        plugin->StartPlugin();
+        _objects->plugins.push_back(plugin);
+        stop.Dismiss();
+    } catch (const std::exception& e) {
+        Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "The plug-in %1 is left out: %2", library, e);
+    }
+}
+
+void Agent::Listen(const std::string& socket) {
+    const std::string folder = std::filesystem::path(socket).parent_path();
+    Welmo::System::SystemFactory::CreateFile(folder)->CreateDirectory(true);  // gone after each start of the host
+    Ardel::GetAdapterServer()->Listen(socket);
+    Logger::sDefaultLogger->Log(Welmo::LEVEL_INFO, "The host agent serves callers on %1", socket);
+}
 
 void Agent::Stop() {
+    Ardel::GetAdapterServer()->Stop();
+    for (auto& plugins = _objects->plugins; !plugins.empty(); plugins.pop_back()) StopPlugin(*plugins.back());
     PyCppArdel::RegisterControl("agentState", nullptr);
     if (_objects->inventory != nullptr) _objects->inventory->SetChangeHandler(nullptr);
     for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Unregister(object.Get());

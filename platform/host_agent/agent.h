@@ -34,8 +34,12 @@ public:
 
     /// Serves the agent's objects in this process and makes it the one that the process is connected to.
     void Attach();
+    /// Brings in the service of a plug-in library, "libName.so" with the entry "NamePluginEntry". One that can't be
+    /// loaded or doesn't start is left out, and the log says why. Called by one thread at a time.
+    void LoadPlugin(const std::string& library);
     /// Serves callers on this socket too.
     void Listen(const std::string& socket);
+    /// Ends this process's connections, the plug-ins, the last one first, and the agent's objects.
     void Stop();
 
     AgentState State() const;

@@ -8,7 +8,6 @@
 
 namespace HostAgent {
 
-using PexaTaskSvcLib::TASK_RUNNING;
 using PexaTaskSvcLib::TASK_SUCCESS;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;

@@ -1,0 +1,82 @@
+#include "platform/host_agent/daemon.h"
+
+#include <Python.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+
+#include "platform/interpreter_bridge/interpreter_lock.h"
+#include "platform/object_framework/type.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/exception.h"
+#include "platform/runtime/on_exit.h"
+
+namespace HostAgent {
+
+namespace Service = Welmo::Service;
+
+namespace {
+
+void RequestStop(int) { Service::GetApp()->RequestStop(); }
+
+std::wstring ToWide(const std::string& text) {
+    const std::unique_ptr<wchar_t, decltype(&PyMem_RawFree)> wide(Py_DecodeLocale(text.c_str(), nullptr),
+                                                                  &PyMem_RawFree);
+    if (!wide) throw Welmo::NotInitializedException("The interpreter can't read " + text);
+    return wide.get();
+}
+
+}  // namespace
+
+std::filesystem::path GetLibraryFolder() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib";
+}
+
+int RunDaemon(const std::string& name, const std::string& configFile, const std::function<int()>& serve) {
+    int code = EXIT_FAILURE;
+    try {
+        const auto config = Service::CreateXmlFileConfig(configFile);
+        config->Load();
+        Service::SetAppInfo(name, "9.0.0.0", "", 0);
+        Service::InitApp(config.Get());
+        Ardel::InitializeStaticTypes();
+        signal(SIGTERM, &RequestStop);
+        signal(SIGINT, &RequestStop);
+        signal(SIGPIPE, SIG_IGN);
+        code = serve();
+    } catch (const std::exception& e) {
+        std::fprintf(stderr, "%s: %s\n", name.c_str(), e.what());
+        if (Service::IsAppInitialized()) {
+            Service::GetApp()->GetLogger()->Log(Welmo::LEVEL_ERROR, "The start failed: %1", e);
+        }
+    }
+    if (Service::IsAppInitialized() && !Service::GetApp()->Shutdown()) {
+        // Threads that are still busy would meet destroyed objects.
+        std::fflush(nullptr);
+        _exit(code);
+    }
+    return code;
+}
+
+void StartInterpreter(const std::vector<std::string>& script) {
+    PyConfig config;
+    PyConfig_InitPythonConfig(&config);
+    const Welmo::OnExit clear([&config] { PyConfig_Clear(&config); });
+    config.install_signal_handlers = 0;
+    config.write_bytecode = 0;
+    config.parse_argv = 0;
+    if (!script.empty()) PyConfig_SetString(&config, &config.run_filename, ToWide(script.front()).c_str());
+    for (const std::string& argument : script) PyWideStringList_Append(&config.argv, ToWide(argument).c_str());
+    const PyStatus status = Py_InitializeFromConfig(&config);
+    if (PyStatus_Exception(status) != 0) {
+        throw Welmo::NotInitializedException(std::string("No interpreter: ") + status.err_msg);
+    }
+    const PyCppArdel::PyRef modules(PyUnicode_DecodeFSDefault(GetLibraryFolder().c_str()));
+    PyList_Insert(PySys_GetObject("path"), 0, modules.Get());
+    if (!PyCppArdelLib_Init()) throw Welmo::NotInitializedException("The interpreter bridge did not start");
+}
+
+}  // namespace HostAgent
