@@ -47,7 +47,7 @@ TEST(Soap, CarriesEveryKindOfProperty) {
     EXPECT_EQ(differences.GetPaths(), std::vector<std::string>());
     EXPECT_TRUE(full->_IsEqual(read.Get(), false));
 
-    ExpectRoundTrip(new Sample::Derived);
+    ExpectRoundTrip(Ref<Any>(new Sample::Derived).Get());
 }
 
 TEST(Soap, CarriesEveryKindOfValue) {
