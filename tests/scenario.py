@@ -32,10 +32,15 @@ def evacuation(action="evacuateAllData"):
     return types.Kor.Host.MaintenanceSpec(pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction=action))
 
 
-def groups():
-    """The disk groups that the storage kernel has: {"s1": "h1 h2"}."""
+def kernel_state():
+    """What the storage kernel itself holds of disks and groups."""
     with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
-        return {group["cacheDisk"]: " ".join(group["capacityDisks"]) for group in json.load(file)["groups"]}
+        return json.load(file)
+
+
+def groups():
+    """The disk groups: {"s1": "h1 h2"}."""
+    return {group["cacheDisk"]: " ".join(group["capacityDisks"]) for group in kernel_state()["groups"]}
 
 
 def query(names=""):
@@ -88,6 +93,9 @@ class Scenario(unittest.TestCase):
 
     def tearDown(self):
         control("set", name="evacuationSeconds", value=0)
+        self.free_disks()
+
+    def free_disks(self):
         for cache, capacity in groups().items():
             self.run_task(provider.RemoveDiskMapping, [mapping(f"{cache} {capacity}")], None, 0)
         self.assertEqual(groups(), {})

@@ -1,0 +1,117 @@
+"""Every platform call that an operation makes fails once: the task ends, and the disks stay usable."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import disks, evacuation, groups, kernel_state, mapping, provider, query
+
+
+def disk_states():
+    """Of each disk: its group and whether it is mounted."""
+    state = kernel_state()
+    group_of = {name: group["cacheDisk"] for group in state["groups"]
+                for name in [group["cacheDisk"], *group["capacityDisks"]]}
+    return {disk["name"]: (group_of.get(disk["name"]), disk["mounted"]) for disk in state["disks"]}
+
+
+class Failures(scenario.Scenario):
+    def add_group(self):
+        self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1 h2 h3"))[1])
+
+    def fail_every_call(self, prepare, function, *arguments):
+        """Runs the operation undisturbed, and then once for each call of that run, which fails."""
+        def run():
+            """The calls and the fault."""
+            before = len(control("calls"))
+            _, fault = self.run_task(function, *arguments, seconds=60)
+            return control("calls")[before:], fault
+
+        prepare()
+        ardelbridge.advance_time(60)
+        old = disk_states()
+        undisturbed, fault = run()
+        self.assertIsNone(fault)
+        new = disk_states()
+        self.assertNotEqual(old, new)
+        for number, call in enumerate(undisturbed):
+            with self.subTest(call, number=number):
+                self.free_disks()
+                prepare()
+                ardelbridge.advance_time(60)
+                what = "PexaStorageException" if call.startswith("Pexa") else "ConnectionException"
+                control("fail", call="", disk="", what=what, skip=number)
+                calls, fault = run()
+                self.assertEqual(calls[number], call)
+                states = disk_states()
+                for name, state in states.items():
+                    self.assertIn(state, (old[name], new[name]), name)
+                if not fault:
+                    self.assertEqual(states, new)
+                self.assertEqual({name: state == "inUse" for name, state in query().items()},
+                                 {name: group is not None for name, (group, _) in states.items()})
+                if states != new:
+                    run()  # has a fault for what was done already
+                    self.assertEqual(disk_states(), new)
+
+    def test_adding(self):
+        self.fail_every_call(lambda: None, provider.AddDisks, disks("s1 s2 h1 h2"))
+
+    def test_removing_disks(self):
+        self.fail_every_call(self.add_group, provider.RemoveDisk, disks("h1 h2"), evacuation(), 0)
+
+    def test_removing_a_group(self):
+        self.fail_every_call(self.add_group, provider.RemoveDiskMapping, [mapping("s1 h1 h2 h3")], evacuation(), 0)
+
+    def test_unmounting(self):
+        self.fail_every_call(self.add_group, provider.UnmountDiskMapping, [mapping("s1 h1 h2 h3")])
+
+    def test_unmounting_with_data_protection(self):
+        self.fail_every_call(self.add_group, provider.UnmountDiskMappingEx, [mapping("s1 h1 h2 h3")], evacuation(), 0)
+
+
+class Tasks(scenario.Scenario):
+    """The host agent fails while it is told of a task."""
+
+    def run_with(self, fail, seconds):
+        """Adds disks with a task whose calls pass the function first; returns the task."""
+        class FailingTask(scenario.Task):
+            def SetProgress(self, percent):
+                fail("SetProgress")
+                super().SetProgress(percent)
+
+            def SetState(self, *arguments):
+                fail("SetState")
+                super().SetState(*arguments)
+
+        task = FailingTask()
+        provider.AddDisks(disks("s1 h1"), task.id)
+        ardelbridge.advance_time(seconds)
+        self.assertEqual(groups(), {"s1": "h1"})
+        return task
+
+    def test_the_end_is_set_again_until_the_agent_takes_it(self):
+        calls = []
+
+        def fail_five_times(call):
+            calls.append(call)
+            if len(calls) <= 5:
+                raise types.Ardel.Fault.SystemError(reason="busy")
+
+        task = self.run_with(fail_five_times, 2.5)
+        self.assertEqual((calls, task.ends), (["SetProgress"] * 2 + ["SetState"] * 3, []))
+        ardelbridge.advance_time(1)
+        self.assertEqual([state for state, _, _ in task.ends], [scenario.SUCCESS])
+
+    def test_nothing_is_repeated_for_a_task_that_is_gone(self):
+        calls = []
+
+        def lose_task(call):
+            calls.append(call)
+            raise types.Ardel.Fault.ManagedObjectNotFound()
+
+        self.run_with(lose_task, 60)
+        self.assertEqual(calls, ["SetProgress"] * 2 + ["SetState"])
+
+
+if __name__ == "__main__":
+    scenario.main()

@@ -1,0 +1,41 @@
+"""A daemon without storage and without work ends."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import disks, evacuation, provider, query
+
+PERIOD = 300
+
+
+class Idle(scenario.Scenario):
+    def test_the_daemon_stops_when_it_has_nothing_to_do(self):
+        self.run_task(provider.AddDisks, disks("s1 h1 h2"))
+        ardelbridge.advance_time(10 * PERIOD)
+        control("set", name="mode", value="Mode_None")
+        control("set", name="evacuationSeconds", value=2 * PERIOD)
+        provider.RefreshPexaSystem()
+
+        ardelbridge.advance_time(PERIOD - 1)
+        provider.RemoveDisk(disks("h1"), evacuation(), 0, scenario.Task().id)
+        ardelbridge.advance_time(2 * PERIOD)  # the call counts for the first period, its work for the second
+        self.assertEqual(query("h1"), {"h1": "eligible"})
+
+        ardelbridge.advance_time(PERIOD)
+        control("fail", call="PexaUtil.StopPexaMgmtDaemon", disk="", what="PexaCtlException")
+        self.assertNotIn("PexaUtil.StopPexaMgmtDaemon", control("calls"))
+        ardelbridge.advance_time(PERIOD)
+        self.assertIn("PexaUtil.StopPexaMgmtDaemon", control("calls"))
+        self.assertEqual(query("h1"), {"h1": "eligible"}, "A daemon that could not be stopped serves on")
+
+        ardelbridge.advance_time(2 * PERIOD)
+        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "KELM_SHUTTING_DOWN"):
+            query()
+        ardelbridge.run()  # returns, because the daemon is to stop
+
+    def tearDown(self):
+        pass
+
+
+if __name__ == "__main__":
+    scenario.main()

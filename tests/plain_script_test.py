@@ -1,0 +1,47 @@
+"""The daemon's extension module in a script of its own, without a daemon."""
+import os
+import shutil
+import subprocess
+import sys
+import tempfile
+import unittest
+
+CONFIG = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable))) + "/lib/pexamgmt-config.xml"
+
+SCRIPT = """
+import os, shutil, sys
+config = os.environ["PEXA_ROOT"] + "/etc/orvanta/pexa/pexamgmt-config.xml"
+for text in (None, "<config><log>"):
+    if text:
+        with open(config, "w") as file:
+            file.write(text)
+    try:
+        import PyPexaMOProvider
+    except RuntimeError as error:
+        print(error)
+shutil.copy(sys.argv[1], config)
+import PyPexaMOProvider as provider
+print(provider.PIS_IGNORE_DOBM_COMPMGRS_STATS)
+try:
+    provider.AddDisks([], "task-1")
+except RuntimeError as error:
+    print(error)
+"""
+
+
+class PlainScript(unittest.TestCase):
+    def test_it_imports_the_module_once_the_configuration_is_good(self):
+        with tempfile.TemporaryDirectory() as root:
+            os.makedirs(root + "/etc/orvanta/pexa")
+            script = subprocess.run([sys.executable, "-c", SCRIPT, CONFIG], capture_output=True, text=True,
+                                    env={**os.environ, "PEXA_ROOT": root})
+            self.assertEqual((script.stderr, script.returncode), ("", 0))
+            missing, broken, *rest = script.stdout.splitlines()
+            self.assertRegex(missing, "pexamgmt-config.xml: No such file")
+            self.assertRegex(broken, "pexamgmt-config.xml can't be read")
+            self.assertEqual(rest, ["0", "Only the management daemon can add disks"])
+            self.assertEqual(os.listdir(root + "/var/log"), ["pexamgmt-tools.log"])
+
+
+if __name__ == "__main__":
+    unittest.main()
