@@ -86,7 +86,8 @@ bool DataArrayBase::_IsEqual(const Any* other, bool ignoreUnsetInOther) const {
                                  static_cast<const DynamicData*>(theirs[i].Get()), ignoreUnsetInOther)) {
                 return false;
             }
-        } else if (!AreEqualAnysInt(_items[i].Get(), theirs[i].Get(), 0, ignoreUnsetInOther)) return false;
+        } else if (!AreEqualAnysInt(_items[i].Get(), theirs[i].Get(), 0, ignoreUnsetInOther))
+            return false;
     }
     return true;
 }

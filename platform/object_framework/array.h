@@ -130,7 +130,7 @@ Any* CreateArray() {
 /// The array of an array property, created empty on first use.
 template <class A>
 A* EnsureArray(Welmo::Ref<A>& member) {
-    if (A* array = member.Get()) return array;
+    if (A* array = __atomic_load_n(reinterpret_cast<A**>(&member), __ATOMIC_ACQUIRE)) return array;
     return static_cast<A*>(EnsureArray(reinterpret_cast<Welmo::Ref<Any>&>(member), &CreateArray<A>));
 }
 

@@ -16,6 +16,7 @@ TEST(DataObjectRace, AllReadersGetTheSameNewArray) {
         std::array<Ardel::DataArray<Sample::Tag>*, 4> found{};
         std::atomic<int> waiting = found.size();
         std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
+        threads.reserve(found.size());
         for (auto& array : found) {
             threads.push_back(std::make_unique<Welmo::System::Thread>("reader", [&] {
                 waiting--;
