@@ -43,7 +43,11 @@ void ChangeAfterEvacuation(const std::string& mode, const SequentialProgressStep
 }
 
 void ReportFinishedDisks(const SequentialProgressStep& step, size_t count) {
-    for (size_t finished = 1; finished <= count; finished++) step.Report(static_cast<int>(finished * 100 / count));
+    const int64_t seconds = World::Get().Read().formatSeconds;
+    for (size_t finished = 1; finished <= count; finished++) {
+        if (seconds > 0) Welmo::Clock::Sleep(seconds * 1'000'000);
+        step.Report(static_cast<int>(finished * 100 / count));
+    }
 }
 
 }  // namespace KelmCtl::Pexa

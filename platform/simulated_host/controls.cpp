@@ -77,7 +77,8 @@ void Set(Arguments& arguments) {
     const std::string name = arguments.TakeText("name");
     const json::value value = arguments.Take("value");
     World::Get().Apply([&](HostState& state) {
-        if (name == "evacuationSeconds" || name == "mode") return ReadFields(json::object{{name, value}}, state);
+        if (name == "evacuationSeconds" || name == "formatSeconds" || name == "mode")
+            return ReadFields(json::object{{name, value}}, state);
 #define SWITCH(known) \
     if (name == #known) return ReadFields(value, state.switches[name]);
 #include "platform/kernel_control/switches.def"

@@ -9,7 +9,7 @@ namespace SimulatedHost {
 ///     setDisk     name, field, value
 ///     pullDisk    name
 ///     returnDisk  name
-///     set         name, value: "evacuationSeconds", "mode", or one of the kernel's switches
+///     set         name, value: "evacuationSeconds", "formatSeconds", "mode", or one of the kernel's switches
 ///     joinCluster cluster: a uuid; the host becomes its only member, with an empty directory
 ///     fail        call, disk, what, skip = 0: the call throws the exception of this name, or the fault of this type
 ///     hold        call, disk = "": the call waits

@@ -143,7 +143,7 @@ void CheckState(const HostState& state) {
     };
     PEXAUUID node;
     require(PexaUuidFromText(state.nodeUuid, node), "The node uuid \"" + state.nodeUuid + "\" is malformed");
-    require(state.evacuationSeconds >= 0, "The evacuation time is negative");
+    require(state.evacuationSeconds >= 0 && state.formatSeconds >= 0, "A time is negative");
     require(state.groups.size() <= kMaxGroups, "There are more than 5 disk groups");
 
     std::set<std::string> names;

@@ -46,6 +46,7 @@ struct HostState {
     std::string mode = "Mode_None";
     std::map<std::string, bool> switches;  // false unless set
     int64_t evacuationSeconds = 0;         // how long it takes to move the data off a disk or a group
+    int64_t formatSeconds = 0;             // how long it takes until each disk of a group is reported as finished
     uint32_t formatCount = 0;              // makes storage uuids new
     std::vector<Disk> disks;
     std::vector<DiskGroup> groups;  // in the order of claiming
@@ -86,6 +87,7 @@ void VisitFields(HostState& state, Visitor&& visit) {
     visit("mode", state.mode);
     visit("switches", state.switches);
     visit("evacuationSeconds", state.evacuationSeconds);
+    visit("formatSeconds", state.formatSeconds);
     visit("formatCount", state.formatCount);
     visit("disks", state.disks);
     visit("groups", state.groups);
