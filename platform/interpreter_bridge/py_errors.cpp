@@ -78,14 +78,12 @@ void SetErrorFromException() {
         throw;
     } catch (const Ardel::MethodFault::Exception& e) {
         PyCppArdel_SetFault(e.GetFault());
-    } catch (const Welmo::Exception& e) {
-        Welmo::Ref<Ardel::RuntimeFault> fault(new Ardel::RuntimeFault);
-        fault->message = Welmo::GetReadableName(typeid(e)) + ": " + e.GetMessage();
-        PyCppArdel_SetFault(fault.Get());
     } catch (const std::bad_alloc&) {
         PyErr_NoMemory();
     } catch (const std::exception& e) {
-        PyErr_SetString(PyExc_RuntimeError, e.what());
+        Welmo::Ref<Ardel::RuntimeFault> fault(new Ardel::RuntimeFault);
+        fault->message = Welmo::GetReadableName(typeid(e)) + ": " + e.what();
+        PyCppArdel_SetFault(fault.Get());
     }
 }
 

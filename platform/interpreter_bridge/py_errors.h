@@ -21,7 +21,7 @@ Welmo::Ref<Ardel::MethodFault> PyCppArdel_GetFault();
 namespace PyCppArdel {
 
 /// Turns the C++ exception that is being handled into the interpreter's error, unless one is pending already: a fault
-/// stays itself, an exception of the runtime becomes a RuntimeFault "type: message". Called inside a catch block.
+/// stays itself, any other becomes a RuntimeFault "type: message". Called inside a catch block.
 void SetErrorFromException();
 
 /// Runs the body of a function that scripts call: what it throws becomes the interpreter's error.

@@ -37,6 +37,7 @@ constexpr std::string_view kMovedTrees[] = {"/etc/orvanta", "/var/log", "/var/ru
 [[noreturn]] void ThrowFileError(const char* action, const std::string& path, int error) {
     const std::string text = std::string("Can't ") + action + " " + path + ": " + std::strerror(error);
     if (error == ENOENT || error == ENOTDIR) throw FileIONotFoundException(text);
+    if (error == EEXIST) throw FileIOExistsException(text);
     throw FileIOException(text);
 }
 

@@ -5,7 +5,12 @@
 #include <string>
 #include <string_view>
 
+#include "platform/runtime/exception.h"
 #include "platform/runtime/object.h"
+
+namespace Welmo {
+WELMO_SIMPLE_EXCEPTION(FileIOExistsException, FileIOException);
+}
 
 namespace Welmo::System {
 
@@ -48,7 +53,7 @@ public:
 
 namespace SystemFactory {
 inline Ref<File> CreateFile(const std::string& path) { return Ref<File>(new File(path)); }
-/// Flag 1: fails when the file exists already. Otherwise the file is emptied first.
+/// Flag 1: throws FileIOExistsException when the file exists already. Otherwise the file is emptied first.
 Ref<FileWriter> CreateFileWriter(const std::string& path, int flag = 0);
 Ref<FileReader> CreateFileReader(const std::string& path);
 }  // namespace SystemFactory

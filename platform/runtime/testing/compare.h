@@ -17,10 +17,9 @@ struct Contender {
 };
 
 /// Both run in turn, many times over, so that whatever slows the machine slows both. Prints the ratio of their median
-/// times beside its bound. False when the bound is broken.
-inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound) {
+/// times beside its bound. False when the bound is broken. Fewer rounds will do for what takes long.
+inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound, int rounds = 101) {
     constexpr std::int64_t kBatchMicros = 2000;
-    constexpr int kRounds = 101;
     const auto time = [](const Contender& contender, int count) {
         const std::int64_t start = Clock::MonotonicMicros();
         for (int i = 0; i < count; i++) contender.run();
@@ -34,14 +33,15 @@ inline bool Compare(const char* work, const Contender& ours, const Contender& ot
     for (Lane& lane : lanes) {
         while (time(lane.contender, lane.batch) < kBatchMicros) lane.batch *= 2;
     }
-    for (int round = 0; round < kRounds; round++) {
+    for (int round = 0; round < rounds; round++) {
         for (Lane& lane : lanes) {
             lane.micros.push_back(static_cast<double>(time(lane.contender, lane.batch)) / lane.batch);
         }
     }
     const auto median = [](std::vector<double>& values) {
-        std::ranges::nth_element(values, values.begin() + kRounds / 2);
-        return values[kRounds / 2];
+        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+        std::ranges::nth_element(values, middle);
+        return *middle;
     };
     const double mine = median(lanes[0].micros);
     const double theirs = median(lanes[1].micros);

@@ -1,0 +1,37 @@
+#include "perfquery/environment.h"
+
+#include "platform/interpreter_bridge/interpreter_lock.h"
+#include "platform/runtime/application.h"
+
+namespace PexaPerfQuery {
+
+namespace Service = Welmo::Service;
+using Service::Logger;
+
+Logger& Log() {
+    static const auto& logger = *new Welmo::Ref<Logger>(Logger::CreateLogger(Logger::sDefaultLogger, "PexaPerfQuery"));
+    return *logger;
+}
+
+bool InitPerfQueryEnv() {
+    static bool isReady = false;  // read and written under the interpreter lock
+    if (isReady) return true;
+    try {
+        if (Service::IsAppInitialized()) {
+            Log().Log(6, "Welmo lib has been initialized");
+        } else {
+            Service::SetLoggerIdentifier("PexaPerfQuery");
+            Service::SetAppInfo("PexaPerfQuery", "6.7", "", 1);
+            Service::InitApp(Service::CreateScratchConfig().Get());
+            Welmo::System::InstallErrorHandlers();
+            Log().Log(6, "Welmo lib was initialized");
+        }
+        isReady = PyCppArdelLib_Init();
+        if (!isReady) Log().Log(3, "Failed to init PyCppArdelLib");
+    } catch (const std::exception& e) {
+        Log().Log(3, "Failed to init welmo lib because: %1", e);
+    }
+    return isReady;
+}
+
+}  // namespace PexaPerfQuery

@@ -1,0 +1,78 @@
+#include "perfquery/interceptor.h"
+
+#include <algorithm>
+#include <ranges>
+#include <string_view>
+#include <vector>
+
+#include "perfquery/environment.h"
+#include "perfquery/result_document.h"
+#include "platform/interpreter_bridge/py_errors.h"
+#include "platform/interpreter_bridge/py_mo_manager.h"
+#include "platform/interpreter_bridge/py_values.h"
+#include "platform/object_framework/activation.h"
+#include "types/kor/cluster/performance_interfaces.h"
+
+namespace PexaPerfQuery {
+
+using Ardel::Any;
+using PyCppArdel::CheckPy;
+using PyCppArdel::PyCallable;
+using PyCppArdel::PyRef;
+using Welmo::Ref;
+
+namespace {
+
+/// "host:*". Here, other than in a script's query, a star inside a name is part of the name.
+bool IsWildcard(const Kor::Cluster::PexaPerfQuerySpec* query) {
+    std::vector<std::string_view> parts;
+    for (const auto part : std::views::split(std::string_view(query->entityRefId), ':')) {
+        if (!part.empty()) parts.emplace_back(part.begin(), part.end());
+    }
+    return parts.size() == 2 && parts[1] == "*";
+}
+
+/// The paths that the callable returns; null for None.
+Ref<Ardel::Array<std::string>> Call(const PyCallable& callable, const std::vector<Ref<Any>>& arguments) {
+    const Ardel::Activation* activation = Ardel::GetCurrentActivation();
+    const PyCppArdel::PyCppThread::ScopedRequest request(
+        activation != nullptr ? activation->GetRequestContext() : nullptr, true);
+    const PyRef queries(PyObject_FromArdelAny(arguments[0].Get()));
+    const PyRef cluster(PyObject_FromArdelAny(arguments[1].Get()));
+    const PyRef returned(CheckPy(PyObject_CallFunctionObjArgs(callable.Get(), queries.Get(), cluster.Get(), nullptr)));
+    return PyCppArdel::As<Ardel::Array<std::string>>(returned.Get());
+}
+
+bool Answer(const PyCallable& callable, const std::vector<Ref<Any>>& arguments, Ref<Any>& result) {
+    const auto* queries = Ardel::NarrowAnyTo<Ardel::DataArray<Kor::Cluster::PexaPerfQuerySpec>>(arguments[0].Get());
+    if (queries == nullptr) return false;
+    const auto wildcard = std::find_if(queries->begin(), queries->end(), IsWildcard);
+    if (wildcard == queries->end()) return false;
+    Log().Log(6, "wildcard query: %1", wildcard->entityRefId);
+
+    const Ref<Ardel::Array<std::string>> paths = Call(callable, arguments);
+    const Ref<EntityArray> merged(new EntityArray);
+    if (paths) {
+        for (const std::string& path : *paths) {
+            const Ref<EntityArray> entities = TakeResultDocument(path);
+            if (!entities) continue;
+            for (auto* entity : *entities) merged->push_back(entity);
+        }
+    }
+    result = merged;
+    return true;
+}
+
+}  // namespace
+
+void InterceptQueryPexaPerf(const PyCallable& callable) {
+    Ardel::ManagedMethod* method =
+        Ardel::GetMoType<Kor::Cluster::PexaPerformanceManager>()->GetWsdlMethod("PexaPerfQueryPerf");
+    PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
+        "pexa-performance-manager", method,
+        [callable](Ardel::MoRef*, Ardel::ManagedMethod*, std::vector<Ref<Any>>& arguments, Ref<Any>& result) {
+            return Answer(callable, arguments, result);
+        });
+}
+
+}  // namespace PexaPerfQuery

@@ -1,0 +1,91 @@
+#include "perfquery/perf_db.h"
+
+#include <charconv>
+#include <cstring>
+
+#include "perfquery/environment.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/files.h"
+
+namespace PexaPerfQuery {
+
+namespace {
+
+/// SQLite asks after each attempt whether to try again.
+int WaitForWriter(void*, int attempts) {
+    constexpr int kPauseMicros = 10'000;
+    constexpr int kPatienceMicros = 5'000'000;
+    return attempts * kPauseMicros < kPatienceMicros && Welmo::Clock::Sleep(kPauseMicros) ? 1 : 0;
+}
+
+}  // namespace
+
+PerfDb OpenPerfDb(const std::string& path) {
+    sqlite3* opened = nullptr;
+    // With write access, so that what a writer has left behind in a crash can be undone.
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX;
+    const int result = sqlite3_open_v2(Welmo::System::RealPath(path).c_str(), &opened, flags, nullptr);
+    if (result != SQLITE_OK) {
+        sqlite3_close(opened);
+        Log().Log(3, "Failed to open sqlite DB: %1, error code: %2", path, result);
+        return nullptr;
+    }
+    sqlite3_busy_handler(opened, &WaitForWriter, nullptr);
+    Log().Log(5, "Open sqlite DB: %1 successfully", path);
+    return PerfDb(opened);
+}
+
+void ClosePerfDb::operator()(sqlite3* database) const {
+    sqlite3_close(database);
+    Log().Log(5, "Close opened sqlite DB successfully");
+}
+
+int Row::FindColumn(const char* name, const char* reason) const {
+    for (int i = 0; i < GetColumnCount(); i++) {
+        if (std::strcmp(GetName(i), name) == 0) return i;
+    }
+    Log().Log(3, reason);
+    throw QueryError(sqlite3_errstr(SQLITE_ABORT), SQLITE_ABORT);
+}
+
+bool Row::AppendText(int column, std::string& text) const {
+    // May be read like this because the connection has one user at a time.
+    sqlite3_value* value = sqlite3_column_value(_statement, column);
+    switch (sqlite3_value_type(value)) {
+        case SQLITE_NULL:
+            return false;
+        case SQLITE_INTEGER: {  // nearly all are: SQLite would take longer to make a text of it
+            char digits[24];
+            text.append(digits, std::to_chars(digits, digits + sizeof(digits), sqlite3_value_int64(value)).ptr);
+            return true;
+        }
+        default:
+            text += reinterpret_cast<const char*>(sqlite3_value_text(value));
+            return true;
+    }
+}
+
+void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin) {
+    Log().Log(6, "Ready to exec query: %1", sql);
+    int result = SQLITE_OK;
+    for (const char* rest = sql.c_str(); *rest != '\0' && (result == SQLITE_OK || result == SQLITE_DONE);) {
+        sqlite3_stmt* prepared = nullptr;
+        result = sqlite3_prepare_v2(database, rest, -1, &prepared, &rest);
+        if (prepared == nullptr) continue;  // an error, or nothing but a comment
+        const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement(prepared, &sqlite3_finalize);
+        const Row row(prepared);
+        RowHandler handler;
+        while ((result = sqlite3_step(prepared)) == SQLITE_ROW) {
+            if (!handler) handler = begin(row);
+            handler(row);
+        }
+    }
+    if (result != SQLITE_OK && result != SQLITE_DONE) {
+        const std::string message = sqlite3_errmsg(database);
+        Log().Log(4, "Failed to perform query: %1, error code: %2, error message: %3", sql, result, message);
+        throw QueryError(message, result);
+    }
+    Log().Log(6, "Performed query successfully");
+}
+
+}  // namespace PexaPerfQuery

@@ -1,0 +1,92 @@
+// How long a query takes that folds many rows, as scripts see it: beside SQLite alone, beside a script that folds the
+// rows itself, and when several run at once.
+#include <sqlite3.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "platform/interpreter_bridge/test_interpreter.h"
+#include "platform/runtime/testing/compare.h"
+
+namespace {
+
+constexpr int kRounds = 21;
+constexpr const char* kStatement = "select * from s";
+
+constexpr const char* kScript = R"script(
+import sqlite3, threading, time
+import PexaPerfQuery
+
+METRICS = [f"metric{i}" for i in range(12)]
+with sqlite3.connect(database) as connection:
+    connection.execute(f"create table s(timeIndex integer, nodeId text, {', '.join(METRICS)})")
+    rows = ((5666000 + sample, f"52d4e7c1-8a0b-1f3e-9c55-0123456789{host}",
+             *(sample * host * i % 1000003 for i in range(12)))
+            for sample in range(1250) for host in range(10, 74))
+    connection.executemany(f"insert into s values(?,?{',?' * 12})", rows)
+connection.close()
+
+specification = {"host:*": {"sqlList": [(database, statement)], "interval": "300"}}
+
+def query():
+    return PexaPerfQuery.ExecEntityQuery(specification, 1)
+
+def query_at_once(count):
+    threads = [threading.Thread(target=query) for _ in range(count)]
+    for thread in threads:
+        thread.start()
+    for thread in threads:
+        thread.join()
+
+def fold():
+    entities = {}
+    for index, host, *values in sqlite3.connect(database).execute(statement):
+        if host not in entities:
+            entities[host] = [], [[] for _ in METRICS]
+        times, metrics = entities[host]
+        times.append(time.strftime("%Y-%m-%d %H:%M:%S", time.gmtime(index * 300)))
+        for metric, value in zip(metrics, values):
+            metric.append(str(value))
+    return {"host:" + host: (",".join(times), [",".join(metric) for metric in metrics])
+            for host, (times, metrics) in entities.items()
+}
+
+found = {entity.entityRefId: (entity.sampleInfo, [series.values for series in entity.value]) for entity in query()}
+assert found == fold() and len(found) == 64
+)script";
+
+void ReadRowsOnly(const std::string& path) {
+    sqlite3* database = nullptr;
+    sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READWRITE, nullptr);
+    const auto ignoreRow = [](void*, int, char**, char**) { return 0; };
+    if (sqlite3_exec(database, kStatement, ignoreRow, nullptr, nullptr) != SQLITE_OK) std::abort();
+    sqlite3_close(database);
+}
+
+}  // namespace
+
+int main() {
+    using PyCppArdel::PyRef;
+    std::string folder = "/tmp/perfquery_bench.XXXXXX";
+    const std::string database = std::string(mkdtemp(folder.data())) + "/stats.db";
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+    bool areKept = true;
+    {
+        PyCppArdel::TestInterpreter python;
+        python.Set("database", PyRef(PyUnicode_FromString(database.c_str())));
+        python.Set("statement", PyRef(PyUnicode_FromString(kStatement)));
+        python.Run("import sys; sys.path.append('" + (program.parent_path().parent_path() / "lib").string() + "')");
+        python.Run(kScript);
+        const auto run = [&](const char* call) { return [&python, call] { python.Eval(call); }; };
+        using Welmo::Test::Compare;
+        areKept &= Compare("statistics query, 80,000 rows", {"", run("query()")},
+                           {"SQLite, rows ignored", [&] { ReadRowsOnly(database); }}, 1.5, kRounds);
+        areKept &= Compare("statistics query, 80,000 rows", {"", run("query()")},
+                           {"a script folds them", run("fold()")}, 1 / 3.5, kRounds);
+        areKept &=
+            Compare("8 statistics queries at once", {"", run("query_at_once(8)")}, {"one", run("query()")}, 3, kRounds);
+    }
+    std::filesystem::remove_all(folder);
+    return areKept ? 0 : 1;
+}

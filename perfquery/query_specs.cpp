@@ -1,0 +1,68 @@
+#include "perfquery/query_specs.h"
+
+#include "perfquery/environment.h"
+#include "perfquery/perf_db.h"
+#include "perfquery/wildcard_entities.h"
+
+namespace PexaPerfQuery {
+
+using Welmo::Ref;
+
+namespace {
+
+Ref<Kor::Cluster::PexaPerfEntityMetricCSV> ExecPlainQuery(const QuerySpecEntry& entry) {
+    EntityMetrics metrics;
+    for (const SqlSource& source : entry.sources) {
+        const PerfDb database = OpenPerfDb(source.database);
+        if (!database) continue;
+        ExecQuery(database.get(), source.sql, [&](const Row& first) -> RowHandler {
+            // Whose rows they are is known; the column's place separates the metrics from what names the entity.
+            const int node = first.FindColumn("nodeId", "No nodeId from query result");
+            return [&, columns = std::make_shared<MetricColumns>(first, node)](const Row& row) {
+                metrics.AddRow(row, columns, entry.metrics.interval);
+            };
+        });
+    }
+    return std::move(metrics).MakeApiObject(entry.entityId, entry.metrics);
+}
+
+void ExecWildcardQuery(const QuerySpecEntry& entry, EntityArray& result) {
+    const std::string entityType = entry.entityId.substr(0, entry.entityId.find(':') + 1);
+    WildcardEntities entities(entityType, entry.metrics);
+    for (const SqlSource& source : entry.sources) {
+        const PerfDb database = OpenPerfDb(source.database);
+        if (!database) continue;
+        if (entityType.empty()) {
+            Log().Log(3, "Invalid entityId: %1", entry.entityId);
+            throw QueryError("", -1);
+        }
+        ExecQuery(database.get(), source.sql, [&](const Row& row) { return entities.Begin(row); });
+    }
+    const std::size_t before = result.size();
+    entities.MoveTo(result);
+    if (result.size() > before) return;
+    Log().Log(5, "Add empty results for: %1", entry.entityId);
+    const Ref<Kor::Cluster::PexaPerfEntityMetricCSV> nothing(new Kor::Cluster::PexaPerfEntityMetricCSV);
+    nothing->entityRefId = entry.entityId;
+    nothing->sampleInfo.SetValue("");
+    nothing->GetValue();  // there, but empty
+    result.push_back(nothing);
+}
+
+}  // namespace
+
+Ref<EntityArray> RunQuerySpecs(const std::vector<QuerySpecEntry>& entries) {
+    Ref<EntityArray> result(new EntityArray);
+    for (const QuerySpecEntry& entry : entries) {
+        Log().Log(5, "Ready to process: %1", entry.entityId);
+        if (entry.entityId.find('*') == std::string::npos) {
+            result->push_back(ExecPlainQuery(entry));
+        } else {
+            ExecWildcardQuery(entry, *result);
+        }
+    }
+    Log().Log(5, "Processed: %1 query spec successfully", entries.size());
+    return result;
+}
+
+}  // namespace PexaPerfQuery

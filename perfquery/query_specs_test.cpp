@@ -1,0 +1,102 @@
+#include "perfquery/query_specs.h"
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "perfquery/perf_db.h"
+#include "perfquery/result_document.h"
+#include "platform/kernel_control/exceptions.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/driven_clock.h"
+
+namespace PexaPerfQuery {
+namespace {
+
+using Welmo::CallGate;
+
+/// A statistics database, and somebody who writes to it.
+class QuerySpecs : public testing::Test {
+protected:
+    QuerySpecs() {
+        std::string folder = "/tmp/query_specs.XXXXXX";
+        _folder = mkdtemp(folder.data());
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        sqlite3_open((_folder + "/stats.db").c_str(), &_writer);
+        Write(
+            "CREATE TABLE s (timeIndex, nodeId, m);"
+            "WITH RECURSIVE n(i) AS (VALUES(1) UNION ALL SELECT i + 1 FROM n WHERE i < 20000)"
+            "INSERT INTO s SELECT i, 'A', 1 FROM n");
+    }
+    ~QuerySpecs() override {
+        sqlite3_close(_writer);
+        std::filesystem::remove_all(_folder);
+    }
+
+    void Write(const char* sql) {
+        EXPECT_EQ(sqlite3_exec(_writer, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(_writer);
+    }
+
+    /// The values of the first series; "code: message" of a failure.
+    std::string Query(const std::string& entityId, const std::string& sql) const {
+        try {
+            const auto entities = RunQuerySpecs({{entityId, {"", 300}, {{_folder + "/stats.db", sql}}}});
+            return entities->front()->GetValue()->front()->values.GetValue();
+        } catch (const QueryError& e) {
+            return std::to_string(e.GetCode()) + ": " + e.GetMessage();
+        }
+    }
+
+    Welmo::Test::DrivenClock _clock;
+    std::string _folder;
+    sqlite3* _writer = nullptr;
+};
+
+TEST_F(QuerySpecs, AWriterIsWaitedForAndLosesNothing) {
+    const std::string sum = "SELECT 0, nodeId, sum(m) AS m FROM s";
+    // More than the writer's memory takes, so that half of it is in the file before the end.
+    Write("PRAGMA cache_size = 5; BEGIN; UPDATE s SET m = 2");
+    EXPECT_EQ(Query("host:A", sum), "5: database is locked");
+    Welmo::Ref<Welmo::System::ScheduledItem> item;
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>([&](auto*) { Write("COMMIT"); }, 2'000'000, item);
+    EXPECT_EQ(Query("host:A", sum), "40000");
+}
+
+TEST_F(QuerySpecs, AFailureOfTheKernelEndsTheQuery) {
+    CallGate::Fail("PexaInfoCluster.GetFirstClusterUuid", "", 5);
+    const std::string sql =
+        "SELECT timeIndex, 'S' AS serverClusterUuid, NULL AS pexaEnabledClientClusterUuid, nodeId, m FROM s";
+    EXPECT_THROW(Query("host-remotedobmclient:*", sql), HostCtl::Lib::Pexa::PexaCtlException);
+    Write("DROP TABLE s");  // nobody reads it any more
+}
+
+TEST_F(QuerySpecs, ADocumentTakesANameThatIsFree) {
+    const std::string prefix =
+        _folder + "/pexaperfquery-" + std::to_string(Welmo::Clock::UtcMicros() / 1'000'000) + "-";
+    for (int number = 1; number <= 1000; number++) {
+        if (number != 500) std::ofstream(prefix + std::to_string(number)) << "somebody's";
+    }
+    EXPECT_EQ(WriteResultDocument(new EntityArray, _folder), prefix + "500");
+    const std::string next = WriteResultDocument(new EntityArray, _folder);
+    EXPECT_EQ(TakeResultDocument(next)->size(), 0U);
+    EXPECT_FALSE(std::filesystem::exists(next));
+}
+
+TEST_F(QuerySpecs, ADocumentThatCannotBeWrittenIsNotLeft) {
+    const auto entities = RunQuerySpecs({{"host:A", {"", 300}, {{_folder + "/stats.db", "SELECT * FROM s"}}}});
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{4096, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const std::string folder = _folder + "/documents";
+    std::filesystem::create_directory(folder);
+    EXPECT_THROW(WriteResultDocument(entities, folder), Welmo::FileIOException);
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+}
+
+}  // namespace
+}  // namespace PexaPerfQuery

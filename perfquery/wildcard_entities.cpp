@@ -1,0 +1,109 @@
+#include "perfquery/wildcard_entities.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "perfquery/environment.h"
+#include "platform/kernel_control/pexa_info.h"
+
+namespace PexaPerfQuery {
+
+namespace {
+
+struct NamedColumn {
+    const char* name;
+    const char* reason;  // what the log says when it is missing
+    enum { InKey, NotInKey, ClientCluster } role = InKey;
+};
+
+constexpr NamedColumn kNode = {"nodeId", "No nodeId from query result"};
+constexpr NamedColumn kHost = {"hostUuid", "No hostUuid from query result", NamedColumn::NotInKey};
+constexpr NamedColumn kServerCluster = {"serverClusterUuid", "No serverClusterUuid from query result"};
+constexpr NamedColumn kServerClusterAsNode = {"serverClusterUuid", "No nodeId from query result"};
+constexpr NamedColumn kComputeCluster = {"computeClusterUuid", "No computeCluserUuid from query result"};
+constexpr NamedColumn kClientCluster = {"pexaEnabledClientClusterUuid", "No pexaEnabledClusterUuid from query result",
+                                        NamedColumn::ClientCluster};
+
+struct EntityType {
+    std::string_view name;
+    std::vector<NamedColumn> columns;  // in the order of the entity's id
+};
+
+/// The columns by which rows name an entity of this type.
+const std::vector<NamedColumn>& FindKeyColumns(std::string_view entityType) {
+    static const auto& types = *new std::vector<EntityType>{
+        {"cluster-remotedobmclient:", {kServerClusterAsNode}},
+        {"host-remotedobmclient:", {kServerCluster, kClientCluster, kNode}},
+        {"computeHost-remotedobmclient:", {kServerCluster, kComputeCluster, kNode}},
+        {"remote-quilm:", {kServerCluster, kNode}},
+        {"remote-quilm-workloadstats:", {kServerCluster, kNode}},
+        {"remote-quilm-update-latency:", {kServerCluster, kNode}},
+        {"krenn-disk-resync-eta:", {kHost, kNode}},
+    };
+    static const auto& allOthers = *new std::vector<NamedColumn>{kNode};
+    const auto found = std::ranges::find(types, entityType, &EntityType::name);
+    return found != types.end() ? found->columns : allOthers;
+}
+
+}  // namespace
+
+WildcardEntities::WildcardEntities(std::string entityType, MetricSource source)
+    : _entityType(std::move(entityType)), _source(std::move(source)) {}
+
+const std::string& WildcardEntities::GetOwnCluster() {
+    if (!_ownCluster) {
+        _ownCluster = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->GetInfoCluster().GetFirstClusterUuid();
+    }
+    return *_ownCluster;
+}
+
+RowHandler WildcardEntities::Begin(const Row& row) {
+    const std::vector<NamedColumn>& named = FindKeyColumns(_entityType);
+    // The node, the last one, is what a wrong query lacks first of all.
+    row.FindColumn(named.back().name, named.back().reason);
+    std::vector<KeyColumn> keyColumns;
+    int last = -1;
+    int clientCluster = -1;
+    for (const NamedColumn& column : named) {
+        const int position = row.FindColumn(column.name, column.reason);
+        const bool isClientCluster = column.role == NamedColumn::ClientCluster;
+        if (isClientCluster) {
+            clientCluster = position;
+        } else {
+            last = std::max(last, position);
+        }
+        if (column.role != NamedColumn::NotInKey) keyColumns.push_back({position, isClientCluster});
+    }
+    const auto metrics = std::make_shared<MetricColumns>(row, last, clientCluster);
+    return [this, keyColumns, metrics](const Row& each) {
+        if (ReadKey(each, keyColumns)) {
+            _entities[_key].AddRow(each, metrics, _source.interval);
+        } else {
+            _rowsWithoutEntity++;
+        }
+    };
+}
+
+bool WildcardEntities::ReadKey(const Row& row, const std::vector<KeyColumn>& columns) {
+    _key.clear();
+    const char* separator = "";
+    for (const KeyColumn& column : columns) {
+        _key += std::exchange(separator, "|");
+        if (row.AppendText(column.column, _key)) continue;
+        if (!column.isClientCluster) return false;
+        _key += GetOwnCluster();
+    }
+    return true;
+}
+
+void WildcardEntities::MoveTo(Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetricCSV>& result) {
+    for (auto& [key, metrics] : _entities)
+        result.push_back(std::move(metrics).MakeApiObject(_entityType + key, _source));
+    _entities.clear();
+    if (_rowsWithoutEntity > 0) {
+        Log().Log(4, "Left out %1 rows for %2* that name no entity", _rowsWithoutEntity, _entityType);
+    }
+}
+
+}  // namespace PexaPerfQuery
