@@ -54,8 +54,7 @@ def base_class(type_):
 def forward_declarations(types):
     by_namespace = {}
     for type_ in types:
-        named = [item.type for item in items_of(type_)] + [nested for nested in type_.nested]
-        for other in [type_, *named]:
+        for other in [type_, *type_.nested, *(item.type for item in items_of(type_))]:
             if other.is_data or (other.kind == "enum" and other.owner is None):
                 what = "class" if other.is_data else "enum class"
                 underlying = " : std::int32_t" if other.kind == "enum" else ""

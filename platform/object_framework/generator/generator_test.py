@@ -1,6 +1,5 @@
 """What the generator refuses, with the place that it names, and which files it writes."""
 import contextlib
-import io
 import os
 import pathlib
 import sys
@@ -43,6 +42,8 @@ MISTAKES = [
     ("enum Grain { rye wheat rye }", 1, "shop.Grain has the value rye twice"),
     ("enum Grain { rye }\ndata Bread {\n    grain Grain?\n}", 3,
      "grain can't be an enumeration here: let it be its text"),
+    ("data Bread\nenum Bread.Grain { rye }\ndata Roll {\n    grain Bread.Grain\n}", 4,
+     "grain: shop.Bread.Grain is for its owner only"),
     ("fault Stale from age", 1, "shop.Stale has no property age of its own"),
     ("interface Counter {\n    sell(bread: Bread)\n}", 2, "there is no type Bread"),
     ("interface Counter {\n    sell(next: Counter)\n}", 2, "next: an interface is named by ref shop.Counter"),

@@ -208,6 +208,8 @@ class Library:
             self._complete_item(item, scope, type_.since)
             if item.type.kind == "enum" and (item.is_optional and not item.is_array or type_.kind == "interface"):
                 raise SchemaError(item.place, f"{item.name} can't be an enumeration here: let it be its text")
+            if item.type.kind == "enum" and item.type.owner not in (None, type_):
+                raise SchemaError(item.place, f"{item.name}: {item.type.name} is for its owner only")
         for method in type_.methods:
             method.wire = method.wire or capitalize(method.name)
             self._take_wire_name(method.wire, f"{type_.name}.{method.name}", method.place)
