@@ -16,10 +16,13 @@ struct Contender {
     std::function<void()> run;
 };
 
-/// Both run in turn, many times over, so that whatever slows the machine slows both. Prints the ratio of their median
-/// times beside its bound. False when the bound is broken. Fewer rounds will do for what takes long.
-inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound, int rounds = 101) {
-    constexpr std::int64_t kBatchMicros = 2000;
+/// Both run in turn, many times over and mostly for less than the host lets a thread run, so that other work on the
+/// machine slows neither median. Prints the ratio of the median times beside its bound. False when the bound is broken.
+/// Fewer rounds will do for what takes long.
+inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound,
+                    std::size_t fewestRounds = 51) {
+    constexpr std::int64_t kBatchMicros = 200;
+    constexpr std::int64_t kTotalMicros = 2'000'000;
     const auto time = [](const Contender& contender, int count) {
         const std::int64_t start = Clock::MonotonicMicros();
         for (int i = 0; i < count; i++) contender.run();
@@ -33,7 +36,8 @@ inline bool Compare(const char* work, const Contender& ours, const Contender& ot
     for (Lane& lane : lanes) {
         while (time(lane.contender, lane.batch) < kBatchMicros) lane.batch *= 2;
     }
-    for (int round = 0; round < rounds; round++) {
+    const std::int64_t end = Clock::MonotonicMicros() + kTotalMicros;
+    while (lanes[0].micros.size() < fewestRounds || Clock::MonotonicMicros() < end) {
         for (Lane& lane : lanes) {
             lane.micros.push_back(static_cast<double>(time(lane.contender, lane.batch)) / lane.batch);
         }
