@@ -40,7 +40,17 @@ ManagedMethod* FindMethod(const ManagedObjectType* type, std::string_view wireNa
     return nullptr;
 }
 
-/// Afterwards there is one argument for each parameter, and only those of optional ones are null.
+bool HasNullItem(const Any& value) {
+    if (value._GetShape() != Shape::DataArray) return false;
+    const auto& array = static_cast<const DataArrayBase&>(value);
+    for (std::size_t i = 0; i < array.size(); i++) {
+        if (array.GetItem(i) == nullptr) return true;
+    }
+    return false;
+}
+
+/// Afterwards there is one argument for each parameter, only those of optional ones are null, and no array holds a
+/// null.
 void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
     const auto& parameters = method.GetParameters();
     if (arguments.size() > parameters.size()) ThrowInvalidArgument("arguments");
@@ -52,7 +62,8 @@ void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
         if (!argument && parameter.IsArray() && !parameter.IsOptional()) {
             argument = CreateArrayOf(*FindType(*parameter.type));
         }
-        const bool fits = argument ? IsValueOf(*argument, parameter) : parameter.IsOptional();
+        const bool fits =
+            argument ? IsValueOf(*argument, parameter) && !HasNullItem(*argument) : parameter.IsOptional();
         if (!fits) ThrowInvalidArgument(parameter.name);
     }
 }

@@ -64,6 +64,8 @@ protected:
                                context.Get());
     }
 
+    // First, so that it knows all threads from their start.
+    const Welmo::Test::DrivenClock clock;
     const std::string socket = testing::TempDir() + "calls_test." + std::to_string(getpid());
     Ardel::AdapterServer* const server = Ardel::GetAdapterServer();
     Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
@@ -205,6 +207,7 @@ TEST_P(Calls, HaveTheirArgumentsChecked) {
              Case{"ReturnTag", {text}, "tag"},
              Case{"ReturnTag", {new Sample::Empty}, "tag"},
              Case{"ReturnTexts", {new Array<int>}, "texts"},
+             Case{"ReturnTags", {new DataArray<Sample::Tag>({nullptr})}, "tags"},
              Case{"ReturnObject", {MakeTag("t").Get()}, "object"},
              Case{"ReturnEverything", {nullptr}, "everything"},
          }) {
@@ -308,7 +311,6 @@ TEST_P(Calls, ReachTheNewestObjectOfAnId) {
 }
 
 TEST_P(Calls, RunBesideTheCaller) {
-    const Welmo::Test::DrivenClock clock;
     painter->work = [] { Welmo::Clock::Sleep(10'000'000); };
     std::string events;
     const Ardel::Completion completion = [&](Welmo::System::ScheduledItem*, Welmo::Exception* failure, Any* result) {

@@ -59,12 +59,15 @@ void CheckPrivilege(const std::string& user, const char* needed) {
     if (!FindPrivileges(user, held) || !AreGranted(held, names)) ThrowAccessDenied(std::string(names));
 }
 
-std::string GetProcessUser() {
-    std::array<char, 4096> buffer{};
-    passwd entry{};
-    passwd* found = nullptr;
-    ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
-    return found != nullptr ? found->pw_name : std::to_string(::geteuid());
+const std::string& GetProcessUser() {
+    static const std::string user = [] {
+        std::array<char, 4096> buffer{};
+        passwd entry{};
+        passwd* found = nullptr;
+        ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
+        return found != nullptr ? found->pw_name : std::to_string(::geteuid());
+    }();
+    return user;
 }
 
 }  // namespace Ardel

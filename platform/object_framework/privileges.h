@@ -14,6 +14,6 @@ bool AreGranted(std::string_view held, std::string_view needed);
 void CheckPrivilege(const std::string& user, const char* needed);
 
 /// The user as whom this process runs.
-std::string GetProcessUser();
+const std::string& GetProcessUser();
 
 }  // namespace Ardel

@@ -1,4 +1,5 @@
-// Feeds any bytes to the SOAP reader. They end in a value, which then survives writing and reading, or in a runtime fault.
+// Feeds any bytes to the SOAP reader. They end in a value, which then survives writing and reading, or in a runtime
+// fault.
 #include <cstdint>
 #include <cstdlib>
 #include <string>

@@ -1,0 +1,65 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/object_framework/adapter_server.h"
+#include "platform/object_framework/faults.h"
+#include "platform/object_framework/property_watch.h"
+#include "platform/object_framework/socket_adapter.h"
+#include "platform/object_framework/testing/painter.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/thread.h"
+
+namespace {
+
+using Welmo::Ref;
+
+TEST(CallsRace, ManyCallersWhileObjectsAndTheServerComeAndGo) {
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+    Ardel::AdapterServer* const server = Ardel::GetAdapterServer();
+    const Ref<Sample::PainterImpl> painter(new Sample::PainterImpl("painter"));
+    const Ref<Sample::PainterImpl> passing(new Sample::PainterImpl("painter"));
+    server->Register(painter.Get());
+    const std::string path = testing::TempDir() + "calls_race." + std::to_string(getpid());
+    const Ref<Ardel::SocketAdapter> adapter(new Ardel::SocketAdapter(path));
+    const Ref<Sample::PainterStub> stub(new Sample::PainterStub(painter->_GetRef(), adapter.Get(), nullptr));
+
+    std::atomic<int> answered{0};
+    std::atomic<int> told{0};
+    std::atomic<bool> isOver{false};
+    const Ref<Ardel::Watch> watch = Ardel::WatchProperties("painter", [&](const std::string&) { told++; });
+    std::vector<std::unique_ptr<Welmo::System::Thread>> callers;
+    for (int i = 0; i < 4; i++) {
+        callers.push_back(std::make_unique<Welmo::System::Thread>("caller", [&, i] {
+            while (!isOver) {
+                const std::string text = std::to_string(i) + ":" + std::to_string(answered);
+                try {
+                    EXPECT_EQ(stub->ReturnText(text), text);
+                    painter->_RecordAssign("a");
+                    answered++;
+                } catch (const Welmo::ConnectionException&) {
+                    // The server was away.
+                }
+            }
+        }));
+    }
+    for (int round = 0; round < 20; round++) {
+        server->Listen(path);
+        for (const int target = answered + 20; answered < target;) {
+            server->Register(passing.Get());
+            const Ref<Ardel::Watch> other = Ardel::WatchProperties("painter", [](const std::string&) {});
+            server->Unregister(passing.Get());
+        }
+        server->Stop();
+    }
+    isOver = true;
+    callers.clear();
+    EXPECT_TRUE(Welmo::Service::GetApp()->Shutdown());
+    EXPECT_LE(told, answered);
+}
+
+}  // namespace
