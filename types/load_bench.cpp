@@ -1,0 +1,59 @@
+// How long it takes to load the management API's types and to register them all. For "./dev bench".
+#include <dlfcn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstdio>
+#include <filesystem>
+
+#include "platform/runtime/clock.h"
+
+namespace {
+
+constexpr std::int64_t kBoundMicros = 10'000;
+
+std::int64_t LoadMicros(const std::filesystem::path& library) {
+    const std::int64_t start = Welmo::Clock::MonotonicMicros();
+    if (::dlopen(library.c_str(), RTLD_NOW) == nullptr) return -1;
+    return Welmo::Clock::MonotonicMicros() - start;
+}
+
+/// The time that a new process needs; a library is loaded only once in each. Negative when that fails.
+std::int64_t LoadInNewProcess(const std::filesystem::path& library) {
+    std::array<int, 2> ends{};
+    if (::pipe(ends.data()) != 0) return -1;
+    const pid_t child = ::fork();
+    if (child == 0) {
+        const std::int64_t micros = LoadMicros(library);
+        ::_exit(::write(ends[1], &micros, sizeof(micros)) == sizeof(micros) ? 0 : 1);
+    }
+    std::int64_t micros = -1;
+    ::close(ends[1]);
+    if (child < 0 || ::read(ends[0], &micros, sizeof(micros)) != sizeof(micros)) micros = -1;
+    ::close(ends[0]);
+    ::waitpid(child, nullptr, 0);
+    return micros;
+}
+
+}  // namespace
+
+int main() {
+    const auto library =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../lib" / "libpexamgmt-types.so";
+    std::array<std::int64_t, 21> times{};
+    for (std::int64_t& time : times) time = LoadInNewProcess(library);
+    std::ranges::sort(times);
+    if (times.front() < 0) {
+        std::printf("%s can't be loaded\n", library.c_str());
+        return 1;
+    }
+    const std::int64_t median = times[times.size() / 2];
+    const bool isKept = median < kBoundMicros;
+    std::printf("%-44s %9.2f ms, below %g%s\n", "load the API's types and register them",
+                static_cast<double>(median) / 1000, static_cast<double>(kBoundMicros) / 1000,
+                isKept ? "" : "  <-- BROKEN");
+    return isKept ? 0 : 1;
+}
