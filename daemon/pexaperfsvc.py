@@ -20,7 +20,8 @@ def start(name, function, *arguments, cancelable=False):
     task = create_task(name, cancelable)
     try:
         function(*arguments, task.id)
-    except types.Ardel.MethodFault as fault:
+    except Exception as error:
+        fault = error if isinstance(error, types.Ardel.MethodFault) else types.Ardel.Fault.SystemError(reason=str(error))
         ardelbridge.call(task, "SetState", TASK_ERROR, None, fault)
         raise
     return task

@@ -1,9 +1,11 @@
 """Disks are claimed into disk groups."""
+from unittest import mock
+
 import ardelbridge
-from ardelbridge import control
+from ardelbridge import control, types
 
 import scenario
-from scenario import describe, disks, groups, messages, provider, query
+from scenario import describe, disks, groups, mapping, messages, provider, query
 
 
 class Adding(scenario.Scenario):
@@ -43,6 +45,42 @@ class Adding(scenario.Scenario):
         _, fault = self.run_task(provider.AddDisks, [])
         self.assertEqual(describe(fault), "InsufficientDisks")
         self.assertEqual(groups(), {})
+
+    def test_given_mappings_are_formed_as_they_are(self):
+        _, fault = self.run_task(provider.InitializeDisks, [mapping("s2 h2 h1"), mapping("s1 h3")])
+        self.assertIsNone(fault)
+        self.assertEqual(groups(), {"s2": "h2 h1", "s1": "h3"})
+
+    def test_a_call_that_is_refused_ends_its_task(self):
+        client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+        with mock.patch.object(provider, "AddDisks", side_effect=RuntimeError("not now")):
+            with self.assertRaisesRegex(types.Ardel.RuntimeFault, "not now"):
+                client.call("pexaSystem", "AddDisks", disks("s1 h1"))
+        task = scenario.agent_state("tasks")[-1]
+        self.assertEqual((task.name, task.state, task.error.reason),
+                         ("kor.host.PexaSystem.addDisks", scenario.ERROR, "not now"))
+        with self.assertRaises(types.Ardel.Fault.AccessDenied):
+            ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="nobody").call("pexaSystem", "AddDisks", [])
+
+    def test_flash_disks_are_tagged_for_capacity(self):
+        def is_tagged():
+            return provider.QueryDisksForPexa(["s3"])[0].isCapacityFlash
+
+        provider.AddCapacityFlashTagForDisk("s3")
+        self.assertTrue(is_tagged())
+        for _ in range(2):  # taking away what isn't there is no failure
+            provider.RemoveCapacityFlashTagForDisk("s3")
+            self.assertFalse(is_tagged())
+        with self.assertRaisesRegex(types.Ardel.RuntimeFault, "PexaStorageException: .*h1"):
+            provider.AddCapacityFlashTagForDisk("h1")
+
+    def test_a_deduplication_store_needs_a_cluster_that_has_them(self):
+        with self.assertRaisesRegex(types.Ardel.Fault.InvalidArgument, "dedupStoreUuid"):
+            provider.CreateDedupStore("1234", scenario.Task().id)
+        _, fault = self.run_task(provider.CreateDedupStore, "d0000001-0000-0000-0000-000000000001")
+        self.assertEqual(messages(fault), [
+            "orvanta.pexa.pexasystem.msg.internalerror"
+            "(Dedup store creation is not allowed on a not PEXAKRENN-enabled host)"])
 
 
 if __name__ == "__main__":

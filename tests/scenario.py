@@ -19,7 +19,7 @@ RUNNING, SUCCESS, ERROR = 1, 2, 3
 
 def disks(names):
     """Of "s1 h1"."""
-    return [types.Kor.Host.ScsiDisk(canonicalName=name) for name in names.split()]
+    return [types.Kor.Host.ScsiDisk(canonicalName=name, ssd=name[0] != "h") for name in names.split()]
 
 
 def mapping(names):
@@ -49,7 +49,9 @@ def query(names=""):
 
 
 def agent_state(part):
-    return [(entry.key, entry.value) for entry in dict((e.key, e.value) for e in control("agentState"))[part]]
+    """What the host agent was told and holds: "tasks", or the "updates", "refreshes" or "calls" as pairs."""
+    entries, = (entry.value for entry in control("agentState") if entry.key == part)
+    return entries if part == "tasks" else [(entry.key, entry.value) for entry in entries]
 
 
 def describe(fault):

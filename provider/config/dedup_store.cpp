@@ -3,7 +3,7 @@
 #include "platform/base_types/faults.h"
 #include "platform/kernel_control/data_efficiency.h"
 #include "platform/object_framework/values.h"
-#include "platform/task_service/task_service.h"
+#include "provider/agent_connection/task_end.h"
 
 namespace Hostsvc {
 
@@ -47,11 +47,7 @@ void DedupStores::Create(const std::string& dedupStoreUuid, Kor::Task* task) {
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
     }
-    try {
-        task->SetState(fault ? PexaTaskSvcLib::TASK_ERROR : PexaTaskSvcLib::TASK_SUCCESS, nullptr, fault.Get());
-    } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_WARNING, "Failed to set task state: %1", e);
-    }
+    Pexa::PyPexaMOProviderUtil::EndTask(*_logger, task, nullptr, fault.Get());
 }
 
 }  // namespace Hostsvc

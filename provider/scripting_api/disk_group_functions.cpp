@@ -1,5 +1,3 @@
-#include <stdexcept>
-
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/object_framework/text.h"
 #include "provider/scripting_api/calling.h"
@@ -102,7 +100,10 @@ constexpr const char* kMoveMappingsLine = "[%1] diskMappings: %2\nspec: %3\ntime
 PyObject* PyAddDisks(PyObject* arguments) {
     static CallCounter counter{"PyAddDisks"};
     const Ref<Welmo::System::WorkQueue> queue = GetModule().diskTasks;
-    if (!queue) throw std::runtime_error("Only the management daemon can add disks");
+    if (!queue) {
+        PyErr_SetString(PyExc_RuntimeError, "Only the management daemon can add disks");
+        return nullptr;
+    }
     return StartChange<Disks>(
         counter, "[%1] disks: %2\ntask: %3", arguments,
         [](PexaSystemProvider& provider, Disks* disks, Kor::Task* task, Result& result) {

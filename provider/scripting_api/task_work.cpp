@@ -1,22 +1,19 @@
 #include "provider/scripting_api/task_work.h"
 
 #include "platform/object_framework/base_faults.h"
-#include "platform/runtime/clock.h"
 #include "platform/runtime/on_exit.h"
-#include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
+#include "provider/agent_connection/task_end.h"
 #include "provider/scripting_api/module_state.h"
 #include "provider/util/deferred_work.h"
 
 namespace PyPexa {
 
 using Ardel::MethodFault;
+using Pexa::PyPexaMOProviderUtil::EndTask;
 using Welmo::Ref;
 
 namespace {
-
-constexpr int kEndRetries = 10;
-constexpr std::int64_t kEndRetryMicros = 1'000'000;
 
 const Welmo::Service::Logger& Log() { return *GetModule().logger; }
 
@@ -46,21 +43,6 @@ Ref<MethodFault> Try(const char* name, const std::function<void()>& operation) {
     }
 }
 
-/// A task whose end can't be set would run for ever, so this is tried again for a while.
-void EndTask(Kor::Task* task, Ardel::Any* result, MethodFault* fault) {
-    for (int retries = 0; retries <= kEndRetries; retries++) {
-        if (retries > 0 && !Welmo::Clock::Sleep(kEndRetryMicros)) return;  // the process ends
-        try {
-            fault != nullptr ? task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, fault)
-                             : task->SetState(PexaTaskSvcLib::TASK_SUCCESS, result, nullptr);
-            return;
-        } catch (const std::exception& e) {
-            Log().Log(Welmo::LEVEL_WARNING, "Failed to set task state: %1", e);
-            if (dynamic_cast<const Ardel::Fault::ManagedObjectNotFound::Exception*>(&e) != nullptr) return;
-        }
-    }
-}
-
 }  // namespace
 
 Ref<Kor::Task> GetTask(const std::string& id) {
@@ -81,13 +63,13 @@ void RunTask(const char* name, Kor::Task* task, const std::function<void(Ref<Ard
     Ref<MethodFault> fault = Ardel::MakeSystemError("The operation was interrupted");
     const Welmo::OnExit end([&] {
         Try("RefreshPexaDatastore", [] { GetModule().provider->RefreshPexaDatastore(); });
-        EndTask(task, result.Get(), fault.Get());
+        EndTask(Log(), task, result.Get(), fault.Get());
     });
     fault = Try(name, [&] { operation(result); });
 }
 
 void RunSelfEndingTask(const char* name, Kor::Task* task, const std::function<void()>& operation) {
-    if (const Ref<MethodFault> fault = Try(name, operation)) EndTask(task, nullptr, fault.Get());
+    if (const Ref<MethodFault> fault = Try(name, operation)) EndTask(Log(), task, nullptr, fault.Get());
 }
 
 }  // namespace PyPexa
