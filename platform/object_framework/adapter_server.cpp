@@ -2,7 +2,7 @@
 
 #include <cxxabi.h>
 
-#include <algorithm>
+#include <atomic>
 #include <vector>
 
 #include "platform/object_framework/activation.h"
@@ -22,7 +22,9 @@ using Welmo::System::ScopedLock;
 
 struct AdapterServer::State {
     Welmo::System::MutexValue lock;
-    std::shared_ptr<const Router> router GUARDED_BY(lock);
+    /// All that were ever set, since calls may still be in an earlier one.
+    std::vector<std::unique_ptr<const Router>> routers GUARDED_BY(lock);
+    std::atomic<const Router*> router{nullptr};
     std::vector<std::unique_ptr<SocketServer>> sockets GUARDED_BY(lock);
 };
 
@@ -112,7 +114,7 @@ void AdapterServer::Unregister(ManagedObject* object) {
 
 void AdapterServer::SetRouter(Router router) {
     ScopedLock guard(_state->lock);
-    _state->router = router ? std::make_shared<const Router>(std::move(router)) : nullptr;
+    _state->router = router ? _state->routers.emplace_back(new Router(std::move(router))).get() : nullptr;
 }
 
 void AdapterServer::Listen(const std::string& socket) {
@@ -138,13 +140,9 @@ Ref<Any> AdapterServer::Call(CallRequest& call, const std::string& user) {
     CheckPrivileges(*method, call.arguments, GetUser(*call.context, user));
 
     const Activation activation(call.context.Get());
-    std::shared_ptr<const Router> router;
-    {
-        ScopedLock guard(_state->lock);
-        router = _state->router;
-    }
+    const Router* router = _state->router;
     Ref<Any> result;
-    if (router && (*router)(object, method, call.arguments, result)) return result;
+    if (router != nullptr && (*router)(object, method, call.arguments, result)) return result;
     const auto invoke = method->GetOwner()->GetRecord().invokeMethod;
     if (invoke == nullptr) ThrowNotSupported();
     invoke(object, method->GetIndex(), call.arguments, result);

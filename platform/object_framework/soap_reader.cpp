@@ -317,7 +317,10 @@ SoapDocument::SoapDocument(std::string text) : _text(std::move(text)) {
     if (GetRoot().next_sibling()) ThrowRuntimeFault("The text has several root elements");
 }
 
-Ref<Any> SoapDocument::Read(xml_node element) { return SoapReader().Read(element, TypeRegistry::Find(gAnyTypeInfo)); }
+Ref<Any> SoapDocument::Read(xml_node element) {
+    static Type* const anyType = TypeRegistry::Find(gAnyTypeInfo);
+    return SoapReader().Read(element, anyType);
+}
 
 std::string SoapDocument::ReadText(xml_node element) {
     std::string text;

@@ -1,5 +1,8 @@
 #include "platform/object_framework/socket_adapter.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "platform/object_framework/call_text.h"
 #include "platform/object_framework/fault.h"
 #include "platform/runtime/thread.h"
@@ -7,7 +10,6 @@
 namespace Ardel {
 
 using Welmo::System::OutsideWait;
-using Welmo::System::ScopedLock;
 
 SocketAdapter::SocketAdapter(std::string socket) : _socket(std::move(socket)) {}
 SocketAdapter::~SocketAdapter() = default;
@@ -22,27 +24,30 @@ Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const A
         OutsideWait wait(channel.IsToThisProcess() ? OutsideWait::OwnAnswer : OutsideWait::Answer);
         if (!channel.Read(message)) throw Welmo::ConnectionException(_socket + " closed the connection");
     }
-    {
-        ScopedLock guard(_lock);
-        _idle.push_back(std::move(channel));
-    }
+    Keep(std::move(channel));
     return ReadAnswer(std::move(message));
 }
 
-void SocketAdapter::Connect() {
-    SocketChannel channel = TakeChannel();
-    ScopedLock guard(_lock);
-    _idle.push_back(std::move(channel));
+void SocketAdapter::Connect() { Keep(TakeChannel()); }
+
+void SocketAdapter::Keep(SocketChannel channel) {
+    const Welmo::AtomicGuard guard(_guard);
+    _idle.emplace_back(::pthread_self(), std::move(channel));
 }
 
 SocketChannel SocketAdapter::TakeChannel() {
-    ScopedLock guard(_lock);
-    while (!_idle.empty()) {
-        SocketChannel channel = std::move(_idle.back());
-        _idle.pop_back();
-        if (channel.IsIdle()) return channel;  // otherwise the server has ended it
+    while (true) {
+        std::optional<SocketChannel> channel;
+        {
+            const Welmo::AtomicGuard guard(_guard);
+            if (_idle.empty()) break;
+            const auto own = std::ranges::find(_idle, ::pthread_self(), &decltype(_idle)::value_type::first);
+            const auto chosen = own != _idle.end() ? own : _idle.end() - 1;
+            channel.emplace(std::move(chosen->second));
+            _idle.erase(chosen);
+        }
+        if (channel->IsIdle()) return std::move(*channel);  // otherwise the server has ended it
     }
-    guard.Unlock();
     return SocketChannel::Connect(_socket);
 }
 

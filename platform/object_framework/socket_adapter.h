@@ -1,11 +1,14 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/object_framework/managed_object.h"
 #include "platform/object_framework/socket_channel.h"
-#include "platform/runtime/locks.h"
+#include "platform/runtime/object.h"
 
 namespace Ardel {
 
@@ -28,10 +31,13 @@ public:
 
 private:
     SocketChannel TakeChannel();
+    void Keep(SocketChannel channel);
 
     const std::string _socket;
-    Welmo::System::MutexValue _lock;
-    std::vector<SocketChannel> _idle GUARDED_BY(_lock);
+    Welmo::AtomicGuard::Slot _guard;  // of the idle connections
+    /// With the thread that used each last. It takes the same again: a pair of threads that stays together is several
+    /// times as fast.
+    std::vector<std::pair<pthread_t, SocketChannel>> _idle;
 };
 
 }  // namespace Ardel

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <list>
 #include <memory>
@@ -39,8 +40,10 @@ struct SocketServer::State : public Welmo::ObjectImpl {
     Welmo::System::MutexValue lock;
     Welmo::System::ConditionVariable allAnswered;
     Connections connections GUARDED_BY(lock);
-    int answering GUARDED_BY(lock) = 0;
-    bool isStopping GUARDED_BY(lock) = false;
+    // Without the lock, which all calls would meet at. Each question counts itself before it looks whether the server
+    // stops, so the server misses none.
+    std::atomic<int> answering{0};
+    std::atomic<bool> isStopping{false};
 
     void Accept();
     void Connect(int descriptor);
@@ -63,10 +66,7 @@ void SocketServer::State::Accept() {
             Connect(descriptor);
             continue;
         }
-        {
-            ScopedLock guard(lock);
-            if (isStopping) return;
-        }
+        if (isStopping) return;
         if (error == EINTR || error == ECONNABORTED) continue;
         Welmo::Service::Logger::sDefaultLogger->Log(4, "Cannot accept a connection on %1: error %2", path, error);
         if (!Welmo::Clock::Sleep(kRetryMicros)) return;
@@ -107,15 +107,13 @@ void SocketServer::State::AnswerQuestions(SocketChannel& channel) {
             OutsideWait wait(OutsideWait::Question);
             if (!channel.Read(message)) return;
         }
-        {
-            ScopedLock guard(lock);
-            if (isStopping) return;
-            answering++;
-        }
+        answering++;
         const Welmo::OnExit answered([this] {
+            if (--answering > 0 || !isStopping) return;
             ScopedLock guard(lock);
-            if (--answering == 0) allAnswered.Broadcast();
+            allAnswered.Broadcast();
         });
+        if (isStopping) return;
         channel.Write(handler(std::move(message)));
     }
 }
@@ -130,7 +128,7 @@ void SocketServer::State::Stop() {
     while (answering > 0 && allAnswered.WaitFor(lock, deadline - Welmo::Clock::MonotonicMicros())) {
     }
     if (answering > 0) {
-        Welmo::Service::Logger::sDefaultLogger->Log(4, "%1 calls on %2 are still under way", answering, path);
+        Welmo::Service::Logger::sDefaultLogger->Log(4, "%1 calls on %2 are still under way", answering.load(), path);
     }
     for (Connection& connection : connections) connection.channel.End();
 }
