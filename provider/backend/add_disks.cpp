@@ -107,6 +107,10 @@ void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optio
     CheckMappingsGiven(mappings);
     Ref<HostDisks> hostDisks;
     Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    {
+        // One wait that is too long ends the operation; otherwise there would be one for each mapping.
+        PexaSynchronized turn(_changeLock);
+    }
     results = InitializeDiskMappings(*mappings, formatMode.GetValueOr(kDefaultFormatMode), task, *hostDisks);
 }
 

@@ -17,10 +17,7 @@ namespace Kernel = HostCtl::Lib::Pexa;
 
 namespace {
 
-using Arguments = std::initializer_list<std::pair<const char*, std::string>>;
-
-/// Arguments without a value are left out.
-Ref<LocalizableMessage> MakeMessage(const std::string& key, const Arguments& arguments = {}) {
+Ref<LocalizableMessage> MakeMessage(const std::string& key, const MessageArguments& arguments) {
     Ref<LocalizableMessage> message(new LocalizableMessage);
     message->key = key;
     for (const auto& [name, value] : arguments) {
@@ -122,9 +119,9 @@ void ThrowDuplicateDisk(const std::string& disk) {
     fault->Raise();
 }
 
-Ref<MethodFault> MakePexaMessageFault(const std::string& key) {
+Ref<MethodFault> MakePexaMessageFault(const std::string& key, const MessageArguments& arguments) {
     Ref<MethodFault> fault(new PexaFault);
-    fault->GetFaultMessages()->push_back(MakeMessage(key));
+    fault->GetFaultMessages()->push_back(MakeMessage(key, arguments));
     return fault;
 }
 

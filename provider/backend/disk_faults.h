@@ -1,7 +1,9 @@
 // Faults of disk operations: what the kernel refused, why a disk can't be used, and several failures in one.
 #pragma once
 
+#include <initializer_list>
 #include <string>
+#include <utility>
 
 #include "platform/base_types/faults.h"
 #include "platform/kernel_control/exceptions.h"
@@ -32,8 +34,10 @@ Welmo::Ref<Ardel::MethodFault> MakeDiskMappingNotFound(const std::string& mappin
 /// Logs it and throws DuplicateDisks.
 [[noreturn]] void ThrowDuplicateDisk(const std::string& disk);
 
-/// A PexaFault with one message of this key.
-Welmo::Ref<Ardel::MethodFault> MakePexaMessageFault(const std::string& key);
+using MessageArguments = std::initializer_list<std::pair<const char*, std::string>>;
+
+/// A PexaFault with one message of this key. Arguments without a value are left out.
+Welmo::Ref<Ardel::MethodFault> MakePexaMessageFault(const std::string& key, const MessageArguments& arguments = {});
 
 /// Why a disk can't be used, as the kernel's record gives it. Null when there is nothing to say.
 Welmo::Ref<Ardel::MethodFault> DiskReasonToFault(const std::string& disk, int reason);

@@ -55,7 +55,7 @@ void MarshalFaultDomainInfo(const PexaInfo& info, ConfigInfoEx& configInfo) {
 
 }  // namespace
 
-void PexaManagerImpl::GetConfigInfoEx(Ref<ConfigInfoEx>& configInfo) {
+bool PexaManagerImpl::GetConfigInfoEx(Ref<ConfigInfoEx>& configInfo) {
     if (!configInfo) configInfo = new ConfigInfoEx;
     const struct {
         const char* failure;
@@ -65,13 +65,16 @@ void PexaManagerImpl::GetConfigInfoEx(Ref<ConfigInfoEx>& configInfo) {
         {"Error getting network info: %1", MarshalNetworkInfo},
         {"Error getting host fault domain info: %1", MarshalFaultDomainInfo},
     };
+    bool isComplete = true;
     for (const auto& part : parts) {
         try {
             part.marshal(*_info, *configInfo);
         } catch (const PexaCtlException& e) {
             Log().Log(3, part.failure, e.GetMessage());
+            isComplete = false;
         }
     }
+    return isComplete;
 }
 
 }  // namespace Pexasvc

@@ -79,9 +79,9 @@ public:
     /// not be read, needCacheRefresh becomes true: the answer is incomplete, and not to be kept.
     void GetStorageInfo(HostDisks* hostDisks, Welmo::Ref<Kor::Pexa::Host::ConfigInfo::StorageInfo>& storageInfo,
                         bool& needCacheRefresh);
-    /// Fills in the cluster, the network and the fault domain; creates the object when there is none. A part that can't
-    /// be read stays as it is.
-    void GetConfigInfoEx(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& configInfo);
+    /// Fills in the cluster, the network and the fault domain; creates the object when there is none. False: a part
+    /// could not be read, and stays as it is.
+    bool GetConfigInfoEx(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& configInfo);
 
     /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
     /// mount. False: try again later.

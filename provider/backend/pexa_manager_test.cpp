@@ -271,6 +271,12 @@ TEST_F(PexaManager, DescribesItsStorage) {
 
     read(Disks({"s1", "h1"}).Get());
     EXPECT_TRUE(needCacheRefresh) << "a disk group is missing";
+    CallGate::Reset();
+    EXPECT_EQ(read(Disks({}).Get()), "");
+    EXPECT_TRUE(needCacheRefresh);
+    const std::vector<std::string> calls = CallGate::Calls();
+    EXPECT_EQ(std::count(calls.begin(), calls.end(), "HostAgent.GetStorageDeviceInfo"), 0)
+        << "a caller that gives disks may hold a lock";
     for (const char* call :
          {"PexaUtil.GetPexaDisks", "PexaInfoDisk.ListDiskMappings", "HostAgent.GetStorageDeviceInfo"}) {
         SCOPED_TRACE(call);
@@ -315,17 +321,23 @@ TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
 
 TEST_F(PexaManager, LetsOneChangeWaitForAnother) {
     SetHost({"s1", "s2", "h1", "h2", "h3", "h4"}, {{"s1", {"h1", "h2", "h3"}}});
-    auto removeWhileAdding = [&](const std::string& disk, int64_t seconds, const std::string& expected) {
+    auto runDuringRemoval = [&](const std::string& disk, int64_t seconds, const std::function<std::string()>& run) {
         ChangeHost([&](HostState& state) { state.evacuationSeconds = seconds; });
         Welmo::System::Thread removal("removal", [&] { EXPECT_EQ(Remove(disk, "EvacuateAllData"), ""); });
         Welmo::Test::DrivenClock::Settle();
-        EXPECT_EQ(Add({"s2", "h4"}), expected);
+        const std::string fault = run();
         removal.Join();
+        return fault;
     };
-    removeWhileAdding("h1", 241, "Timedout");
+    EXPECT_EQ(runDuringRemoval("h1", 241, [&] { return Add({"s2", "h4"}); }), "Timedout");
     EXPECT_EQ(Groups(), "s1: h2 h3");
-    removeWhileAdding("h2", 239, "");
+    EXPECT_EQ(runDuringRemoval("h2", 239, [&] { return Add({"s2", "h4"}); }), "");
     EXPECT_EQ(Groups(), "s1: h3; s2: h4");
+
+    SetHost({"s1", "s2", "s3", "h1", "h2", "h3", "h4"}, {{"s1", {"h1", "h2"}}});
+    EXPECT_EQ(runDuringRemoval("h1", 241, [&] { return Initialize({Mapping("s2", {"h3"}), Mapping("s3", {"h4"})}); }),
+              "Timedout");
+    EXPECT_EQ(Groups(), "s1: h2");
 }
 
 /// Runs an operation once undisturbed, and then once for each of its platform calls, with this one call failing.

@@ -112,7 +112,7 @@ void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::Stora
             _info->Refresh();
             _info->GetInfoDisk().ListDiskMappings(luns, groups, false);
         }
-        if (!groups.empty() && (!disks || disks->empty())) Util::PexaUtil::GetDisksFromQuayd(disks);
+        if (!groups.empty() && !disks) Util::PexaUtil::GetDisksFromQuayd(disks);
     } catch (const PexaCtlException& e) {
         Log().Log(3, "Error retrieving storage info: %1", e);
         groups.clear();

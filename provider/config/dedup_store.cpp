@@ -1,9 +1,8 @@
 #include "provider/config/dedup_store.h"
 
-#include "platform/base_types/faults.h"
 #include "platform/kernel_control/data_efficiency.h"
-#include "platform/object_framework/values.h"
 #include "provider/agent_connection/task_end.h"
+#include "provider/backend/disk_faults.h"
 
 namespace Hostsvc {
 
@@ -14,15 +13,7 @@ using Welmo::System::ScopedLock;
 namespace {
 
 Ref<Ardel::MethodFault> MakeInternalError(const std::string& reason) {
-    const Ref<Ardel::KeyAnyValue> argument(new Ardel::KeyAnyValue);
-    argument->key = "Reason";
-    argument->value = new Ardel::Primitive<std::string>(reason);
-    const Ref<Ardel::LocalizableMessage> message(new Ardel::LocalizableMessage);
-    message->key = "orvanta.pexa.pexasystem.msg.internalerror";
-    message->GetArguments()->push_back(argument);
-    const Ref<Kor::Fault::PexaFault> fault(new Kor::Fault::PexaFault);
-    fault->GetFaultMessages()->push_back(message);
-    return fault;
+    return Pexasvc::MakePexaMessageFault("orvanta.pexa.pexasystem.msg.internalerror", {{"Reason", reason}});
 }
 
 }  // namespace

@@ -35,8 +35,7 @@ void HostState::InvalidateAllLocked() {
 void HostState::RefreshHostConfigInfoLocked(bool force) {
     if (_configValid && !force) return;
     try {
-        GetPexaManagerImpl()->GetConfigInfoEx(_config);
-        _configValid = true;
+        _configValid = GetPexaManagerImpl()->GetConfigInfoEx(_config);
     } catch (const HostCtl::Lib::HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to refresh PEXA host config info %1", e);
         _configValid = false;
