@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/runtime/thread.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/util/deferred_work.h"
 
@@ -15,11 +16,13 @@ namespace {
 
 /// One notice's failure is its own: those behind it are still sent.
 void Send(const Welmo::Service::Logger& logger, const std::string& tag, const std::function<void()>& callback) {
-    try {
-        callback();
-    } catch (const std::exception& e) {
-        logger.Log(Welmo::LEVEL_ERROR, "Unexpected exception when send quayd notification! Tag: %1, E: %2", tag, e);
-    }
+    Welmo::System::RunGuarded(tag, [&] {
+        try {
+            callback();
+        } catch (const std::exception& e) {
+            logger.Log(Welmo::LEVEL_ERROR, "Unexpected exception when send quayd notification! Tag: %1, E: %2", tag, e);
+        }
+    });
 }
 
 }  // namespace
@@ -28,13 +31,16 @@ void UpdateQuaydProperty(const std::string& key, Ardel::Any* value) {
     PexaMgmt::QuaydConnection::GetInstance()->GetHostsvcManager()->UpdatePexaProperty(key, value);
 }
 
+// What a callback holds may queue another notice when it goes: callbacks are dropped only after the lock.
+
 void NotificationList::Queue(const std::string& tag, const std::function<void()>& callback) {
+    std::function<void()> latest = callback;
     const ScopedLock guard(_lock);
     const auto found =
         std::find_if(_notices.begin(), _notices.end(), [&](const Notice& notice) { return notice.tag == tag; });
     if (found != _notices.end()) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "The notification already exists: %1", tag);
-        found->callback = callback;
+        found->callback.swap(latest);
         return;
     }
     _notices.push_back({tag, WithOpId(callback)});
@@ -91,14 +97,25 @@ void ThrottledNotifyQueue::Enqueue(const std::string& tag, const std::function<v
     _logger->Log(Welmo::LEVEL_INFO, "Queued one throttled notification %1 interval %2", tag, intervalSeconds);
 }
 
+void ThrottledNotifyQueue::Stop() {
+    std::list<Item> forgotten;
+    const ScopedLock guard(_lock);
+    _stopped = true;
+    for (auto next = _items.begin(); next != _items.end();) {
+        const auto item = next++;
+        if (item->timerItem && item->timerItem->Cancel()) forgotten.splice(forgotten.end(), _items, item);
+    }
+}
+
 void ThrottledNotifyQueue::Run(const std::string& tag) {
+    std::list<Item> forgotten;
     std::function<void()> callback;
     {
         const ScopedLock guard(_lock);
         const auto item = FindLocked(tag);
         if (!item->pending) {
             _logger->Log(Welmo::LEVEL_VERBOSE, "The notification is deleted: %1", tag);
-            _items.erase(item);
+            forgotten.splice(forgotten.end(), _items, item);
             return;
         }
         item->pending = false;
@@ -109,11 +126,15 @@ void ThrottledNotifyQueue::Run(const std::string& tag) {
 
     const ScopedLock guard(_lock);
     const auto item = FindLocked(tag);
+    if (_stopped) {
+        forgotten.splice(forgotten.end(), _items, item);
+        return;
+    }
     try {
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<ThrottledNotifyQueue>(this), tag] { self->Run(tag); },
                                                      item->intervalSeconds * std::int64_t{1'000'000}, item->timerItem);
     } catch (const Welmo::Exception&) {  // the pool has ended; a request that comes all the same starts over
-        _items.erase(item);
+        forgotten.splice(forgotten.end(), _items, item);
         throw;
     }
 }

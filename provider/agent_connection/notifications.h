@@ -48,6 +48,8 @@ public:
 
     /// While a tag is known, its first callback and interval stay. An interval without a request forgets the tag.
     void Enqueue(const std::string& tag, const std::function<void()>& callback, int intervalSeconds);
+    /// Drops what waits for its interval. Later requests are still sent, but no more than once.
+    void Stop();
 
 private:
     struct Item {
@@ -65,6 +67,7 @@ private:
     Welmo::System::MutexValue _lock;
     std::list<Item> _items GUARDED_BY(_lock);
     unsigned _throttledCount GUARDED_BY(_lock) = 0;
+    bool _stopped GUARDED_BY(_lock) = false;
 };
 
 }  // namespace Hostsvc

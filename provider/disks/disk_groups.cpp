@@ -23,12 +23,12 @@ constexpr const char* kNotMarkedError = "Disk is not marked as capacity flash";
 
 /// Does the work for each item. A fault that is thrown ends the loop and replaces what was collected.
 template <class Items, class Work>
-Ref<MethodFault> ForEachItem(const Items& items, const DiskOperation* operation, Work work) {
+Ref<MethodFault> ForEachItem(const Items& items, const DiskOperation& operation, Work work) {
     Ref<MethodFault> collected;
     try {
         std::uint32_t index = 0;
         for (auto* item : items) {
-            if (operation != nullptr) operation->CheckStopped();
+            operation.CheckStopped();
             Ref<MethodFault> fault;
             work(item, index++, fault);
             AccumulateDiskOpFault(fault.Get(), collected);
@@ -141,7 +141,7 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
     const Ref<DataArray<DiskResult>> results(new DataArray<DiskResult>);
     const auto count = static_cast<std::uint32_t>(disks->size());
     const Ref<MethodFault> failed =
-        ForEachItem(*disks, &operation, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index, Ref<MethodFault>& fault) {
+        ForEachItem(*disks, operation, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index, Ref<MethodFault>& fault) {
             ChangeDisks([&] {
                 GetPexaManagerImpl()->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, GetTaskText(task), count,
                                                   index, fault);
@@ -163,7 +163,7 @@ void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpe
     const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
     const auto count = static_cast<std::uint32_t>(mappings->size());
     const Ref<MethodFault> failed =
-        ForEachItem(*mappings, &operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
+        ForEachItem(*mappings, operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
             ChangeDisks([&] {
                 GetPexaManagerImpl()->RemoveDiskMapping(mapping, mode, reason, GetTaskText(task), count, index, fault);
             });
@@ -184,7 +184,7 @@ void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::Maintenance
     result = results.Get();
     const auto count = static_cast<std::uint32_t>(mappings->size());
     const Ref<MethodFault> failed =
-        ForEachItem(*mappings, &operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
+        ForEachItem(*mappings, operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
             ChangeDisks([&] {
                 GetPexaManagerImpl()->UnmountDiskMapping(mapping, mode, GetTaskText(task), count, index, reason, fault);
             });

@@ -36,8 +36,7 @@ void DatastoreRefresh::Enqueue(const char* tag, void (DatastoreRefresh::*refresh
 
 void DatastoreRefresh::Queue() {
     Enqueue("RefreshPexaDatastore", &DatastoreRefresh::RefreshPexaDatastore);
-    const ScopedLock guard(_lock);
-    _later = nullptr;
+    Stop();  // this one serves for the one that waits
 }
 
 void DatastoreRefresh::QueueNoConfig() {

@@ -30,6 +30,7 @@ public:
     /// While the product is being disabled, refreshes are dropped.
     void SetDisabling(bool disabling) { _disabling = disabling; }
 
+    /// Drops the refresh of QueueLater.
     void Stop();
 
 private:

@@ -6,6 +6,7 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
+#include "platform/runtime/on_exit.h"
 #include "provider/util/deferred_work.h"
 
 namespace Hostsvc {
@@ -43,6 +44,8 @@ std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
 PexaSystemKelmProvider::Hooks::Hooks(const PexaSystemKelmProvider& provider, bool daemonMode,
                                      const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl)
     : _pexaInfo(provider._pexaInfo) {
+    // The only step that can fail comes first: then there is nothing to give back.
+    if (daemonMode) _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(MakeDiskOpEnqueuer());
     PexaInfoDisk::diskOpProgFun = [progress = provider._taskProgress](const std::string& task, int count, int index,
                                                                       int percent) {
         progress->PostDiskOperation(task, count, index, percent);
@@ -57,7 +60,6 @@ PexaSystemKelmProvider::Hooks::Hooks(const PexaSystemKelmProvider& provider, boo
     };
     HostCtl::Pexa::PexaInfo::serviceControlCallback = serviceControl;
     HostCtl::Pexa::PexaInfo::getOpIdCallback = &OpIdOnStack::GetOpId;
-    if (daemonMode) _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(MakeDiskOpEnqueuer());
 }
 
 PexaSystemKelmProvider::Hooks::~Hooks() {
@@ -66,7 +68,7 @@ PexaSystemKelmProvider::Hooks::~Hooks() {
     KelmCtl::Pexa::PexaInfoBase::syncConfigurationCallback = nullptr;
     HostCtl::Pexa::PexaInfo::serviceControlCallback = nullptr;
     HostCtl::Pexa::PexaInfo::getOpIdCallback = nullptr;
-    _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(nullptr);
+    const Welmo::OnExit last([this] { _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(nullptr); });
 }
 
 PexaSystemKelmProvider::PexaSystemKelmProvider(
@@ -96,6 +98,7 @@ PexaSystemKelmProvider::~PexaSystemKelmProvider() {
 void PexaSystemKelmProvider::Stop() {
     _state->SetStaleHandler(nullptr);  // the two hold each other
     _datastoreRefresh->Stop();
+    _throttledNotifyQueue->Stop();
 }
 
 void PexaSystemKelmProvider::Initialize() {

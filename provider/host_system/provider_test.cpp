@@ -40,7 +40,9 @@ protected:
         evacuateAll->pexaMode->objectAction = DecommissionMode::OBJECTACTION_EVACUATEALLDATA;
         task = NewTask();
     }
-    ~ProviderTest() override { provider->Stop(); }
+    ~ProviderTest() override {
+        if (provider) provider->Stop();
+    }
 
     static Ref<Kor::Task> NewTask() {
         Ref<Ardel::MoRef> ref;
@@ -242,6 +244,52 @@ TEST_F(ProviderTest, ThrottledNoticesRunAtOnceAndThenOncePerInterval) {
     notify();
     Welmo::Test::DrivenClock::Settle();
     EXPECT_EQ(runs, 3);
+}
+
+TEST_F(ProviderTest, ANoticeMayQueueAnotherWhenItGoes) {
+    int runs = 0;
+    const auto count = [&] { runs++; };
+    const auto queueOther = [&](void*) { provider->QueueThrottledNotify("other", count, 30); };
+    provider->QueueThrottledNotify("tag", [last = std::shared_ptr<void>(nullptr, queueOther)] { throw 1; }, 30);
+    Welmo::Test::DrivenClock::Advance(50 * kSecond);
+    EXPECT_EQ(runs, 1);
+
+    provider->QueueThrottledNotify("other", count, 30);
+    provider->Stop();
+    Welmo::Test::DrivenClock::Advance(60 * kSecond);
+    EXPECT_EQ(runs, 1) << "it was sent after the end";
+}
+
+TEST_F(ProviderTest, AnIncompleteReadOfTheHostIsRepeated) {
+    const auto countGroups = [&](bool refresh) {
+        Ref<Kor::Pexa::Host::ConfigInfo> config;
+        provider->GetConfig(config, refresh, false);
+        return config->storageInfo->diskMapping->size();
+    };
+    for (int i = 0; i < 2; i++) {
+        CallGate::Fail("PexaUtil.GetPexaDisks", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+        EXPECT_EQ(countGroups(true), 0U);
+    }
+    EXPECT_EQ(countGroups(false), 1U);
+    Welmo::Test::DrivenClock::Advance(29 * kSecond);
+    EXPECT_TRUE(agent->State().refreshes.empty());
+    Welmo::Test::DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(agent->State().refreshes.size(), 1U);
+
+    CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "",
+                   [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+    countGroups(true);
+    Ref<Kor::Pexa::Host::ConfigInfo> config;
+    ChangeHost([](HostState& state) { state.mode = "Mode_Compute"; });
+    provider->GetConfig(config, false, false);
+    EXPECT_NE(config->clusterInfo->nodeUuid.GetValue(), "") << "the failed answer was kept";
+}
+
+TEST_F(ProviderTest, AKernelThatKeepsItsHooksDoesNoHarm) {
+    CallGate::Fail("PexaInfoDisk.SetDiskOpEnqueuer", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+    provider = nullptr;
+    CallGate::Reset();
+    EXPECT_FALSE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
 }
 
 TEST_F(ProviderTest, ADedupStoreNeedsItsArchitecture) {
