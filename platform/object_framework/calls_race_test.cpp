@@ -33,7 +33,9 @@ TEST(CallsRace, ManyCallersWhileObjectsAndTheServerComeAndGo) {
     std::atomic<bool> isOver{false};
     const Ref<Ardel::Watch> watch = Ardel::WatchProperties("painter", [&](const std::string&) { told++; });
     std::vector<std::unique_ptr<Welmo::System::Thread>> callers;
-    for (int i = 0; i < 4; i++) {
+    constexpr int kCallers = 4;
+    callers.reserve(kCallers);
+    for (int i = 0; i < kCallers; i++) {
         callers.push_back(std::make_unique<Welmo::System::Thread>("caller", [&, i] {
             while (!isOver) {
                 const std::string text = std::to_string(i) + ":" + std::to_string(answered);

@@ -109,7 +109,7 @@ TEST_P(Calls, CarryEveryFormOfParameter) {
 
 TEST_P(Calls, CarryEveryFormOfResult) {
     stub->ReturnNothing();
-    EXPECT_EQ(stub->ReturnText("\0"), "\0");
+    EXPECT_EQ(stub->ReturnText(std::string(1, '\0')), std::string(1, '\0'));
     EXPECT_EQ(stub->ReturnOptionalText(std::string()), Optional<std::string>(""));
     EXPECT_FALSE(stub->ReturnOptionalText({}).IsSet());
     EXPECT_TRUE(stub->ReturnFlag(true));

@@ -168,7 +168,7 @@ void Use(const T& value) {
 
 bool CompareValues() {
     const PlainHost plain = MakePlainHost();
-    const PlainHost samePlain = plain;
+    const PlainHost samePlain = MakePlainHost();
     const Ref<Sample::StorageHost> host = MakeHost(plain);
     const Ref<Ardel::Any> sameHost(host->_Clone());
     const auto write = [&] { return Ardel::SerializeObjectToSoap(host.Get(), Sample::officialVersions[0]); };
@@ -199,6 +199,7 @@ constexpr int kCalls = 250;
 /// Runs the function in as many threads as there are clients, with the client's number.
 void RunClients(const std::function<void(int client)>& function) {
     std::vector<std::unique_ptr<Welmo::System::Thread>> clients;
+    clients.reserve(kClients);
     for (int i = 0; i < kClients; i++) {
         clients.push_back(std::make_unique<Welmo::System::Thread>("client", [&function, i] { function(i); }));
     }

@@ -68,7 +68,8 @@ std::string_view GetText(xml_node element, std::string& buffer) {
 
 template <class T>
 void ParseInto(T& value, xml_node element, std::string_view text) {
-    const char* const end = text.data() + text.size();
+    const char* const begin = text.data();
+    const char* const end = begin + text.size();
     bool isRead = true;
     if constexpr (std::is_same_v<T, bool>) {
         value = text == "true" || text == "1";
@@ -87,7 +88,7 @@ void ParseInto(T& value, xml_node element, std::string_view text) {
             isRead = false;
         }
     } else {
-        const auto [last, error] = std::from_chars(text.data(), end, value);
+        const auto [last, error] = std::from_chars(begin, end, value);
         isRead = error == std::errc() && last == end;
     }
     if (!isRead) ThrowMalformed(element, "does not hold a value of its type");

@@ -91,7 +91,8 @@ TEST_F(Socket, CarriesLongTexts) {
     server->Listen(path);
     const std::string text(5'000'000, 'x');
     EXPECT_EQ(stub->ReturnText(text), text);
-    const std::string tooLong(70'000'000, 'x');
+    std::string tooLong;
+    tooLong.resize(70'000'000, 'x');
     EXPECT_THROW(stub->ReturnText(tooLong), Ardel::RuntimeFault::Exception);
     EXPECT_EQ(stub->ReturnText("short"), "short");
 }
