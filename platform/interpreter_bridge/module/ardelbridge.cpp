@@ -22,6 +22,7 @@
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/locks.h"
 #include "platform/runtime/log_sinks.h"
 
 namespace {
