@@ -292,6 +292,14 @@ TEST_P(Calls, GoWhereTheRouterSends) {
         });
     EXPECT_EQ(stub->ReturnText("a"), "painter routes a");
     EXPECT_EQ(stub->ReturnNumber(1), 1);
+    // An answer of another type than the method's leaves the caller's result alone.
+    Ref<Array<std::string>> texts(new Array<std::string>({"before"}));
+    server->SetRouter([](Ardel::ManagedObject*, Ardel::ManagedMethod*, ArgumentList&, Ref<Any>& result) {
+        result = new Array<int>({1});
+        return true;
+    });
+    EXPECT_THROW(stub->ReturnTexts(nullptr, texts), Welmo::TypeMismatchException);
+    EXPECT_EQ(texts->size(), 1U);
     server->SetRouter(nullptr);
     EXPECT_EQ(stub->ReturnText("a"), "a");
 }
@@ -329,6 +337,35 @@ TEST_P(Calls, RunBesideTheCaller) {
     stub->Fail(nullptr, completion, item);
     Welmo::Test::DrivenClock::Settle();
     EXPECT_EQ(events, "done text failed ");
+}
+
+TEST(Dispatcher, EmptiesTheResultBeforeAnythingElse) {
+    class BareImpl : public Sample::Bare, public Ardel::ManagedObjectImpl {
+    public:
+        BareImpl() : ManagedObjectImpl("bare") {}
+    };
+    const Ref<BareImpl> bare(new BareImpl);
+    const Ref<Sample::PainterImpl> painter(new Sample::PainterImpl("painter"));
+    const Ref<Any> number(new Primitive<int>(1));
+    const auto* type = Ardel::GetMoType<Sample::Painter>();
+    const auto dispatch = type->GetRecord().invokeMethod;
+    const int returnText = type->GetWsdlMethod("ReturnText")->GetIndex();
+    const int operations = static_cast<int>(type->Methods().size() + type->Properties().size());
+
+    Ref<Any> result = number;
+    EXPECT_THROW(dispatch(bare.Get(), returnText, {number}, result), Welmo::TypeMismatchException);
+    EXPECT_EQ(result, nullptr);
+    result = number;
+    EXPECT_THROW(dispatch(painter.Get(), returnText, {number}, result), Welmo::TypeMismatchException);
+    EXPECT_EQ(result, nullptr);
+    EXPECT_THROW(dispatch(painter.Get(), returnText, {}, result), Ardel::Fault::InvalidArgument::Exception);
+    for (const int index : {-1, operations}) {
+        EXPECT_THROW(dispatch(painter.Get(), index, {}, result), Ardel::Fault::InvalidArgument::Exception);
+    }
+    dispatch(painter.Get(), operations - 1, {}, result);  // the last property
+    EXPECT_EQ(result->ToString(), "painter");
+    dispatch(painter.Get(), type->GetWsdlMethod("ReturnNothing")->GetIndex(), {}, result);
+    EXPECT_EQ(result, nullptr);
 }
 
 }  // namespace

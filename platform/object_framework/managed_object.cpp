@@ -85,7 +85,7 @@ void StubImpl::_StartInvoke(ManagedMethod* method, const ArgumentList& arguments
     const std::function<void(ScheduledItem*)> call = [ref = _ref, adapter = _adapter, method, arguments, completion,
                                                       context = MakeCallContext(_context.Get())](ScheduledItem* run) {
         Ref<Any> result;
-        std::unique_ptr<Welmo::Throwable> failure;
+        std::unique_ptr<Welmo::Exception> failure;
         try {
             result = adapter->Invoke(ref.Get(), method, arguments, context.Get());
         } catch (const Welmo::Exception& e) {
@@ -93,9 +93,11 @@ void StubImpl::_StartInvoke(ManagedMethod* method, const ArgumentList& arguments
         } catch (const std::exception& e) {
             failure = std::make_unique<Welmo::Exception>(e.what());
         }
-        completion(run, static_cast<Welmo::Exception*>(failure.get()), result.Get());
+        completion(run, failure.get(), result.Get());
     };
-    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(call, 0, item);
+    Welmo::Service::Application* const application = Welmo::Service::GetApp();
+    if (application == nullptr) throw Welmo::NotInitializedException("No pool for a call beside the caller");
+    application->GetThreadPool()->ScheduleTimer<void>(call, 0, item);
 }
 
 void StubImpl::_StartInvoke_Task(ManagedMethod* method, const ArgumentList& arguments, const Completion& completion,

@@ -42,20 +42,18 @@ public:
 
     /// Posts under the lock, so that everybody is told in the same order.
     void Notify(const std::string& objectId, const std::string& path) {
+        Welmo::Service::Application* const application = Welmo::Service::GetApp();
+        if (application == nullptr) return;
         ScopedLock guard(_lock);
         for (const Ref<Subscription>& subscription : _all) {
             if (subscription->objectId != objectId) continue;
-            GetQueue()->Post([subscription, path] {
+            application->GetThreadPool()->GetWorkQueue({"PropertyWatch", 16, 1})->Post([subscription, path] {
                 if (subscription->isActive) subscription->notify(path);
             });
         }
     }
 
 private:
-    static Ref<Welmo::System::WorkQueue> GetQueue() {
-        return Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"PropertyWatch", 16, 1});
-    }
-
     Welmo::System::MutexValue _lock;
     std::vector<Ref<Subscription>> _all GUARDED_BY(_lock);
 };

@@ -53,7 +53,7 @@ struct SocketServer::State : public Welmo::ObjectImpl {
 };
 
 void SocketServer::State::Accept() {
-    constexpr std::int64_t kRetryMicros = 100'000;
+    constexpr std::int64_t kRetryMicros = 1'000'000;
     while (true) {
         int descriptor = 0;
         int error = 0;
