@@ -2,17 +2,15 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 
 namespace PexaPerfQuery {
 
 using Welmo::Ref;
 
-MetricColumns::MetricColumns(const Row& row, int lastKeyColumn, int otherKeyColumn) {
-    for (int i = std::max(lastKeyColumn, 0) + 1; i < row.GetColumnCount(); i++) {
-        if (i != otherKeyColumn) columns.push_back({i, row.GetName(i)});
-    }
-}
+namespace {
 
+/// "1970-01-01 00:25:00" for the index 5 and 300 seconds. Empty when that is no time between the years 0 and 9999.
 std::string FormatSampleTime(std::int64_t timeIndex, int interval) {
     using namespace std::chrono;
     constexpr sys_seconds kFirst = sys_days(year(0) / January / 1);
@@ -38,6 +36,14 @@ std::string FormatSampleTime(std::int64_t timeIndex, int interval) {
     write(16, clock.minutes().count());
     write(19, clock.seconds().count());
     return text;
+}
+
+}  // namespace
+
+MetricColumns::MetricColumns(const Row& row, int lastKeyColumn, int otherKeyColumn) {
+    for (int i = std::max(lastKeyColumn, 0) + 1; i < row.GetColumnCount(); i++) {
+        if (i != otherKeyColumn) columns.push_back({i, row.GetName(i)});
+    }
 }
 
 void EntityMetrics::AddRow(const Row& row, const std::shared_ptr<const MetricColumns>& metrics, int interval) {

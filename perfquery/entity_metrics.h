@@ -6,7 +6,6 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -57,8 +56,5 @@ private:
     std::shared_ptr<const MetricColumns> _metrics;  // of the last row
     std::vector<std::size_t> _seriesOfMetric;       // for each of its columns
 };
-
-/// "1970-01-01 00:25:00" for the index 5 and 300 seconds. Empty when that is no time between the years 0 and 9999.
-std::string FormatSampleTime(std::int64_t timeIndex, int interval);
 
 }  // namespace PexaPerfQuery
