@@ -71,6 +71,8 @@ class Removing(scenario.Scenario):
             client.call("ha-pexa-task-tracker", "CancelTask", task)
 
         self.assertEqual(self.stop_removal(0, cancel), "RequestCanceled")
+        with self.assertRaisesRegex(types.Ardel.MethodFault, "expected: Kor::Task"):
+            cancel(ardelbridge.MoRef(types.Kor.Host.PexaSystem, "pexaSystem"))
 
     def test_a_time_out_stops_between_disks(self):
         self.assertEqual(self.stop_removal(20, lambda task: None), "Timedout")

@@ -21,6 +21,9 @@ void QuaydConnection::DisconnectInstance() {
 }
 
 Ref<Ardel::ManagedObject> QuaydConnection::CreateAnyStub(Ardel::MoRef* ref) const {
+    if (ref->GetType() == nullptr) {
+        Welmo::ThrowTypeMismatchException("Ardel::ManagedObject", "an unknown interface of " + ref->GetId());
+    }
     const Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
     context->Set("realUser", new Ardel::Primitive<std::string>("pexamgmtd"));
     return Ref<Ardel::ManagedObject>(ref->GetType()->CreateStub(ref, _connection->GetStubAdapter(), context.Get()));

@@ -40,12 +40,12 @@ bool CheckPexaEnabled() {
 }
 
 /// False, and the flag stays, when the storage kernel doesn't say.
-bool ReadStorageEnabledLocked(Monitor& monitor) REQUIRES(monitor.lock) {
+bool ReadStorageEnabledLocked(Monitor& monitor, const char* product) REQUIRES(monitor.lock) {
     try {
         monitor.isStorageEnabled = CheckPexaEnabled();
         return true;
     } catch (const std::exception& e) {
-        Log().Log(Welmo::LEVEL_WARNING, "Got exception: %1 when checking PEXA enable status.", e);
+        Log().Log(Welmo::LEVEL_WARNING, "Got exception: %1 when checking %2 enable status.", e, product);
         return false;
     }
 }
@@ -67,7 +67,7 @@ void ScheduleCheckLocked(Monitor& monitor) REQUIRES(monitor.lock) {
 
 /// True: the daemon is to be stopped, and calls are refused from now on.
 bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
-    const bool isKnown = ReadStorageEnabledLocked(monitor);
+    const bool isKnown = ReadStorageEnabledLocked(monitor, "PEXA");
     if (isKnown && monitor.isStorageEnabled) {
         Log().Log(Welmo::LEVEL_INFO,
                   "PEXA cluster or mode is enabled on the host. Stop work item thread for YORX monitor");
@@ -114,7 +114,7 @@ void ScheduleYorxMonitor() {
     Monitor& monitor = GetMonitor();
     const ScopedLock guard(monitor.lock);
     if (monitor.hasEnded) return;
-    if (ReadStorageEnabledLocked(monitor) && monitor.isStorageEnabled) {
+    if (ReadStorageEnabledLocked(monitor, "Pexa") && monitor.isStorageEnabled) {
         CancelCheckLocked(monitor);
         monitor.callsWhileOff = 0;
     } else if (monitor.item) {

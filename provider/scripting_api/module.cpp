@@ -179,10 +179,10 @@ PyObject* PyPexaMOProviderAtExit(PyObject*, PyObject*) {
     return PyCppArdel::Guarded([] {
         {
             const PyCppArdel::InterpreterUnlock unlock;
+            const Welmo::OnExit end(&EndApplication);
             EndYorxMonitor();
             GetModule().provider->Stop();
             if (std::exchange(sIsObjectLibraryOpen, false)) ObjLib_Exit();
-            EndApplication();
         }
         Py_RETURN_NONE;
     });
