@@ -24,8 +24,16 @@ namespace {
 
 constexpr int kOpenDeviceTimeoutMillis = 20000;
 
-Ref<KelmCtl::Pexa::PexaInfo> OpenKernel(const Logger& logger) {
+/// Runs the kernel's own disk jobs, each under the operation id of the thread that queued it.
+std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
+    const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskOpJobQueue", 16, 2});
+    return [queue](const std::function<void()>& job) { queue->Post(Pexa::PyPexaCommonUtil::WithOpId(job)); };
+}
+
+/// The calls that can fail come before the storage backend, which is made only once: so the start may be tried again.
+Ref<KelmCtl::Pexa::PexaInfo> OpenKernel(const Logger& logger, bool daemonMode) {
     Ref<KelmCtl::Pexa::PexaInfo> info = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
+    if (daemonMode) info->GetInfoDisk().SetDiskOpEnqueuer(MakeDiskOpEnqueuer());
     if (!Pexasvc::InitPexaPluginMgr(info)) {
         logger.Log(Welmo::LEVEL_ERROR, "Failed to initialize PEXA plugin");
         Welmo::Panic("NOT_REACHED %s:%d \n", __FILE__, __LINE__);
@@ -33,19 +41,11 @@ Ref<KelmCtl::Pexa::PexaInfo> OpenKernel(const Logger& logger) {
     return info;
 }
 
-/// Runs the kernel's own disk jobs, each under the operation id of the thread that queued it.
-std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
-    const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskOpJobQueue", 16, 2});
-    return [queue](const std::function<void()>& job) { queue->Post(Pexa::PyPexaCommonUtil::WithOpId(job)); };
-}
-
 }  // namespace
 
-PexaSystemKelmProvider::Hooks::Hooks(const PexaSystemKelmProvider& provider, bool daemonMode,
+PexaSystemKelmProvider::Hooks::Hooks(const PexaSystemKelmProvider& provider,
                                      const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl)
     : _pexaInfo(provider._pexaInfo) {
-    // The only step that can fail comes first: then there is nothing to give back.
-    if (daemonMode) _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(MakeDiskOpEnqueuer());
     PexaInfoDisk::diskOpProgFun = [progress = provider._taskProgress](const std::string& task, int count, int index,
                                                                       int percent) {
         progress->PostDiskOperation(task, count, index, percent);
@@ -77,7 +77,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
     : _logger(logger),
       _accessUpdatePeriod(accessUpdatePeriod),
       _lock(Welmo::System::SystemFactory::CreateLockable()),
-      _pexaInfo(OpenKernel(*logger)),
+      _pexaInfo(OpenKernel(*logger, daemonMode)),
       _notifications(new NotificationList(logger)),
       _throttledNotifyQueue(new ThrottledNotifyQueue(logger)),
       _state(new HostState(_lock, logger, _pexaInfo)),
@@ -86,7 +86,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _taskProgress(new TaskProgress(logger)),
       _diskGroups(new DiskGroups(_lock, _state, _taskProgress, _pexaInfo, logger)),
       _dedupStores(new DedupStores(_pexaInfo, logger)),
-      _hooks(*this, daemonMode, serviceControl) {
+      _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
 }
 

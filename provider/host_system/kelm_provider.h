@@ -87,7 +87,7 @@ private:
     /// The functions by which the kernel calls back, given back at the end.
     class Hooks {
     public:
-        Hooks(const PexaSystemKelmProvider& provider, bool daemonMode,
+        Hooks(const PexaSystemKelmProvider& provider,
               const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl);
         ~Hooks();
         Hooks(const Hooks&) = delete;

@@ -40,9 +40,7 @@ protected:
         evacuateAll->pexaMode->objectAction = DecommissionMode::OBJECTACTION_EVACUATEALLDATA;
         task = NewTask();
     }
-    ~ProviderTest() override {
-        if (provider) provider->Stop();
-    }
+    ~ProviderTest() override { provider->Stop(); }
 
     static Ref<Kor::Task> NewTask() {
         Ref<Ardel::MoRef> ref;
@@ -189,6 +187,25 @@ TEST_F(ProviderTest, ProgressMovesWithTheDisksAndLeaves100ToTheEnd) {
     EXPECT_LE(shown.back(), 99);
 }
 
+class ProviderStart : public Pexasvc::BackendTest {};
+
+TEST_F(ProviderStart, MayBeTriedAgainAndEndsWhateverTheKernelSays) {
+    const auto fail = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
+    Ref<PexaSystemProvider> provider;
+    const auto create = [&] {
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+    };
+    CallGate::Fail("PexaInfoDisk.SetDiskOpEnqueuer", "", fail);
+    EXPECT_THROW(create(), HostCtl::Lib::Pexa::PexaCtlException);
+    EXPECT_FALSE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
+    create();
+    EXPECT_TRUE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
+
+    CallGate::Fail("PexaInfoDisk.SetDiskOpEnqueuer", "", fail);
+    provider = nullptr;
+    EXPECT_FALSE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
+}
+
 TEST(TaskProgress, IsCappedAndEstimated) {
     struct Case {
         int count, index, percent, progress;
@@ -283,13 +300,6 @@ TEST_F(ProviderTest, AnIncompleteReadOfTheHostIsRepeated) {
     ChangeHost([](HostState& state) { state.mode = "Mode_Compute"; });
     provider->GetConfig(config, false, false);
     EXPECT_NE(config->clusterInfo->nodeUuid.GetValue(), "") << "the failed answer was kept";
-}
-
-TEST_F(ProviderTest, AKernelThatKeepsItsHooksDoesNoHarm) {
-    CallGate::Fail("PexaInfoDisk.SetDiskOpEnqueuer", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
-    provider = nullptr;
-    CallGate::Reset();
-    EXPECT_FALSE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
 }
 
 TEST_F(ProviderTest, ADedupStoreNeedsItsArchitecture) {
