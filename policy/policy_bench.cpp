@@ -77,6 +77,8 @@ int main() {
     sqlite3_close(database);
     std::filesystem::remove_all(root);
 
+    const double times = static_cast<double>(Median(pushes)) / static_cast<double>(Median(rows));
     std::printf("push of %d storage policies: %.1f times a durable one-row transaction (at most %.0f)\n", kPolicies,
-                static_cast<double>(Median(pushes)) / static_cast<double>(Median(rows)), kLimit);
+                times, kLimit);
+    return times <= kLimit ? 0 : 1;
 }

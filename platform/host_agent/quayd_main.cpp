@@ -1,6 +1,7 @@
 // quayd: the host agent as a program of its own. It serves what its plug-ins bring, and has no devices.
 #include <Python.h>
 
+#include <cstdio>
 #include <string_view>
 
 #include "platform/host_agent/agent.h"
@@ -38,5 +39,9 @@ int Serve() {
 
 int main(int argc, char** argv) {
     const bool isConfigGiven = argc == 3 && argv[1] == std::string_view("--config");
+    if (argc > 1 && !isConfigGiven) {
+        std::fputs("usage: quayd [--config FILE]\n", stderr);
+        return 2;
+    }
     return HostAgent::RunDaemon("quayd", isConfigGiven ? argv[2] : "/etc/orvanta/pexa/quayd-config.xml", &Serve);
 }

@@ -123,6 +123,8 @@ class HostAgent(unittest.TestCase):
 
             second = subprocess.run([QUAYD], stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True)
             self.assertEqual((second.returncode, second.stderr), (1, f"quayd: Another process serves {SOCKET}\n"))
+            mistyped = subprocess.run([QUAYD, "--config"], stderr=subprocess.DEVNULL)
+            self.assertEqual(mistyped.returncode, 2)
             self.assertEqual(len(call("retrieveAllPolicyInfo")), 1)
         self.assert_logged(
             log, "libNoSuchPlugin.so is left out: ", "libgavro.so is left out: ",
