@@ -15,7 +15,7 @@ public:
 
     bool IsSet() const { return _isSet; }
     const T& GetValue() const { return _value; }
-    T GetValueOr(T other) const { return _isSet ? _value : std::move(other); }
+    T GetValueOr(const T& other) const { return _isSet ? _value : other; }
     void SetValue(T value) {
         _value = std::move(value);
         _isSet = true;

@@ -22,6 +22,7 @@ TEST(QuaydConnection, GivesAllWhoAskFirstTheSameStub) {
     std::barrier start(kThreads);
     std::vector<std::pair<QuaydConnection*, Kor::Host::StorageSystem*>> found(kThreads);
     std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
+    threads.reserve(kThreads);
     for (auto& mine : found) {
         threads.push_back(std::make_unique<Welmo::System::Thread>("first", [&] {
             start.arrive_and_wait();
