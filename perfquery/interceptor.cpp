@@ -39,7 +39,9 @@ Ref<Ardel::Array<std::string>> Call(const PyCallable& callable, const std::vecto
         activation != nullptr ? activation->GetRequestContext() : nullptr, true);
     const PyRef queries(PyObject_FromArdelAny(arguments[0].Get()));
     const PyRef cluster(PyObject_FromArdelAny(arguments[1].Get()));
-    const PyRef returned(CheckPy(PyObject_CallFunctionObjArgs(callable.Get(), queries.Get(), cluster.Get(), nullptr)));
+    const PyRef both(CheckPy(PyTuple_Pack(2, queries.Get(), cluster.Get())));
+    const PyRef returned = PyCppArdel::CallFunction(callable.Get(), both.Get());
+    CheckPy(returned.Get());
     return PyCppArdel::As<Ardel::Array<std::string>>(returned.Get());
 }
 

@@ -1,5 +1,6 @@
 #include "platform/interpreter_bridge/interpreter_lock.h"
 
+#include <cxxabi.h>
 #include <unistd.h>
 
 #include <mutex>
@@ -21,6 +22,12 @@ using Welmo::Service::Logger;
 /// This thread may touch interpreter objects. Without an interpreter the second question alone would say yes.
 bool HoldsInterpreterLock() { return Py_IsInitialized() != 0 && PyGILState_Check() != 0; }
 
+/// For a thread that comes back to an interpreter that has ended.
+[[noreturn]] void RestForEver() {
+    const Welmo::System::OutsideWait wait(Welmo::System::OutsideWait::Question);
+    while (true) pause();
+}
+
 /// Counts the threads that are inside scripts or will go back there. The interpreter ends by force any thread that asks
 /// for its lock while it finishes, and that would abort the process: so it may only finish when nobody is inside, and
 /// whoever comes back too late stays outside for ever.
@@ -33,10 +40,11 @@ public:
 
     /// Takes the lock. False when calls are refused.
     bool Enter(PyGILState_STATE& state) {
-        const bool isInside = tCalls > 0 || HoldsInterpreterLock();
+        const bool holdsLock = HoldsInterpreterLock();
         {
             std::lock_guard guard(_mutex);
-            if (Py_IsInitialized() == 0 || (_isClosed && !isInside)) return false;
+            const bool isRefused = _hasEnded || (_isClosed && tCalls == 0);
+            if (Py_IsInitialized() == 0 || (isRefused && !holdsLock)) return false;
             _inside++;
             _taking++;
         }
@@ -68,8 +76,7 @@ public:
             std::unique_lock guard(_mutex);
             if (_hasEnded && state != _finisher) {
                 guard.unlock();
-                const Welmo::System::OutsideWait wait(Welmo::System::OutsideWait::Question);
-                while (true) pause();
+                RestForEver();
             }
             _taking++;
         }
@@ -180,6 +187,15 @@ PyCallScope::PyCallScope() : _entered(Gate::Instance().Enter(_state)) {}
 
 PyCallScope::~PyCallScope() {
     if (_entered) Gate::Instance().Leave(_state);
+}
+
+PyRef CallFunction(PyObject* function, PyObject* arguments) {
+    try {
+        return PyRef(PyObject_CallObject(function, arguments));
+    } catch (const abi::__forced_unwind&) {
+        // The interpreter ends the threads that come back too late. On the way out they would touch its objects.
+        RestForEver();
+    }
 }
 
 namespace {

@@ -65,6 +65,10 @@ private:
     const bool _entered;
 };
 
+/// Calls a script's function with a tuple of arguments, or with none. Null, with an interpreter error, when it raises.
+/// A thread that is still in there when the interpreter has ended never comes back.
+PyRef CallFunction(PyObject* function, PyObject* arguments = nullptr);
+
 /// A callable, or None, that any thread may keep. Copies share one reference, which the last one drops; none of that
 /// needs the interpreter lock.
 class PyCallable {

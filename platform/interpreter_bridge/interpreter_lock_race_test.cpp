@@ -1,12 +1,16 @@
 // Ends an interpreter while other threads call into it.
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <atomic>
+#include <latch>
 #include <memory>
 #include <vector>
 
 #include "platform/interpreter_bridge/interpreter_lock.h"
 #include "platform/interpreter_bridge/test_interpreter.h"
+#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/thread.h"
 
@@ -56,6 +60,51 @@ void EndInterpreterUnderFire() {
 
 TEST(InterpreterLock, TheInterpreterEndsSafelyWhileOthersCallIt) {
     for (int i = 0; i < 20; i++) EXPECT_EXIT(EndInterpreterUnderFire(), testing::ExitedWithCode(0), "^$");
+}
+
+/// The script waits as the interpreter's own functions do, and for longer than the end of the interpreter does for it.
+void EndInterpreterBeforeACallReturns() {
+    const Welmo::Test::DrivenClock clock;
+    std::optional<TestInterpreter> python(std::in_place);
+    static std::latch waits(1);
+    static std::latch hasEnded(1);
+    static PyMethodDef method = {"wait",
+                                 [](PyObject*, PyObject*) {
+                                     PyThreadState* const state = PyEval_SaveThread();
+                                     {
+                                         const Welmo::System::OutsideWait outside(Welmo::System::OutsideWait::Question);
+                                         waits.count_down();
+                                         hasEnded.wait();
+                                     }
+                                     PyEval_RestoreThread(state);
+                                     return Py_NewRef(Py_None);
+                                 },
+                                 METH_NOARGS, nullptr};
+    const PyCallable wait(PyRef(PyCFunction_New(&method, nullptr)).Get());
+    Welmo::System::Thread caller("caller", [&wait] {
+        const PyCallScope scope;
+        const PyRef arguments(PyTuple_New(0));
+        CallFunction(wait.Get(), arguments.Get());
+        std::abort();
+    });
+    {
+        const InterpreterUnlock unlock;
+        Welmo::Test::DrivenClock::Settle();
+        waits.wait();
+    }
+    python.reset();
+    // The next thing that the thread does in the runtime is to rest.
+    Welmo::System::SetWaitHooks(
+        [] {
+            if (gettid() != getpid()) std::_Exit(0);
+        },
+        nullptr);
+    hasEnded.count_down();
+    caller.Join();
+}
+
+TEST(InterpreterLock, ACallThatOutlastsTheInterpreterHarmsNobody) {
+    EXPECT_EXIT(EndInterpreterBeforeACallReturns(), testing::ExitedWithCode(0), "1 calls into scripts are still");
 }
 
 }  // namespace

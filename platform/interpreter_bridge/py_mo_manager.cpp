@@ -71,7 +71,8 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     for (std::size_t i = 0; i < arguments.size(); i++) {
         PyTuple_SET_ITEM(tuple.Get(), static_cast<Py_ssize_t>(i), PyObject_FromArdelAny(arguments[i].Get()));
     }
-    const PyRef returned(CheckPy(PyObject_CallObject(function.Get(), tuple.Get())));
+    const PyRef returned = CallFunction(function.Get(), tuple.Get());
+    CheckPy(returned.Get());
     const Ardel::PropertyInfo& wanted = method->GetResult();
     if (wanted.type == nullptr) return {};
     Ref<Any> result = PyObject_AsArdelAny(returned.Get(), Ardel::FindType(*wanted.type), wanted.IsArray());

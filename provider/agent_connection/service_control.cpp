@@ -28,7 +28,7 @@ void CallServiceFunction(const char* name) {
         logger.Log(Welmo::LEVEL_ERROR, "Failed to get %1 function object: %2", name, PyErrFormatter(false, true));
         return;
     }
-    const PyRef result(PyObject_CallObject(function.Get(), nullptr));
+    const PyRef result = PyCppArdel::CallFunction(function.Get());
     if (!result) logger.Log(Welmo::LEVEL_ERROR, "Failed to invoke %1 function: %2", name, PyErrFormatter(false, true));
 }
 

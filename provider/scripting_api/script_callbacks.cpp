@@ -33,7 +33,7 @@ Callbacks& GetCallbacks() {
 /// With the interpreter lock held; the arguments are a tuple, or null for none.
 void CallScript(const PyCallable& callable, PyObject* arguments, const char* what) {
     if (!callable) return;
-    const PyRef result(PyObject_CallObject(callable.Get(), arguments));
+    const PyRef result = PyCppArdel::CallFunction(callable.Get(), arguments);
     if (result) return;
     Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Failed to invoke %1 callback: %2", what,
                                                 PyCppArdel::PyErrFormatter(false, true));
