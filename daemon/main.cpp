@@ -1,6 +1,8 @@
 // pexamgmtd: the management daemon. It embeds the interpreter and runs the script that serves the product's objects.
 #include <Python.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -18,10 +20,10 @@ struct Options {
     bool drivenClock = false;
 };
 
-/// Everything after the options is the script's.
+/// What follows a given script and is no option of the daemon is the script's.
 Options ReadOptions(int argc, char** argv) {
     Options options;
-    std::string script = HostAgent::GetLibraryFolder() / "pexaperfsvc.py";
+    std::string script;
     int i = 1;
     for (; i < argc; i++) {
         const std::string_view option = argv[i];
@@ -32,6 +34,14 @@ Options ReadOptions(int argc, char** argv) {
         } else {
             break;
         }
+    }
+    if (script.empty()) {
+        if (i < argc) {
+            std::fprintf(stderr, "%s: %s?\nUsage: %s [--config FILE] [--driven-clock] [--script FILE [ARGUMENT..]]\n",
+                         argv[0], argv[i], argv[0]);
+            std::exit(2);
+        }
+        script = HostAgent::GetLibraryFolder() / "pexaperfsvc.py";
     }
     options.script.assign(argv + i, argv + argc);
     options.script.insert(options.script.begin(), script);

@@ -35,8 +35,8 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-/// What callers have told the agent.
-class Record {
+/// What callers have told the agent. Calls that are under way when the agent ends still write to it.
+class Record : public Welmo::ObjectImpl {
 public:
     void Count(const char* operation) {
         const ScopedLock guard(_lock);
@@ -62,33 +62,34 @@ private:
 
 class HostServices : public Quayd::HostsvcManager, public ManagedObjectImpl {
 public:
-    explicit HostServices(Record& record) : ManagedObjectImpl("ha-internalsvc-hostsvcmgr"), _record(record) {}
+    explicit HostServices(const Ref<Record>& record)
+        : ManagedObjectImpl("ha-internalsvc-hostsvcmgr"), _record(record) {}
 
     void UpdatePexaProperty(const std::string& propertyPath, Ardel::Any* property) override {
         Welmo::CallGate::Enter("HostAgent.UpdatePexaProperty", propertyPath);
-        _record.AddUpdate(propertyPath, property);
+        _record->AddUpdate(propertyPath, property);
     }
     void RefreshPexaDatastore(Ardel::Any* pexaProperty) override {
         Welmo::CallGate::Enter("HostAgent.RefreshPexaDatastore");
-        _record.AddRefresh(pexaProperty);
+        _record->AddRefresh(pexaProperty);
     }
-    void RefreshDatastores() override { _record.Count("RefreshDatastores"); }
-    void RefreshPhysicalNic(const std::string&) override { _record.Count("RefreshPhysicalNic"); }
-    void RefreshDefaultGateway() override { _record.Count("RefreshDefaultGateway"); }
-    void RefreshServiceConsoleNic() override { _record.Count("RefreshServiceConsoleNic"); }
-    void RefreshNetworkConfig() override { _record.Count("RefreshNetworkConfig"); }
+    void RefreshDatastores() override { _record->Count("RefreshDatastores"); }
+    void RefreshPhysicalNic(const std::string&) override { _record->Count("RefreshPhysicalNic"); }
+    void RefreshDefaultGateway() override { _record->Count("RefreshDefaultGateway"); }
+    void RefreshServiceConsoleNic() override { _record->Count("RefreshServiceConsoleNic"); }
+    void RefreshNetworkConfig() override { _record->Count("RefreshNetworkConfig"); }
     void ListModeOperations(Ref<Ardel::Array<std::string>>& result) override {
-        _record.Count("ListModeOperations");
+        _record->Count("ListModeOperations");
         result = new Ardel::Array<std::string>;
     }
 
 private:
-    Record& _record;
+    const Ref<Record> _record;
 };
 
 class StorageSystem : public Kor::Host::StorageSystem, public ManagedObjectImpl {
 public:
-    StorageSystem(Record& record, Inventory* inventory)
+    StorageSystem(const Ref<Record>& record, Inventory* inventory)
         : ManagedObjectImpl("storageSystem"), _record(record), _inventory(inventory) {}
 
     void GetStorageDeviceInfo(Ref<Kor::Host::StorageDeviceInfo>& result) override {
@@ -98,22 +99,22 @@ public:
     }
     void Rescan() override {
         Welmo::CallGate::Enter("HostAgent.Rescan");
-        _record.Count("Rescan");
+        _record->Count("Rescan");
         if (_inventory != nullptr) _inventory->Rescan();
     }
 
 private:
-    Record& _record;
+    const Ref<Record> _record;
     Inventory* const _inventory;
 };
 
 class NetworkSystem : public Kor::Host::NetworkSystem, public ManagedObjectImpl {
 public:
-    explicit NetworkSystem(Record& record) : ManagedObjectImpl("networkSystem"), _record(record) {}
-    void Refresh() override { _record.Count("Refresh"); }
+    explicit NetworkSystem(const Ref<Record>& record) : ManagedObjectImpl("networkSystem"), _record(record) {}
+    void Refresh() override { _record->Count("Refresh"); }
 
 private:
-    Record& _record;
+    const Ref<Record> _record;
 };
 
 class Datastore : public Kor::Datastore, public ManagedObjectImpl {
@@ -136,8 +137,8 @@ private:
 
 class HostSystem : public Kor::HostSystem, public ManagedObjectImpl {
 public:
-    explicit HostSystem(const std::vector<Ref<Datastore>>& datastores)
-        : ManagedObjectImpl("ha-host"), _datastores(datastores) {}
+    explicit HostSystem(std::vector<Ref<Datastore>> datastores)
+        : ManagedObjectImpl("ha-host"), _datastores(std::move(datastores)) {}
 
     void GetRuntime(Ref<RuntimeInfo>& result) override {
         result = new RuntimeInfo;
@@ -149,7 +150,7 @@ public:
     }
 
 private:
-    const std::vector<Ref<Datastore>>& _datastores;
+    const std::vector<Ref<Datastore>> _datastores;
 };
 
 Ref<Ardel::KeyAnyValue> MakeEntry(const std::string& key, Ardel::Any* value) {
@@ -212,27 +213,25 @@ void StopPlugin(Plugin& plugin) {
 
 struct Agent::Objects {
     Inventory* inventory;
-    Record record;
-    std::vector<Ref<Datastore>> datastores;
-    std::vector<Ref<Ardel::ManagedObject>> served;
+    Ref<Record> record;
     Ref<TaskManager> tasks;
+    std::vector<Ref<Ardel::ManagedObject>> served;
     std::vector<Ref<Plugin>> plugins;  // those that run
 };
 
-Agent::Agent(Inventory* inventory) : _objects(new Objects{inventory, {}, {}, {}, {}, {}}) {
+Agent::Agent(Inventory* inventory) : _objects(new Objects{inventory, new Record, new TaskManager, {}, {}}) {
+    std::vector<Ref<Datastore>> datastores;
     if (inventory != nullptr) {
-        for (const DatastoreEntry& entry : inventory->Datastores())
-            _objects->datastores.emplace_back(new Datastore(entry));
+        for (const DatastoreEntry& entry : inventory->Datastores()) datastores.emplace_back(new Datastore(entry));
     }
-    _objects->tasks = new TaskManager;
-    Record& record = _objects->record;
+    const Ref<Record>& record = _objects->record;
     const Ref<StorageSystem> storage(new StorageSystem(record, inventory));
-    _objects->served = {new HostServices(record), storage.Get(), new NetworkSystem(record),
-                        new HostSystem(_objects->datastores), _objects->tasks.Get()};
+    _objects->served = {new HostServices(record), storage.Get(), new NetworkSystem(record), new HostSystem(datastores),
+                        _objects->tasks.Get()};
+    for (const Ref<Datastore>& datastore : datastores) _objects->served.emplace_back(datastore.Get());
     if (inventory != nullptr) {
         inventory->SetChangeHandler([storage] { storage->_RecordAssign("storageDeviceInfo"); });
     }
-    for (const Ref<Datastore>& datastore : _objects->datastores) _objects->served.emplace_back(datastore.Get());
 }
 
 Agent::~Agent() { Stop(); }
@@ -274,7 +273,7 @@ void Agent::Stop() {
 }
 
 AgentState Agent::State() const {
-    AgentState state = _objects->record.Get();
+    AgentState state = _objects->record->Get();
     state.tasks = _objects->tasks->GetTasks();
     return state;
 }

@@ -8,6 +8,8 @@
 
 namespace HostAgent {
 
+using PexaTaskSvcLib::TASK_CREATED;
+using PexaTaskSvcLib::TASK_ERROR;
 using PexaTaskSvcLib::TASK_SUCCESS;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
@@ -54,6 +56,7 @@ void Task::SetProgress(int percent) {
 }
 
 void Task::SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) {
+    if (state < TASK_CREATED || state > TASK_ERROR) Ardel::ThrowInvalidArgument("state");
     const bool assigned = Assign("A state", [&](Kor::TaskInfo& info) {
         info.state = state;
         info.result = result;
@@ -73,7 +76,9 @@ void TaskManager::CreateTask(const std::string& name, bool cancelable, Ref<Ardel
     {
         const ScopedLock guard(_lock);
         const int number = ++_lastNumber;
-        task = new Task("task-" + std::to_string(number), name, cancelable, [this, number] { ForgetLater(number); });
+        // The task may end after the agent. Until then they hold each other.
+        task = new Task("task-" + std::to_string(number), name, cancelable,
+                        [self = Ref<TaskManager>(this), number] { self->ForgetLater(number); });
         _tasks[number] = task;
     }
     Ardel::GetAdapterServer()->Register(task.Get());

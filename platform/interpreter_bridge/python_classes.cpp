@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <string>
 #include <unordered_map>
 
@@ -53,8 +54,11 @@ PyObject* MakeDefault(const Ardel::PropertyInfo& property) {
 class Classes {
 public:
     static Classes& Instance() {
-        static Classes* classes = nullptr;  // made under the interpreter lock, which no second thread can hold
-        if (classes == nullptr) classes = new Classes;
+        static Classes* classes = nullptr;
+        if (classes != nullptr) return *classes;
+        // Making them runs scripts, and so may let in a thread that is faster.
+        std::unique_ptr<Classes> made(new Classes);
+        if (classes == nullptr) classes = made.release();
         return *classes;
     }
 

@@ -37,6 +37,7 @@ void Notify(const Ref<Ardel::MoRef>& task, const Ref<TaskChangeListener>& listen
         destroyed = true;
         info = new Kor::TaskInfo;
         info->task = task;
+        UnregisterChangeListener(task.Get(), listener.Get());
     }
     listener->NotifyChange(info.Get(), destroyed);
 }

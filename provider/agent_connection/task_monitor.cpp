@@ -5,6 +5,7 @@
 
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/on_exit.h"
 #include "platform/task_service/task_service.h"
 #include "provider/util/deferred_work.h"
 
@@ -41,6 +42,18 @@ struct Registry {
 Registry& GetRegistry() {
     static Registry* const registry = new Registry;
     return *registry;
+}
+
+/// The entry, which is then no longer there; an empty one when there was none.
+Entry TakeEntry(const std::string& taskId) {
+    Registry& registry = GetRegistry();
+    Entry entry;
+    const ScopedLock guard(registry.lock);
+    const auto found = registry.entries.find(taskId);
+    if (found == registry.entries.end()) return entry;
+    entry = std::move(found->second);
+    registry.entries.erase(found);
+    return entry;
 }
 
 std::atomic<int> sRunningTasks{0};
@@ -85,24 +98,24 @@ void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallba
     const Ref<Ardel::MoRef> ref(task->_GetRef());
     const Ref<TaskChangeListener> listener(new TaskChangeListener(ref.Get()));
     registry.logger->Log(Welmo::LEVEL_VERBOSE, "Registering task listener %1 for task %2", listener, ref->GetId());
+    bool isNew = false;
     {
         const ScopedLock guard(registry.lock);
-        registry.entries.try_emplace(ref->GetId(), Entry{Ref<Kor::Task>(task), std::move(cancelCallback), listener});
+        isNew =
+            registry.entries.try_emplace(ref->GetId(), Entry{Ref<Kor::Task>(task), std::move(cancelCallback), listener})
+                .second;
     }
+    // An entry that nobody notifies would stay, and keep the callback of a later task of that id out.
+    Welmo::OnExit takeBack([&] {
+        if (isNew) TakeEntry(ref->GetId());
+    });
     PexaTaskSvcLib::RegisterChangeListenerForPublicTask(ref.Get(), listener.Get());
+    takeBack.Dismiss();
 }
 
 void UnregisterTaskChangeListener(Ardel::MoRef* task) {
-    Registry& registry = GetRegistry();
-    Entry entry;
-    {
-        const ScopedLock guard(registry.lock);
-        const auto found = registry.entries.find(task->GetId());
-        if (found != registry.entries.end()) {
-            entry = std::move(found->second);
-            registry.entries.erase(found);
-        }
-    }
+    const Registry& registry = GetRegistry();
+    const Entry entry = TakeEntry(task->GetId());
     registry.logger->Log(Welmo::LEVEL_INFO, "Unregistering task listener %1 for task %2", entry.listener,
                          task->GetId());
     try {

@@ -75,7 +75,28 @@ TEST_F(TaskMonitor, LetsEndedTasksGo) {
     EXPECT_EQ(agent.State().tasks.size(), 1U);
     DrivenClock::Advance(2'000'000);
     EXPECT_TRUE(agent.State().tasks.empty());
-    EXPECT_THROW(Register(), Ardel::MethodFault::Exception);
+    EXPECT_THROW(Register(), Ardel::Fault::ManagedObjectNotFound::Exception);
+    EXPECT_FALSE(GetTaskCancelCallback("task-1"));
+}
+
+class Listener : public PexaTaskSvcLib::TaskChangeListener, public Welmo::ObjectImpl {
+public:
+    void NotifyChange(Kor::TaskInfo* info, bool destroyed) override {
+        heard += destroyed ? "gone" : std::to_string(info->state) + " ";
+    }
+    std::string heard;
+};
+
+TEST_F(TaskMonitor, AListenerHearsOfATaskFromItsPresentStateToItsEnd) {
+    const Ref<Listener> listener(new Listener);
+    PexaTaskSvcLib::RegisterChangeListenerForPublicTask(task->_GetRef(), listener.Get());
+    DrivenClock::Settle();
+    task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
+    DrivenClock::Settle();
+    task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
+    DrivenClock::Advance(600'000'000);
+    EXPECT_EQ(listener->heard, "0 1 2 gone");
+    EXPECT_EQ(listener->GetRefCount(), 1);
 }
 
 TEST_F(TaskMonitor, AFinalStateStays) {

@@ -180,6 +180,13 @@ PyObject* Stop(PyObject*, PyObject*) {
     });
 }
 
+PyObject* Log(PyObject*, PyObject* text) {
+    return Guarded([&] {
+        Welmo::Service::Logger::sDefaultLogger->Log(5, "%1", PyObject_AsArdelPrimitive<std::string>(text));
+        Py_RETURN_NONE;
+    });
+}
+
 // Clients of a socket.
 
 struct Client {
@@ -314,6 +321,7 @@ PyMODINIT_FUNC PyInit_ardelbridge() {
          "connect(socket, user=\"\"): a client of a daemon; its call() is like the one here."},
         {"run", Run, METH_NOARGS, "Listens on the daemon's socket and returns when the daemon is to stop."},
         {"stop", Stop, METH_NOARGS, "Lets run() return."},
+        {"log", Log, METH_O, "log(text): writes a line into the daemon's log."},
         {"advance_time", AdvanceTime, METH_O, "Lets that many seconds pass on a driven clock."},
         {"log_lines", GetLogLines, METH_NOARGS, "The texts logged so far on a driven clock."},
         {"real_path", GetRealPath, METH_O, "Where a path of the host lies on disk."},

@@ -93,6 +93,8 @@ try:
     ardelbridge.control("forget")
 except types.Ardel.RuntimeFault as fault:
     assert "no control forget" in fault.message and "remind" in fault.message
+ardelbridge.log("100%1 done")
+assert ardelbridge.log_lines()[-1] == "100%1 done"
 assert ardelbridge.real_path("/var/log/x").endswith("/var/log/x") and ardelbridge.real_path("/bin/x") == "/bin/x"
 )");
 }
