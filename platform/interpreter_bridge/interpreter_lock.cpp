@@ -1,6 +1,5 @@
 #include "platform/interpreter_bridge/interpreter_lock.h"
 
-#include <cxxabi.h>
 #include <unistd.h>
 
 #include <mutex>
@@ -192,8 +191,9 @@ PyCallScope::~PyCallScope() {
 PyRef CallFunction(PyObject* function, PyObject* arguments) {
     try {
         return PyRef(PyObject_CallObject(function, arguments));
-    } catch (const abi::__forced_unwind&) {
-        // The interpreter ends the threads that come back too late. On the way out they would touch its objects.
+    } catch (...) {
+        // The interpreter throws nothing, but it ends the threads that come back too late by force. On the way out they
+        // would touch its objects.
         RestForEver();
     }
 }

@@ -65,7 +65,7 @@ TEST(InterpreterLock, TheInterpreterEndsSafelyWhileOthersCallIt) {
 /// The script waits as the interpreter's own functions do, and for longer than the end of the interpreter does for it.
 void EndInterpreterBeforeACallReturns() {
     const Welmo::Test::DrivenClock clock;
-    std::optional<TestInterpreter> python(std::in_place);
+    auto python = std::make_unique<TestInterpreter>();
     static std::latch waits(1);
     static std::latch hasEnded(1);
     static PyMethodDef method = {"wait",

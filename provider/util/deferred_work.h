@@ -1,22 +1,35 @@
-// Work that runs later on the application's thread pool, under the operation id of whoever posted it.
+// Work that runs later on the application's thread pool, under the operation id of whoever posted it. Templates,
+// because the log names work by the type of its function.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 
-#include "platform/runtime/object.h"
-#include "platform/runtime/thread_pool.h"
+#include "platform/interpreter_bridge/op_id.h"
+#include "platform/runtime/application.h"
 
 namespace Pexa::PyPexaCommonUtil {
 
 /// The same work under the operation id of the thread that calls this.
-std::function<void()> WithOpId(const std::function<void()>& work);
+template <class Work>
+std::function<void()> WithOpId(const Work& work) {
+    return [opId = PyCppArdel::OpIdOnStack::GetOpId(), work] {
+        const PyCppArdel::OpIdOnStack scope("", opId);
+        work();
+    };
+}
 
 /// Runs the work as soon as a pool thread is free. Throws when the pool takes no more work; nothing is queued then.
-void ScheduleWorkItemWrapper(const std::function<void()>& work);
+template <class Work>
+void ScheduleWorkItemWrapper(const Work& work) {
+    Welmo::Service::GetApp()->GetThreadPool()->Post(WithOpId(work));
+}
 
 /// Runs the work once, after this many microseconds. The item is for cancelling it.
-void ScheduleTimerWrapper(const std::function<void()>& work, std::int64_t delay,
-                          Welmo::Ref<Welmo::System::ScheduledItem>& item);
+template <class Work>
+void ScheduleTimerWrapper(const Work& work, std::int64_t delay, Welmo::Ref<Welmo::System::ScheduledItem>& item) {
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+        [run = WithOpId(work)](Welmo::System::ScheduledItem*) { run(); }, delay, item);
+}
 
 }  // namespace Pexa::PyPexaCommonUtil
