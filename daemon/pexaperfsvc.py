@@ -55,21 +55,21 @@ class TaskTracker:
     """Tasks made here, for clients that follow them without having started them. The provider cancels tasks itself."""
 
     def __init__(self):
-        self._tasks = []
+        self._tasks = {}  # by id
 
     def CreateAndMonitorTask(self, typeId, initBy, allowCancel, alwaysCreateTask):
         """The new task is running; its caller ends it."""
         task = create_task(typeId, allowCancel)
-        self._tasks.append(task)
+        self._tasks[task.id] = task
         return task.id
 
     def GetTaskStatus(self):
         contents = []
-        for task in list(self._tasks):
+        for task in list(self._tasks.values()):
             try:
                 info = ardelbridge.call(task, "GetInfo")
             except types.Ardel.Fault.ManagedObjectNotFound:  # ended long ago
-                self._tasks.remove(task)
+                self._tasks.pop(task.id, None)  # unless another caller was faster
                 continue
             contents.append(types.Ardel.Core.PropertyCollector.ObjectContent(
                 object=task, properties=[types.Ardel.DynamicProperty(name="info", value=info)]))

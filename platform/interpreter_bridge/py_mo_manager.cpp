@@ -8,6 +8,7 @@
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/interpreter_bridge/py_errors.h"
 #include "platform/interpreter_bridge/py_values.h"
+#include "platform/interpreter_bridge/python_classes.h"
 #include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/local_adapter.h"
@@ -16,6 +17,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/locks.h"
+#include "platform/runtime/log.h"
 
 namespace PyCppArdel {
 
@@ -33,7 +35,7 @@ public:
     Ardel::ManagedObjectType* _GetType() const override { return _interface; }
 
     /// Calls the script's method. Throws what it raises as a fault.
-    Ref<Any> Call(ManagedMethod* method, const Ardel::ArgumentList& arguments) const;
+    Ref<Any> Call(ManagedMethod* method, const Ardel::ArgumentList& arguments);
 
 private:
     Ardel::ManagedObjectType* const _interface;
@@ -58,7 +60,7 @@ bool IsPlain(const Ardel::PropertyInfo& info) {
 
 }  // namespace
 
-Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& arguments) const {
+Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& arguments) {
     const PyCallScope scope;
     if (!scope) throw Welmo::InvalidStateException("The scripts take no calls any more");
     const std::string name = GetOperationName(*method);
@@ -72,6 +74,11 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
         PyTuple_SET_ITEM(tuple.Get(), static_cast<Py_ssize_t>(i), PyObject_FromArdelAny(arguments[i].Get()));
     }
     const PyRef returned = CallFunction(function.Get(), tuple.Get());
+    if (!returned && PyErr_ExceptionMatches(GetClass(Ardel::FindType(gArdlMethodFaultTypeInfo))) == 0) {
+        // The caller learns what it was, but not where.
+        Welmo::Service::Logger::sDefaultLogger->Log(3, "%1 of %2 failed: %3", name, _GetRef()->GetId(),
+                                                    PyErrFormatter(true, false));
+    }
     CheckPy(returned.Get());
     const Ardel::PropertyInfo& wanted = method->GetResult();
     if (wanted.type == nullptr) return {};

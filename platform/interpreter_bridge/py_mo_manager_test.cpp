@@ -12,6 +12,7 @@
 #include "platform/object_framework/managed_object_impl.h"
 #include "platform/object_framework/testing/sample.h"
 #include "platform/runtime/application.h"
+#include "platform/runtime/log_sinks.h"
 
 namespace PyCppArdel {
 namespace {
@@ -170,6 +171,17 @@ def fail():
         _python->Run(wrong);
         EXPECT_THROW(task->GetInfo(info), Ardel::MethodFault::Exception) << wrong;
     }
+
+    Welmo::Test::LogCapture log;
+    _python->Run("task.answer = lambda: 1 / 0");
+    EXPECT_THROW(task->GetInfo(info), Ardel::RuntimeFault::Exception);
+    EXPECT_THAT(log.Lines().back().text,
+                testing::MatchesRegex("GetInfo of task-1 failed: Traceback(.|\n)*, line [0-9]+, "
+                                      "in GetInfo(.|\n)*ZeroDivisionError(.|\n)*"));
+    log.Clear();
+    _python->Run("task.answer = fail");
+    EXPECT_THROW(task->GetInfo(info), Sample::PaintFault::Exception);
+    EXPECT_TRUE(log.Lines().empty());
 
     task->SetState(3, nullptr, Ref<Sample::SampleFault>(new Sample::SampleFault).Get());
     EXPECT_TRUE(_python->IsTrue("task.state == (3, None, types.Sample.SampleFault())"));
