@@ -65,8 +65,9 @@ bool Row::AppendText(int column, std::string& text) const {
     }
 }
 
-void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin) {
-    Log().Log(6, "Ready to exec query: %1", sql);
+namespace {
+
+void RunStatements(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin) {
     int result = SQLITE_OK;
     for (const char* rest = sql.c_str(); *rest != '\0' && (result == SQLITE_OK || result == SQLITE_DONE);) {
         sqlite3_stmt* prepared = nullptr;
@@ -80,10 +81,19 @@ void ExecQuery(sqlite3* database, const std::string& sql, const std::function<Ro
             handler(row);
         }
     }
-    if (result != SQLITE_OK && result != SQLITE_DONE) {
-        const std::string message = sqlite3_errmsg(database);
-        Log().Log(4, "Failed to perform query: %1, error code: %2, error message: %3", sql, result, message);
-        throw QueryError(message, result);
+    if (result != SQLITE_OK && result != SQLITE_DONE) throw QueryError(sqlite3_errmsg(database), result);
+}
+
+}  // namespace
+
+void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin) {
+    Log().Log(6, "Ready to exec query: %1", sql);
+    try {
+        RunStatements(database, sql, begin);
+    } catch (const QueryError& error) {
+        Log().Log(4, "Failed to perform query: %1, error code: %2, error message: %3", sql, error.GetCode(),
+                  error.GetMessage());
+        throw;
     }
     Log().Log(6, "Performed query successfully");
 }

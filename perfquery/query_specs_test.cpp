@@ -14,6 +14,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/driven_clock.h"
+#include "platform/runtime/log_sinks.h"
 
 namespace PexaPerfQuery {
 namespace {
@@ -65,6 +66,13 @@ TEST_F(QuerySpecs, AWriterIsWaitedForAndLosesNothing) {
     Welmo::Ref<Welmo::System::ScheduledItem> item;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>([&](auto*) { Write("COMMIT"); }, 2'000'000, item);
     EXPECT_EQ(Query("host:A", sum), "40000");
+}
+
+TEST_F(QuerySpecs, TheLogNamesTheStatementThatFailed) {
+    const Welmo::Test::LogCapture log;
+    EXPECT_EQ(Query("host:A", "SELECT m FROM s"), "4: query aborted");
+    EXPECT_EQ(log.Count("No nodeId from query result"), 1);
+    EXPECT_EQ(log.Count("Failed to perform query: SELECT m FROM s, error code: 4, error message: query aborted"), 1);
 }
 
 TEST_F(QuerySpecs, AFailureOfTheKernelEndsTheQuery) {
