@@ -150,19 +150,20 @@ Ref<Any> AdapterServer::Call(CallRequest& call, const std::string& user) {
 }
 
 std::string AdapterServer::Answer(std::string request, const std::string& user) {
+    std::string answer;
     try {
         CallRequest call = ReadCall(std::move(request));
-        std::string answer = WriteResult(Call(call, user).Get());
-        if (answer.size() <= kMaxMessageSize) return answer;
-        return WriteFault(MakeSystemError("The result is too long for an answer").Get());
+        answer = WriteResult(Call(call, user).Get());
     } catch (...) {
         const Ref<MethodFault> fault = DescribeFailure();
         try {
-            return WriteFault(fault.Get());
+            answer = WriteFault(fault.Get());
         } catch (const std::exception& e) {
-            return WriteFault(MakeSystemError(e.what()).Get());
+            answer = WriteFault(MakeSystemError(e.what()).Get());
         }
     }
+    if (answer.size() <= kMaxMessageSize) return answer;
+    return WriteFault(MakeSystemError("The result is too long for an answer").Get());
 }
 
 AdapterServer* GetAdapterServer() {

@@ -242,7 +242,7 @@ TEST_P(Calls, NeedPrivileges) {
         const char* allowed;
     };
     for (const Case& c : {
-             Case{"anonymous", takePlain, "boss visitor student artist stranger"},
+             Case{"anonymous", takePlain, "boss visitor student artist stranger "},
              Case{"none", [&] { stub->ReturnNothing(); }, "boss visitor student artist"},
              Case{"reading", [&] { stub->GetName(); }, "boss visitor student artist"},
              Case{"two", takeObjects, "boss artist"},
@@ -250,7 +250,7 @@ TEST_P(Calls, NeedPrivileges) {
              Case{"dynamic", fail, "boss"},
          }) {
         std::string allowed;
-        for (const char* user : {"boss", "visitor", "student", "artist", "stranger"}) {
+        for (const char* user : {"boss", "visitor", "student", "artist", "stranger", ""}) {
             SetUser(user);
             try {
                 c.call();

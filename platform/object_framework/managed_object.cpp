@@ -1,6 +1,6 @@
 #include "platform/object_framework/managed_object.h"
 
-#include <algorithm>
+#include <map>
 #include <memory>
 
 #include "platform/runtime/application.h"
@@ -18,35 +18,25 @@ namespace {
 /// Several threads may call with one context.
 class RequestContextImpl : public RequestContext {
 public:
-    using Values = std::vector<std::pair<std::string, Ref<Any>>>;
-
-    RequestContextImpl() = default;
-    explicit RequestContextImpl(Values values) : _values(std::move(values)) {}
-
     void Set(const std::string& key, Any* value) override {
         ScopedLock guard(_lock);
-        const auto found = std::ranges::find(_values, key, &Values::value_type::first);
-        if (found != _values.end()) {
-            found->second = value;
-        } else {
-            _values.emplace_back(key, value);
-        }
+        _values[key] = value;
     }
 
     Ref<Any> Get(const std::string& key) const override {
         ScopedLock guard(_lock);
-        const auto found = std::ranges::find(_values, key, &Values::value_type::first);
+        const auto found = _values.find(key);
         return found != _values.end() ? found->second : nullptr;
     }
 
-    Values GetAll() const override {
+    std::vector<std::pair<std::string, Ref<Any>>> GetAll() const override {
         ScopedLock guard(_lock);
-        return _values;
+        return {_values.begin(), _values.end()};
     }
 
 private:
     mutable Welmo::System::MutexValue _lock;
-    Values _values GUARDED_BY(_lock);
+    std::map<std::string, Ref<Any>> _values GUARDED_BY(_lock);
 };
 
 /// The context with which a call is sent: the caller's, and the operation for which the thread works.
@@ -54,8 +44,10 @@ Ref<RequestContext> MakeCallContext(RequestContext* context) {
     constexpr const char* kOperationId = "operationID";
     const std::string operation = Welmo::Service::GetLogContext("opID");
     if (operation.empty() || (context != nullptr && context->Get(kOperationId))) return Ref<RequestContext>(context);
-    Ref<RequestContext> extended(
-        new RequestContextImpl(context != nullptr ? context->GetAll() : RequestContextImpl::Values()));
+    const Ref<RequestContext> extended = CreateRequestContext();
+    if (context != nullptr) {
+        for (const auto& [key, value] : context->GetAll()) extended->Set(key, value.Get());
+    }
     extended->Set(kOperationId, new Primitive<std::string>(operation));
     return extended;
 }

@@ -35,8 +35,8 @@ bool FindPrivileges(const std::string& user, std::string& held) {
         held.assign(1, '*');
         return user == "root" || user == "pexamgmtd" || user == GetProcessUser();
     }
-    // A name with a slash would lead into another section.
-    if (user.find('/') != std::string::npos || !users->Has(user)) return false;
+    // No name would lead to the section itself, one with a slash into another.
+    if (user.empty() || user.find('/') != std::string::npos || !users->Has(user)) return false;
     held = users->GetString(user, "");
     return true;
 }

@@ -275,10 +275,8 @@ private:
         return Ref<Any>(object.Get());
     }
 
-    static bool IsRepeated(xml_node element) {
-        return static_cast<bool>(element.parent().find_child(
-            [&](xml_node other) { return other != element && std::strcmp(other.name(), element.name()) == 0; }));
-    }
+    /// True when an element of this name comes before it.
+    static bool IsRepeated(xml_node element) { return element.parent().child(element.name()) != element; }
 
     void ReadProperty(DynamicData& object, const SoapProperty& property, xml_node element) {
         WithStorage(&object, property.member, [&]<class T>(T& value) {

@@ -97,14 +97,18 @@ TEST(Soap, ReadsWhatOthersWrite) {
         <!-- indented, in another order, with sections -->
         <thing type="OnlyMandatory" more="x">
             <second>
-                <key><![CDATA[<a>]]>b<!-- c -->&#x20AC;</key>
+                <key><![CDATA[<a> & ]]>b<!-- c&d; -->&#x20AC;</key>
             </second>
             <first/>
         </thing>)");
     const auto* value = Ardel::NarrowAnyTo<Sample::OnlyMandatory>(read.Get());
     ASSERT_NE(value, nullptr);
     EXPECT_EQ(value->first, "");
-    EXPECT_EQ(value->second->key, "<a>b\xE2\x82\xAC");
+    EXPECT_EQ(value->second->key, "<a> & b\xE2\x82\xAC");
+
+    const Ref<Any> holder = Ardel::DeserializeSoapToObject(
+        R"(<o type="SampleEverything"><optionalTexts>a</optionalTexts><texts>b</texts><texts>c</texts></o>)");
+    EXPECT_EQ(*Ardel::NarrowAnyTo<Sample::Everything>(holder.Get())->GetTexts(), std::vector<std::string>({"b", "c"}));
 }
 
 std::string Nest(int depth) {
@@ -146,6 +150,7 @@ TEST(Soap, RefusesWhatIsWrong) {
         R"(<o type="string">&#0;</o>)",
         R"(<o type="string">&#xD800;</o>)",
         R"(<o type="string">&</o>)",
+        R"(<o type="string"><![CDATA[&]]>&<!-- & --></o>)",
         "<o type=\"string\">\xFF</o>",
         "<o type=\"string\">\x01</o>",
         std::string("<o type=\"string\">a\0b</o>", 24),

@@ -92,6 +92,8 @@ void SocketServer::State::Serve(Connections::iterator connection) {
         AnswerQuestions(connection->channel);
     } catch (const Welmo::ConnectionException& e) {
         Welmo::Service::Logger::sDefaultLogger->Log(6, "A connection on %1 ended: %2", path, e);
+    } catch (const std::exception& e) {  // there was no memory for a message
+        Welmo::Service::Logger::sDefaultLogger->Log(4, "A connection on %1 is ended: %2", path, e);
     }
     std::unique_ptr<Thread> self;  // outlives the lock: this thread goes on without it
     ScopedLock guard(lock);

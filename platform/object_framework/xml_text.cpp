@@ -71,6 +71,27 @@ bool IsReference(std::string_view text) {
     return error == std::errc() && end == digits.data() + digits.size() && IsXmlCharacter(code);
 }
 
+/// Finds a text's sections and comments, in which an "&" is no more than that.
+class LiteralParts {
+public:
+    explicit LiteralParts(std::string_view text) : _text(text) {}
+
+    /// The position lies behind the one asked for before.
+    bool Contain(std::size_t position) {
+        while (_end <= position) {
+            _begin = std::min(_text.find("<!", _end), _text.size());
+            const bool isSection = _text.substr(_begin).starts_with("<![");
+            _end = _text.find(isSection ? "]]>" : "-->", _begin + 4);
+        }
+        return _begin < position;
+    }
+
+private:
+    const std::string_view _text;
+    std::size_t _begin = 0;
+    std::size_t _end = 0;
+};
+
 /// True when no character of the block is a control character, above ASCII, or one of these. The compiler looks at all
 /// of them at once.
 template <std::size_t kSize, char... kSpecial>
@@ -133,8 +154,9 @@ bool AppendXmlText(std::string& out, std::string_view text) {
 }
 
 bool IsXmlDocumentText(std::string_view text) {
+    LiteralParts literals(text);
     return Walk<64, '&'>(text, [&](std::size_t i) -> std::size_t {
-        if (text[i] == '&') return IsReference(text.substr(i + 1)) ? 1 : 0;
+        if (text[i] == '&') return IsReference(text.substr(i + 1)) || literals.Contain(i) ? 1 : 0;
         switch (ClassOf(text[i])) {
             case MultiByte:
                 return MeasureMultiByte(text.substr(i));

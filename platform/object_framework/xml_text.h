@@ -10,8 +10,8 @@ namespace Ardel {
 /// character or is not UTF-8.
 bool AppendXmlText(std::string& out, std::string_view text);
 
-/// True for UTF-8 without forbidden characters, in which every reference is one of XML's own five or names a character
-/// that XML allows.
+/// True for UTF-8 without forbidden characters, in which every reference, outside of sections and comments, is one of
+/// XML's own five or names a character that XML allows.
 bool IsXmlDocumentText(std::string_view text);
 
 }  // namespace Ardel
