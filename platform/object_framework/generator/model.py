@@ -186,7 +186,9 @@ class Library:
         scopes = [".".join(parts[:count]) + "." for count in range(len(parts), 0, -1)] + [""]
         found = [self.types[outer + name] for outer in scopes if outer + name in self.types]
         if not found:
-            raise SchemaError(place, f"there is no type {name}")
+            elsewhere = sorted(known for known in self.types if known.endswith("." + name))
+            raise SchemaError(place, f"there is no type {name}" + (
+                f" here, but {' and '.join(elsewhere[:3])}" if elsewhere else ""))
         if len(found) > 1:
             raise SchemaError(place, f"{name} may be {' or '.join(type_.name for type_ in found)}: write it out")
         return found[0]
@@ -252,6 +254,7 @@ class Library:
                 if item.name in owners:
                     raise SchemaError(item.place, f"{owners[item.name]} has a property {item.name} already")
                 owners[item.name] = owner.name
+        constants = [value.upper() for value in type_.values]
         for value in type_.values:
-            if type_.values.count(value) > 1:
-                raise SchemaError(declaration.place, f"{type_.name} has the value {value} twice")
+            if constants.count(value.upper()) > 1:
+                raise SchemaError(declaration.place, f"{type_.name} has the value {value} twice; case doesn't count")
