@@ -125,7 +125,7 @@ void CopyMembers(DynamicData& target, const DynamicData& source, const DataClass
         const MemberInfo& member = dataClass.members[i];
         WithStorage(&source, member, [&]<class T>(const T& value) {
             if constexpr (IsSlot<T>) {
-                if (value.Get() != nullptr) MemberAt<T>(&target, member) = value->_Clone();
+                if (const Any* held = value.Get()) MemberAt<T>(&target, member) = held->_Clone();
             } else {
                 MemberAt<T>(&target, member) = value;
             }

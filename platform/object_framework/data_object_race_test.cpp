@@ -31,4 +31,26 @@ TEST(DataObjectRace, AllReadersGetTheSameNewArray) {
     }
 }
 
+TEST(DataObjectRace, ReadersMayMeetAnArraysFirstUse) {
+    for (int round = 0; round < 50; round++) {
+        const Welmo::Ref<Sample::Everything> object(new Sample::Everything);
+        const Welmo::Ref<Sample::Everything> other(new Sample::Everything);
+        std::atomic<int> waiting = 2;
+        const auto meet = [&] {
+            waiting--;
+            while (waiting > 0) {
+            }
+        };
+        const Welmo::System::Thread creator("creator", [&] {
+            meet();
+            object->GetTags();
+        });
+        meet();
+        const Welmo::Ref<Sample::Everything> copy(object->_Clone());
+        EXPECT_TRUE(object->_IsEqual(other.Get(), false));
+        EXPECT_TRUE(copy->_IsEqual(object.Get(), false));
+        EXPECT_EQ(object->ToString(), other->ToString());
+    }
+}
+
 }  // namespace

@@ -9,9 +9,14 @@
 
 namespace Ardel {
 
-// A member of any class of counted values, seen as what all of them are. Data classes derive singly, so the pointer is
-// the same.
-using Slot = Welmo::Ref<Any>;
+/// A member of any class of counted values, seen as what all of them are. Data classes derive singly, so the pointer is
+/// the same.
+struct Slot : Welmo::Ref<Any> {
+    using Ref::operator=;
+    /// Another reader may just be creating the array.
+    Any* Get() const { return __atomic_load_n(reinterpret_cast<Any* const*>(this), __ATOMIC_ACQUIRE); }
+};
+static_assert(sizeof(Slot) == sizeof(Any*));
 
 template <class T>
 T& MemberAt(DynamicData* object, const MemberInfo& member) {
