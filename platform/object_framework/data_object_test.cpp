@@ -178,6 +178,20 @@ TEST(DataObject, PrintsNoSecrets) {
     EXPECT_EQ(ToLogText(Ardel::SkipUnsetFormatter(small.Get())), "(sample.OnlyMandatory) {first = \"a\"}");
 }
 
+TEST(DataObject, PrintsEveryKindOfValueOnOneLine) {
+    const std::string text = MakeFull()->ToString();
+    EXPECT_EQ(text.find_first_of("\n\r"), std::string::npos) << text;
+    for (const char* part :
+         {"text = \"  <&>\"' \t\\n\\r\\n \"", "optionalFlag = false", "fraction = 0.1", "bytes = <3 bytes>",
+          "time = 2024-05-01T10:30:00.000250+02:00", "color = blue", "object = 'sample.Painter:a <painter>'",
+          "numbers = [1, -1]", "flags = [true, false, true]", "blobs = [<0 bytes>, <4 bytes>]",
+          "anything = [\"\", \" \", \"x\"]",
+          "tags = [(sample.Tag) {key = \"a\", value = <unset>}, <null>, (sample.Tag) {key = \"b\", value = "
+          "<unset>}]"}) {
+        EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
+    }
+}
+
 TEST(Fault, IsThrownAsTheExceptionOfItsClass) {
     const Ref<Sample::PaintFault> fault(new Sample::PaintFault);
     try {

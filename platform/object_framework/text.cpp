@@ -12,7 +12,20 @@ namespace Ardel {
 
 namespace {
 
-void AppendText(std::string& out, const std::string& text) { out += '"' + text + '"'; }
+/// The ends of lines are written out, so that the value stays on one.
+void AppendText(std::string& out, const std::string& text) {
+    out += '"';
+    for (const char c : text) {
+        if (c == '\n') {
+            out += "\\n";
+        } else if (c == '\r') {
+            out += "\\r";
+        } else {
+            out += c;
+        }
+    }
+    out += '"';
+}
 
 template <class Number>
 void AppendNumber(std::string& out, Number number) {
@@ -157,7 +170,8 @@ void AppendValue(std::string& out, const Any* value, bool skipUnset) {
             if (value->_GetTypeInfo().kind == KIND_ENUM) {
                 AppendEnum(out, value);
             } else {
-                AppendFirst<AppendItems, std::string, int, long, bool, float, Welmo::System::DateTime>(out, value);
+                AppendFirst<AppendItems, std::string, int, long, bool, float, Welmo::System::DateTime, Binary>(out,
+                                                                                                               value);
             }
             out += "]";
             break;
