@@ -3,11 +3,12 @@ import json
 
 from model import capitalize
 
-KEYWORDS = set("""alignas alignof and and_eq asm auto bitand bitor bool break case catch char class compl concept const
-    consteval constexpr constinit continue decltype default delete do double dynamic_cast else enum explicit export extern false float for friend goto if
-    inline int long mutable namespace new noexcept not not_eq nullptr operator or or_eq private protected public
-    register requires return short signed sizeof static struct switch template this throw true try typedef typeid
-    typename union unsigned using virtual void volatile wchar_t while xor xor_eq""".split())
+KEYWORDS = set("""alignas alignof and and_eq asm auto bitand bitor bool break case catch char class compl
+    concept const consteval constexpr constinit continue decltype default delete do double dynamic_cast else
+    enum explicit export extern false float for friend goto if inline int long mutable namespace new noexcept
+    not not_eq nullptr operator or or_eq private protected public register requires return short signed sizeof
+    static struct switch template this throw true try typedef typeid typename union unsigned using virtual void
+    volatile wchar_t while xor xor_eq""".split())
 SMALL = ("bool", "int", "long", "float")
 MO_REF = "Ardel::MoRef"
 
