@@ -73,8 +73,10 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     for (std::size_t i = 0; i < arguments.size(); i++) {
         PyTuple_SET_ITEM(tuple.Get(), static_cast<Py_ssize_t>(i), PyObject_FromArdelAny(arguments[i].Get()));
     }
+    // The class is made when it is first asked for, and that runs a script: not while an error is pending.
+    PyObject* const faultClass = GetClass(Ardel::FindType(gArdlMethodFaultTypeInfo));
     const PyRef returned = CallFunction(function.Get(), tuple.Get());
-    if (!returned && PyErr_ExceptionMatches(GetClass(Ardel::FindType(gArdlMethodFaultTypeInfo))) == 0) {
+    if (!returned && PyErr_ExceptionMatches(faultClass) == 0) {
         // The caller learns what it was, but not where.
         Welmo::Service::Logger::sDefaultLogger->Log(3, "%1 of %2 failed: %3", name, _GetRef()->GetId(),
                                                     PyErrFormatter(true, false));

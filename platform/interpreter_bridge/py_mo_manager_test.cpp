@@ -187,6 +187,17 @@ def fail():
     EXPECT_TRUE(_python->IsTrue("task.state == (3, None, types.Sample.SampleFault())"));
 }
 
+TEST_F(PyMoManagerTest, TheCallerLearnsWhatAScriptsFirstErrorWas) {
+    Serve("task-1", "type('Task', (), {'SetProgress': lambda self, percent: 1 / 0})()");
+    try {
+        GetTask("task-1", "root")->SetProgress(5);
+        ADD_FAILURE();
+    } catch (const Ardel::RuntimeFault::Exception& e) {
+        EXPECT_EQ(Ardel::NarrowAnyTo<Ardel::RuntimeFault>(e.GetFault())->message,
+                  Welmo::Optional<std::string>("ZeroDivisionError: division by zero"));
+    }
+}
+
 TEST(OpIdOnStack, JoinsItsTextsAndGivesTheOuterIdBack) {
     EXPECT_EQ(OpIdOnStack::GetOpId(), "");
     Welmo::Service::SetLogContext("opID", "Main");
