@@ -89,6 +89,11 @@ class DaemonTest(unittest.TestCase):
                 ardelbridge.connect(SOCKET, "nobody").call(TRACKER, "CancelTask", task)
             self.assertEqual(daemon.stop(), (0, ""))
 
+    def test_only_the_daemon_changes_disks(self):
+        with Daemon(SERVICE):
+            script = subprocess.run([sys.executable, "-c", OTHER_SCRIPT], capture_output=True, text=True)
+            self.assertEqual((script.stdout, script.stderr, script.returncode), ("6\nended\nended\n", "", 0))
+
     def test_it_stops_while_it_is_called(self):
         for _ in range(20):
             with Daemon(BUSY_SERVICE) as daemon:
@@ -110,6 +115,23 @@ class DaemonTest(unittest.TestCase):
         self.assertIn("Traceback", daemon.stderr)
         self.assertIn("ValueError: no disks today", daemon.stderr)
 
+
+# Reads the disks, and tries to change them.
+OTHER_SCRIPT = f"""
+import ardelbridge, PyPexaMOProvider as provider
+from ardelbridge import MoRef, types
+client = ardelbridge.connect({SOCKET!r})
+disk = types.Kor.Host.ScsiDisk(canonicalName="naa.cap0")
+mapping = types.Kor.Pexa.Host.DiskMapping(ssd=disk, nonSsd=[disk])
+print(len(provider.QueryDisksForPexa([])))
+for function, *arguments in (provider.RemoveDisk, [disk], None, 0), (provider.InitializeDisks, [mapping]):
+    task = MoRef(types.Kor.Task, client.call(MoRef(types.Kor.Host.PexaTaskTracker, "ha-pexa-task-tracker"),
+                                             "CreateAndMonitorTask", "kor.x", "a test", True, False))
+    function(*arguments, task.id)
+    while client.call(task, "GetInfo").state != {ERROR}:
+        pass
+    print("ended")
+"""
 
 # Calls the busy object until the daemon is gone.
 CALLER = f"""

@@ -156,8 +156,8 @@ void Start(PyObject* pyModule) {
     }
     const Service::ConfigNode& config = *Service::GetApp()->GetConfig()->GetRoot();
     bool ignoresManagerStatistics = false;
+    Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
     if (module.isInDaemon) {
-        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
         ignoresManagerStatistics = config.GetBool("PexaInternalSystem/getStats/ignoreDobmCompmgrsStats", true);
         sIsObjectLibraryOpen = sIsObjectLibraryOpen || ObjLib_Init() == 0;
         if (!sIsObjectLibraryOpen) logger.Log(Welmo::LEVEL_ERROR, "Failed to initialize objlib!");
