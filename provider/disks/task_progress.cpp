@@ -1,6 +1,7 @@
 #include "provider/disks/task_progress.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "platform/base_types/versions.h"
 #include "platform/object_framework/base_faults.h"
@@ -93,13 +94,15 @@ void TaskProgress::Settle() {
         bool isReached = false;
     };
     const Ref<Mark> mark(new Mark);
-    _queue->Post([mark] {
+    // Goes with its item: after the reports before it, or when a pool that shuts down drops them all.
+    std::shared_ptr<void> last(nullptr, [mark](void*) {
         const ScopedLock guard(mark->lock);
         mark->isReached = true;
         mark->reached.Broadcast();
     });
+    _queue->Post([last = std::move(last)] {});
     ScopedLock guard(mark->lock);
-    // A pool that shuts down drops the mark: the end of the task is worth more than the order of its reports.
+    // The end of the task is worth more than the order of its reports.
     if (!mark->isReached) mark->reached.WaitFor(mark->lock, kSettleMicros);
 }
 

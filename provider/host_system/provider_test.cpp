@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/thread.h"
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/notifications.h"
 #include "provider/agent_connection/quayd_connection.h"
@@ -185,6 +186,18 @@ TEST_F(ProviderTest, ProgressMovesWithTheDisksAndLeaves100ToTheEnd) {
     EXPECT_LT(shown[4], shown[9]);
     EXPECT_GE(shown[9], 45);
     EXPECT_LE(shown.back(), 99);
+}
+
+TEST_F(ProviderTest, NobodyWaitsForReportsThatThePoolsEndDropped) {
+    const Ref<TaskProgress> progress(new TaskProgress(Welmo::Service::Logger::sDefaultLogger));
+    Welmo::System::ThreadPool& pool = *Welmo::Service::GetApp()->GetThreadPool();
+    pool.GetWorkQueue({"TaskProgress"})->Post([] { Welmo::Clock::Sleep(1000 * kSecond); });
+    const std::int64_t start = Welmo::Clock::MonotonicMicros();
+    Welmo::System::Thread ending("ending", [&] { progress->Settle(); });
+    Welmo::Test::DrivenClock::Settle();
+    pool.Shutdown();
+    ending.Join();
+    EXPECT_EQ(Welmo::Clock::MonotonicMicros(), start);
 }
 
 class ProviderStart : public Pexasvc::BackendTest {};
