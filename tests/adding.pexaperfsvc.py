@@ -7,6 +7,8 @@ from ardelbridge import control, types
 import scenario
 from scenario import describe, disks, groups, mapping, messages, provider, query
 
+client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+
 
 class Adding(scenario.Scenario):
     def test_flash_and_hard_disks_form_a_group(self):
@@ -41,6 +43,13 @@ class Adding(scenario.Scenario):
         self.assertEqual(groups(), {"s1": "h1"})
         self.assertEqual(query("s1 s2 h1 h2"), {"s1": "inUse", "s2": "eligible", "h1": "inUse", "h2": "eligible"})
 
+    def test_disks_that_are_known_to_have_partitions_take_no_part(self):
+        control("setDisk", name="h2", field="partitions", value=True)
+        self.addCleanup(control, "setDisk", name="h2", field="partitions", value=False)
+        _, fault = self.run_task(provider.AddDisks, disks("s1 h1 h2"))
+        self.assertIsNone(fault)
+        self.assertEqual(groups(), {"s1": "h1"})
+
     def test_no_disks_claim_nothing(self):
         _, fault = self.run_task(provider.AddDisks, [])
         self.assertEqual(describe(fault), "InsufficientDisks")
@@ -51,8 +60,15 @@ class Adding(scenario.Scenario):
         self.assertIsNone(fault)
         self.assertEqual(groups(), {"s2": "h2 h1", "s1": "h3"})
 
+    def test_a_clients_task_stays_as_it_ended(self):
+        task = client.call("pexaSystem", "AddDisks", disks("s1 h1"))
+        ardelbridge.advance_time(0)
+        client.call(task, "SetState", scenario.ERROR, None, types.Ardel.Fault.SystemError())
+        info = client.call(task, "GetInfo")
+        self.assertEqual((info.state, info.progress, info.error), (scenario.SUCCESS, 100, None))
+        self.assertEqual([len(group.diskResults) for group in info.result], [2])
+
     def test_a_call_that_is_refused_ends_its_task(self):
-        client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
         with mock.patch.object(provider, "AddDisks", side_effect=RuntimeError("not now")):
             with self.assertRaisesRegex(types.Ardel.RuntimeFault, "not now"):
                 client.call("pexaSystem", "AddDisks", disks("s1 h1"))

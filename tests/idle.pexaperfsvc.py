@@ -21,7 +21,11 @@ class Idle(scenario.Scenario):
         ardelbridge.advance_time(2 * PERIOD)  # the call counts for the first period, its work for the second
         self.assertEqual(query("h1"), {"h1": "eligible"})
 
-        ardelbridge.advance_time(PERIOD)
+        control("hold", call="PexaInfoDisk.QueryDisks")
+        provider.QueueThrottledNotify("a call on another thread", query, 1)
+        ardelbridge.advance_time(2 * PERIOD)  # the same goes for a call that takes long
+        control("release", call="PexaInfoDisk.QueryDisks")
+
         control("fail", call="PexaUtil.StopPexaMgmtDaemon", disk="", what="PexaCtlException")
         self.assertNotIn("PexaUtil.StopPexaMgmtDaemon", control("calls"))
         ardelbridge.advance_time(PERIOD)
