@@ -8,6 +8,7 @@
 
 #include "platform/interpreter_bridge/test_interpreter.h"
 #include "platform/runtime/testing/compare.h"
+#include "platform/runtime/testing/root_folder.h"
 
 namespace {
 
@@ -68,8 +69,8 @@ void ReadRowsOnly(const std::string& path) {
 
 int main() {
     using PyCppArdel::PyRef;
-    std::string folder = "/tmp/perfquery_bench.XXXXXX";
-    const std::string database = std::string(mkdtemp(folder.data())) + "/stats.db";
+    const Welmo::Test::RootFolder folder;
+    const std::string database = folder.GetPath() + "/stats.db";
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
     bool areKept = true;
     {
@@ -87,6 +88,5 @@ int main() {
         areKept &=
             Compare("8 statistics queries at once", {"", run("query_at_once(8)")}, {"one", run("query()")}, 3, kRounds);
     }
-    std::filesystem::remove_all(folder);
     return areKept ? 0 : 1;
 }

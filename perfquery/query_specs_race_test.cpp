@@ -2,23 +2,20 @@
 #include <sqlite3.h>
 
 #include <deque>
-#include <filesystem>
 
 #include "perfquery/query_specs.h"
 #include "perfquery/result_document.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 
 namespace PexaPerfQuery {
 namespace {
 
 TEST(QuerySpecsRace, QueriesAtOnceHaveDocumentsOfTheirOwn) {
-    std::string folder = "/tmp/query_specs.XXXXXX";
-    const std::string root = mkdtemp(folder.data());
-    Welmo::System::SetRootPrefix(root);
+    const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-    const std::string path = root + "/stats.db";
+    const std::string path = root.GetPath() + "/stats.db";
     sqlite3* database = nullptr;
     sqlite3_open(path.c_str(), &database);
     sqlite3_exec(database, "CREATE TABLE s (timeIndex, nodeId, m); INSERT INTO s VALUES (5, 'A', 1), (5, 'B', 2)",
@@ -39,7 +36,6 @@ TEST(QuerySpecsRace, QueriesAtOnceHaveDocumentsOfTheirOwn) {
         });
     }
     threads.clear();
-    std::filesystem::remove_all(root);
 }
 
 }  // namespace

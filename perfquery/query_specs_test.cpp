@@ -15,6 +15,7 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/testing/root_folder.h"
 
 namespace PexaPerfQuery {
 namespace {
@@ -25,8 +26,6 @@ using Welmo::CallGate;
 class QuerySpecs : public testing::Test {
 protected:
     QuerySpecs() {
-        std::string folder = "/tmp/query_specs.XXXXXX";
-        _folder = mkdtemp(folder.data());
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         sqlite3_open((_folder + "/stats.db").c_str(), &_writer);
         Write(
@@ -34,10 +33,7 @@ protected:
             "WITH RECURSIVE n(i) AS (VALUES(1) UNION ALL SELECT i + 1 FROM n WHERE i < 20000)"
             "INSERT INTO s SELECT i, 'A', 1 FROM n");
     }
-    ~QuerySpecs() override {
-        sqlite3_close(_writer);
-        std::filesystem::remove_all(_folder);
-    }
+    ~QuerySpecs() override { sqlite3_close(_writer); }
 
     void Write(const char* sql) {
         EXPECT_EQ(sqlite3_exec(_writer, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(_writer);
@@ -54,7 +50,8 @@ protected:
     }
 
     Welmo::Test::DrivenClock _clock;
-    std::string _folder;
+    const Welmo::Test::RootFolder _root;
+    const std::string& _folder = _root.GetPath();
     sqlite3* _writer = nullptr;
 };
 

@@ -1,11 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <filesystem>
 
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/kernel_control/pexa_util.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 
 namespace KelmCtl::Pexa {
@@ -15,8 +14,7 @@ using HostCtl::Pexa::EqualSequentialProgress;
 using HostCtl::Pexa::SequentialProgressStep;
 
 TEST(KernelControlRace, ChangesReadsAndHooksMeet) {
-    char folder[] = "/tmp/kernel_control.XXXXXX";
-    Welmo::System::SetRootPrefix(mkdtemp(folder));
+    const Welmo::Test::RootFolder root;
     const Welmo::Ref<PexaInfo> info = PexaPluginImpl().GetPexaInfo();
     std::atomic<int> reports = 0;
     {
@@ -38,7 +36,6 @@ TEST(KernelControlRace, ChangesReadsAndHooksMeet) {
     }
     EXPECT_LE(reports, 150);
     EXPECT_TRUE(PexaUtil::GetPexaDisks(1, false).empty());
-    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

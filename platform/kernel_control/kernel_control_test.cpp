@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <filesystem>
 #include <functional>
 
 #include "platform/kernel_control/pexa_info.h"
@@ -8,7 +7,7 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/driven_clock.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread_pool.h"
 #include "platform/simulated_host/world.h"
 
@@ -31,9 +30,6 @@ using Welmo::CallGate;
 class KernelControl : public testing::Test {
 protected:
     KernelControl() {
-        char folder[] = "/tmp/kernel_control.XXXXXX";
-        root = mkdtemp(folder);
-        Welmo::System::SetRootPrefix(root);
         World::Get().Apply(
             [](HostState& state) { SimulatedHost::FormatGroup(state, "naa.ssd0", {"naa.cap0", "naa.cap1"}); });
         PexaInfoDisk::diskOpProgFun = [this](const std::string& task, int count, int index, int percent) {
@@ -42,7 +38,6 @@ protected:
                               std::to_string(percent) + "% at " + std::to_string(second));
         };
     }
-    ~KernelControl() override { std::filesystem::remove_all(root); }
 
     static std::string Uuid(const std::string& disk) {
         return SimulatedHost::FindDisk(World::Get().Read(), disk)->storageUuid;
@@ -51,7 +46,7 @@ protected:
         World::Get().Apply([&](HostState& state) { state.evacuationSeconds = seconds; });
     }
 
-    std::string root;
+    const Welmo::Test::RootFolder root;
     Welmo::Test::DrivenClock clock;
     int64_t start = Welmo::Clock::MonotonicMicros();
     std::vector<std::string> reports;

@@ -10,6 +10,7 @@
 #include "platform/runtime/files.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/runtime/string_util.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 
 namespace Welmo {
@@ -17,23 +18,16 @@ namespace {
 
 using Test::LogCapture;
 
-/// A folder of the test's own, under which the host's trees lie.
 class WithRoot : public testing::Test {
 protected:
-    WithRoot() {
-        char name[] = "/tmp/pexa-runtime-XXXXXX";
-        root = mkdtemp(name);
-        System::SetRootPrefix(root);
-    }
-    ~WithRoot() override { std::filesystem::remove_all(root); }
-
     std::string Put(const std::string& path, const std::string& text) const {
         std::filesystem::create_directories(std::filesystem::path(root + path).parent_path());
         std::ofstream(root + path) << text;
         return path;
     }
 
-    std::string root;
+    const Welmo::Test::RootFolder folder;
+    const std::string& root = folder.GetPath();
 };
 
 using Configuration = WithRoot;

@@ -1,8 +1,7 @@
 #include "platform/simulated_host/controls.h"
+#include "platform/runtime/testing/root_folder.h"
 
 #include <gmock/gmock.h>
-
-#include <filesystem>
 
 #include "platform/base_types/disks.h"
 #include "platform/directory/quilm.h"
@@ -10,7 +9,6 @@
 #include "platform/interpreter_bridge/test_controls.h"
 #include "platform/object_framework/fault.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/files.h"
 #include "platform/simulated_host/world.h"
 
 namespace SimulatedHost {
@@ -28,17 +26,11 @@ Ardel::Any* True() { return Primitive<bool>::Factory::sTrue; }
 
 class ControlledHost : public testing::Test {
 protected:
-    ControlledHost() {
-        char folder[] = "/tmp/controlled_host.XXXXXX";
-        _root = mkdtemp(folder);
-        Welmo::System::SetRootPrefix(_root);
-        HostAgent::GetHostInventory();
-    }
-    ~ControlledHost() override { std::filesystem::remove_all(_root); }
+    ControlledHost() { HostAgent::GetHostInventory(); }
 
     static HostState Read() { return World::Get().Read(); }
 
-    std::string _root;
+    const Welmo::Test::RootFolder _root;
 };
 
 TEST_F(ControlledHost, ShowsItsPresentDisksToTheAgent) {

@@ -1,4 +1,5 @@
 #include "platform/simulated_host/world.h"
+#include "platform/runtime/testing/root_folder.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -19,21 +20,14 @@ constexpr const char* kPath = "/etc/orvanta/simulated_host.json";
 
 class SavedHost : public testing::Test {
 protected:
-    SavedHost() {
-        char folder[] = "/tmp/simulated_host.XXXXXX";
-        _root = mkdtemp(folder);
-        Welmo::System::SetRootPrefix(_root);
-    }
-    ~SavedHost() override { std::filesystem::remove_all(_root); }
-
     static void FormatOne(HostState& state) { FormatGroup(state, "naa.ssd0", {"naa.cap0"}); }
     static void FormatTwo(HostState& state) { FormatGroup(state, "naa.ssd1", {"naa.cap1"}); }
     static void Write(const std::string& text) {
-        std::filesystem::create_directories(_root + "/etc/orvanta");
+        std::filesystem::create_directories(Welmo::System::RealPath("/etc/orvanta"));
         std::ofstream(Welmo::System::RealPath(kPath)) << text;
     }
 
-    static inline std::string _root;
+    const Welmo::Test::RootFolder _root;
 };
 
 TEST_F(SavedHost, OutlivesItsProcess) {

@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -14,7 +13,7 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/config.h"
 #include "platform/runtime/driven_clock.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/world.h"
 #include "provider/backend/pexa_manager.h"
 
@@ -68,18 +67,12 @@ inline std::string Describe(const Ardel::MethodFault* fault) {
 class BackendTest : public testing::Test {
 protected:
     BackendTest() {
-        char folder[] = "/tmp/backend.XXXXXX";
-        root = mkdtemp(folder);
-        Welmo::System::SetRootPrefix(root);
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         Ardel::InitializeStaticTypes();
         agent = std::make_unique<HostAgent::Agent>(&HostAgent::GetHostInventory());
         agent->Attach();
     }
-    ~BackendTest() override {
-        agent->Stop();
-        std::filesystem::remove_all(root);
-    }
+    ~BackendTest() override { agent->Stop(); }
 
     /// Replaces the whole host.
     static void SetHost(const std::vector<std::string>& disks,
@@ -117,7 +110,7 @@ protected:
         return text;
     }
 
-    std::string root;
+    const Welmo::Test::RootFolder root;
     Welmo::Test::DrivenClock clock;
     std::unique_ptr<HostAgent::Agent> agent;
     Welmo::Ref<PexaManagerImpl> backend{new PexaManagerImpl(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo())};

@@ -1,12 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
@@ -28,8 +26,7 @@ Ref<Kor::Host::ScsiDisk> Disk(const char* name, bool isSsd) {
 
 /// Disks are claimed and given back, and every removal is cancelled at some moment, while others ask and are told.
 TEST(ProviderRace, ChangesQueriesAndNoticesMeet) {
-    char folder[] = "/tmp/provider_race.XXXXXX";
-    Welmo::System::SetRootPrefix(mkdtemp(folder));
+    const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();
     HostAgent::Agent agent(&HostAgent::GetHostInventory());
@@ -85,7 +82,6 @@ TEST(ProviderRace, ChangesQueriesAndNoticesMeet) {
     provider->Stop();
     EXPECT_TRUE(Welmo::Service::GetApp()->Shutdown());
     agent.Stop();
-    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include "platform/object_framework/calls.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/driven_clock.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 
 namespace PyCppArdel {
 namespace {
@@ -16,8 +16,6 @@ namespace {
 class ArdelBridge : public testing::Test {
 protected:
     ArdelBridge() {
-        std::string folder = "/tmp/ardelbridge.XXXXXX";
-        Welmo::System::SetRootPrefix(_root = mkdtemp(folder.data()));
         const Welmo::Ref<Welmo::Service::Config> config = Welmo::Service::CreateScratchConfig();
         config->GetRoot()->Set("security/users/root", "*");
         config->GetRoot()->Set("security/users/pexamgmtd", "*");
@@ -28,10 +26,9 @@ protected:
         _python->Run("import sys\nsys.path.append('" + (program.parent_path().parent_path() / "lib").string() + "')");
         _python->Run("import ardelbridge\nfrom ardelbridge import types, MoRef, serve, call, connect");
     }
-    ~ArdelBridge() override { std::filesystem::remove_all(_root); }
 
     Welmo::Test::DrivenClock _clock;
-    std::string _root;
+    const Welmo::Test::RootFolder _root;
     std::optional<TestInterpreter> _python;
 };
 

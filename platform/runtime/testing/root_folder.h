@@ -1,0 +1,31 @@
+// A new folder under which a test keeps the host's files.
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "platform/runtime/files.h"
+
+namespace Welmo::Test {
+
+/// Is the root prefix from its beginning on, and gone with everything in it at its end.
+class RootFolder {
+public:
+    RootFolder() { System::SetRootPrefix(_path); }
+    ~RootFolder() { std::filesystem::remove_all(_path); }
+    RootFolder(const RootFolder&) = delete;
+    RootFolder& operator=(const RootFolder&) = delete;
+
+    const std::string& GetPath() const { return _path; }
+
+private:
+    static std::string Make() {
+        char name[] = "/tmp/pexa-test.XXXXXX";
+        return mkdtemp(name);
+    }
+
+    const std::string _path = Make();
+};
+
+}  // namespace Welmo::Test
