@@ -67,7 +67,7 @@ void Task::SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) {
 }
 
 void Task::Cancel() {
-    if (!_info->cancelable) Ref<Ardel::MethodFault>(new Ardel::Fault::NotSupported)->Raise();
+    if (!_info->cancelable) Ardel::ThrowNotSupported();
     Assign("A cancel", [](Kor::TaskInfo& info) { info.cancelled = true; });
 }
 

@@ -1,7 +1,6 @@
 #include "provider/backend/disk_results.h"
 
 #include "platform/base_types/tasks.h"
-
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"

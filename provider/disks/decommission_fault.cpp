@@ -1,6 +1,7 @@
 #include "provider/disks/decommission_fault.h"
 
-#include "platform/object_framework/values.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/backend/disk_faults.h"
 #include "provider/util/kernel_status.h"
 
 namespace Hostsvc {
@@ -10,47 +11,39 @@ using Welmo::Ref;
 
 namespace {
 
-template <class Fault>
-Ref<MethodFault> MakeFault(const char* name) {
-    const Ref<Ardel::LocalizableMessage> message(new Ardel::LocalizableMessage);
-    message->key = std::string("kor.quayd.pexaDecommissioning.") + name;
-    const Ref<Fault> fault(new Fault);
-    fault->GetFaultMessages()->push_back(message);
-    return fault;
+Ref<MethodFault> MakeMessageFault(const char* name) {
+    return Pexasvc::MakePexaMessageFault(std::string("kor.quayd.pexaDecommissioning.") + name);
 }
 
 }  // namespace
 
 void MakeDecommissionFault(KELM_ReturnStatus status, Ref<MethodFault>& fault) {
-    using Kor::Fault::PexaFault;
     switch (static_cast<std::uint32_t>(status)) {
         case 0:
             return;
         case 0xbad0004:
         case 0xbad00da:
-            fault = MakeFault<PexaFault>("concurrentDecom");
+            fault = MakeMessageFault("concurrentDecom");
             return;
         case 0xbad000a:
-            fault = MakeFault<PexaFault>("networkPartitionError");
+            fault = MakeMessageFault("networkPartitionError");
             return;
         case 0xbad0017:
-            fault = MakeFault<PexaFault>("noResources");
+            fault = MakeMessageFault("noResources");
             return;
         case 0xbad005a:
-            fault = MakeFault<PexaFault>("objectInaccessible");
+            fault = MakeMessageFault("objectInaccessible");
             return;
         case 0xbad00e0:
-            fault = MakeFault<Ardel::Fault::RequestCanceled>("canceledAborted");
+            fault = new Ardel::Fault::RequestCanceled;
+            fault->faultMessages = MakeMessageFault("canceledAborted")->faultMessages;
             return;
-        case 0xbad0007: {
-            const Ref<Ardel::Fault::SystemError> error(new Ardel::Fault::SystemError);
-            error->reason = KelmStatusToString(status);
-            error->faultCause = new Ardel::Fault::InvalidArgument;
-            fault = error;
+        case 0xbad0007:
+            fault = Ardel::MakeSystemError(KelmStatusToString(status));
+            fault->faultCause = new Ardel::Fault::InvalidArgument;
             return;
-        }
         default:
-            fault = MakeFault<PexaFault>("generalError");
+            fault = MakeMessageFault("generalError");
     }
 }
 

@@ -1,5 +1,6 @@
 #include "provider/disks/disk_groups.h"
 
+#include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
@@ -39,13 +40,6 @@ Ref<MethodFault> ForEachItem(const Items& items, const DiskOperation& operation,
     return collected;
 }
 
-Ref<DiskMapResult> MakeMapResult(DiskMapping* mapping, const Ref<MethodFault>& fault) {
-    Ref<DiskMapResult> result(new DiskMapResult);
-    result->mapping = mapping;
-    result->error = fault;
-    return result;
-}
-
 }  // namespace
 
 DiskGroups::DiskGroups(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Ref<HostState>& state,
@@ -65,6 +59,18 @@ void DiskGroups::ChangeDisks(Change change) {
         _progress->Settle();
     });
     change();
+}
+
+template <class Change>
+Ref<MethodFault> DiskGroups::ChangeEachMapping(const Mappings& mappings, const DiskOperation& operation,
+                                               DataArray<DiskMapResult>& results, Change change) {
+    return ForEachItem(mappings, operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
+        ChangeDisks([&] { change(mapping, index, fault); });
+        const Ref<DiskMapResult> result(new DiskMapResult);
+        result->mapping = mapping;
+        result->error = fault;
+        results.push_back(result);
+    });
 }
 
 void DiskGroups::QueryDisksForPexa(const Names* names, Ref<Pexasvc::DiskResults>& results) {
@@ -162,12 +168,9 @@ void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpe
 
     const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
     const auto count = static_cast<std::uint32_t>(mappings->size());
-    const Ref<MethodFault> failed =
-        ForEachItem(*mappings, operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
-            ChangeDisks([&] {
-                GetPexaManagerImpl()->RemoveDiskMapping(mapping, mode, reason, GetTaskText(task), count, index, fault);
-            });
-            results->push_back(MakeMapResult(mapping, fault));
+    const Ref<MethodFault> failed = ChangeEachMapping(
+        *mappings, operation, *results, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
+            GetPexaManagerImpl()->RemoveDiskMapping(mapping, mode, reason, GetTaskText(task), count, index, fault);
         });
     if (failed) failed->Raise();
     result = results.Get();
@@ -183,12 +186,9 @@ void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::Maintenance
     const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
     result = results.Get();
     const auto count = static_cast<std::uint32_t>(mappings->size());
-    const Ref<MethodFault> failed =
-        ForEachItem(*mappings, operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
-            ChangeDisks([&] {
-                GetPexaManagerImpl()->UnmountDiskMapping(mapping, mode, GetTaskText(task), count, index, reason, fault);
-            });
-            results->push_back(MakeMapResult(mapping, fault));
+    const Ref<MethodFault> failed = ChangeEachMapping(
+        *mappings, operation, *results, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
+            GetPexaManagerImpl()->UnmountDiskMapping(mapping, mode, GetTaskText(task), count, index, reason, fault);
         });
     if (!failed) return;
     _logger->Log(Welmo::LEVEL_ERROR, "UnmountDiskMapping failed with exception: %1", failed->ToString());
@@ -198,9 +198,7 @@ void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::Maintenance
 void DiskGroups::UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) {
     if (names == nullptr || names->empty()) {
         _logger->Log(Welmo::LEVEL_ERROR, "DeviceNames is required");
-        const Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
-        fault->invalidProperty = std::string("Update capacity flash status deviceNames is required");
-        fault->Raise();
+        Ardel::ThrowInvalidArgument("Update capacity flash status deviceNames is required");
     }
     const ScopedLock guard(_lock.Get());
     std::vector<HostCtl::Pexa::PexaDiskRecord> records;

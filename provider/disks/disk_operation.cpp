@@ -3,6 +3,7 @@
 #include "platform/base_types/faults.h"
 #include "platform/base_types/pexa_configuration.h"
 #include "platform/kernel_control/pexa_util.h"
+#include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/disks/decommission_fault.h"
 #include "provider/util/deferred_work.h"
@@ -32,9 +33,7 @@ std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specificatio
     if (action == DecommissionMode::OBJECTACTION_NOACTION) return "NoAction";
     if (action == DecommissionMode::OBJECTACTION_ENSUREOBJECTACCESSIBILITY) return "EnsureObjectAccessibility";
     if (action == DecommissionMode::OBJECTACTION_EVACUATEALLDATA) return "EvacuateAllData";
-    const Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
-    fault->invalidProperty = std::string("objectAction");
-    fault->Raise();
+    Ardel::ThrowInvalidArgument("objectAction");
 }
 
 /// Why the operation must stop. It outlives the operation, because cancels and time-outs may come late; then they find

@@ -32,8 +32,8 @@ void HostState::InvalidateAllLocked() {
     _storageInfoValid = false;
 }
 
-void HostState::RefreshHostConfigInfoLocked(bool force) {
-    if (_configValid && !force) return;
+void HostState::RefreshHostConfigInfoLocked() {
+    if (_configValid) return;
     try {
         _configValid = GetPexaManagerImpl()->GetConfigInfoEx(_config);
     } catch (const HostCtl::Lib::HostCtlException& e) {
@@ -43,7 +43,7 @@ void HostState::RefreshHostConfigInfoLocked(bool force) {
 }
 
 bool HostState::IsPexaEnabledCachedLocked() {
-    RefreshHostConfigInfoLocked(false);
+    RefreshHostConfigInfoLocked();
     return _config && _config->enabled.GetValueOr(false);
 }
 
@@ -72,7 +72,7 @@ void HostState::FillStorageInfoLocked(HostDisks* agentDisks, ConfigInfo& config)
 }
 
 ConfigInfo* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
-    RefreshHostConfigInfoLocked(false);
+    RefreshHostConfigInfoLocked();
     if (!_config) _config = new Kor::Pexa::Host::ConfigInfoEx;
     _config->hostSystem = Ardel::MakeMoRef(Ardel::GetMoType<Kor::HostSystem>(), "ha-host");
     try {

@@ -41,7 +41,7 @@ public:
     void SetStaleHandler(std::function<void()> handler);
 
 private:
-    void RefreshHostConfigInfoLocked(bool force);
+    void RefreshHostConfigInfoLocked();
     void RefreshStorageInfoLocked(HostDisks* agentDisks);
     void FillStorageInfoLocked(HostDisks* agentDisks, Kor::Pexa::Host::ConfigInfo& config);
     Kor::Pexa::Host::ConfigInfo* GetHostConfigInfoLocked(HostDisks* agentDisks);
