@@ -1,11 +1,11 @@
 #include "platform/kernel_control/pexa_util.h"
 
 #include <atomic>
-#include <cctype>
 
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/operation.h"
 #include "platform/runtime/application.h"
+#include "types/directory/pexa_uuid.h"
 
 namespace KelmCtl::Pexa {
 
@@ -44,12 +44,8 @@ bool PexaUtil::InitLibLogger(void (*log)(int, const char*), int level) {
 }
 
 bool PexaUtil::IsValidUuid(const std::string& text) {
-    if (text.size() != 36) return false;
-    for (size_t i = 0; i < text.size(); i++) {
-        const bool isDash = i == 8 || i == 13 || i == 18 || i == 23;
-        if (isDash ? text[i] != '-' : std::isxdigit(static_cast<unsigned char>(text[i])) == 0) return false;
-    }
-    return true;
+    PEXAUUID uuid;
+    return PexaUuidFromText(text, uuid);
 }
 
 bool PexaUtil::IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type) {
