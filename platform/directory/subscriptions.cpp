@@ -6,8 +6,12 @@ namespace Quilm {
 
 namespace {
 
-// What an event without an entry carries as entry type.
-uint32_t TypeOf(const Selection& selection) { return selection.type.value_or(0); }
+// The call for an event without an entry.
+Subscriptions::Call MakeNotice(const Selection& selection, const Subscriber& subscriber, KELM_ReturnStatus status) {
+    return [subscriber, type = selection.type.value_or(0), cluster = *selection.cluster, status] {
+        subscriber.Call(nullptr, type, cluster, status);
+    };
+}
 
 }  // namespace
 
@@ -29,7 +33,8 @@ Subscriptions::Iterator Subscriptions::Find(const Selection& selection, const PE
 bool Subscriptions::Add(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber) {
     if (Find(selection, givenCluster, subscriber) != _subscriptions.end()) return false;
     _subscriptions.push_back({selection, givenCluster, subscriber});
-    PushNotice(_subscriptions.back(), KELM_IS_ENABLED);
+    // The first and the last notice are always delivered, so that subscribers can count on them in pairs.
+    Push(MakeNotice(selection, subscriber, KELM_IS_ENABLED));
     return true;
 }
 
@@ -64,15 +69,7 @@ void Subscriptions::LoseEvents(const PEXAUUID& cluster) {
 
 void Subscriptions::LoseEvents(Subscription& subscription) {
     DropEvents(subscription);
-    PushEvent(subscription,
-              [subscriber = subscription.subscriber, type = TypeOf(subscription.selection),
-               cluster = *subscription.selection.cluster] { subscriber.Call(nullptr, type, cluster, KELM_EOVERFLOW); });
-}
-
-// The first and the last notice: always delivered, so that subscribers can count on them in pairs.
-void Subscriptions::PushNotice(const Subscription& subscription, KELM_ReturnStatus status) {
-    Push([subscriber = subscription.subscriber, type = TypeOf(subscription.selection),
-          cluster = *subscription.selection.cluster, status] { subscriber.Call(nullptr, type, cluster, status); });
+    PushEvent(subscription, MakeNotice(subscription.selection, subscription.subscriber, KELM_EOVERFLOW));
 }
 
 void Subscriptions::PushEvent(Subscription& subscription, Call call) {
@@ -87,7 +84,7 @@ void Subscriptions::DropEvents(Subscription& subscription) {
 
 Subscriptions::Iterator Subscriptions::End(Iterator subscription) {
     DropEvents(*subscription);
-    PushNotice(*subscription, KELM_IS_DISABLED);
+    Push(MakeNotice(subscription->selection, subscription->subscriber, KELM_IS_DISABLED));
     return _subscriptions.erase(subscription);
 }
 

@@ -57,7 +57,6 @@ private:
     using Iterator = std::list<Subscription>::iterator;
 
     Iterator Find(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber);
-    void PushNotice(const Subscription& subscription, KELM_ReturnStatus status);
     void PushEvent(Subscription& subscription, Call call);
     void DropEvents(Subscription& subscription);
     void LoseEvents(Subscription& subscription);
