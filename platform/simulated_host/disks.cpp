@@ -21,6 +21,8 @@ namespace {
 constexpr uint64_t kGigabyte = 1'000'000'000;
 constexpr uint64_t kMinimumSize = 5 * kGigabyte;
 constexpr uint8_t kFormatVersion = 20;
+constexpr size_t kMaxGroups = 5;
+constexpr size_t kMaxCapacityDisks = 7;
 const std::string kUuidPrefix = "pexa:";
 
 template <class Exception = PexaStorageException>
@@ -127,7 +129,6 @@ void Mount(Disk& disk) {
 HostState MakeDefaultHost() {
     HostState state;
     state.nodeUuid = "0a000000-0000-0000-0000-000000000001";
-    state.hostName = "host-a";
     for (const char* name : {"naa.ssd0", "naa.ssd1"}) {
         state.disks.push_back({.name = name, .size = 400 * kGigabyte, .ssd = true});
     }

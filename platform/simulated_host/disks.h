@@ -42,7 +42,6 @@ struct DiskGroup {
 
 struct HostState {
     std::string nodeUuid;
-    std::string hostName;
     std::string mode = "Mode_None";
     std::map<std::string, bool> switches;  // false unless set
     int64_t evacuationSeconds = 0;         // how long it takes to move the data off a disk or a group
@@ -83,7 +82,6 @@ void VisitFields(DiskGroup& group, Visitor&& visit) {
 template <class Visitor>
 void VisitFields(HostState& state, Visitor&& visit) {
     visit("nodeUuid", state.nodeUuid);
-    visit("hostName", state.hostName);
     visit("mode", state.mode);
     visit("switches", state.switches);
     visit("evacuationSeconds", state.evacuationSeconds);
@@ -92,9 +90,6 @@ void VisitFields(HostState& state, Visitor&& visit) {
     visit("disks", state.disks);
     visit("groups", state.groups);
 }
-
-constexpr size_t kMaxGroups = 5;
-constexpr size_t kMaxCapacityDisks = 7;
 
 /// Two flash and four hard disks, all free.
 HostState MakeDefaultHost();
