@@ -27,7 +27,7 @@ std::string PexaInfoCluster::GetModeConfig() const {
 
 bool PexaInfoCluster::IsComputeMode() const {
     EnterGate("PexaInfoCluster.IsComputeMode");
-    return false;
+    return SimulatedHost::World::Get().Read().mode == "Mode_Compute";
 }
 
 bool PexaInfoCluster::IsPexaKrennEnabled(bool) const {

@@ -138,6 +138,9 @@ TEST_F(KernelControl, HasNoClusterAndTheSwitchesThatWereSet) {
     });
     EXPECT_FALSE(info->GetInfoCluster().GetClusterInfo(true)->enabled);
     EXPECT_EQ(info->GetInfoCluster().GetModeConfig(), "Mode_Storage");
+    EXPECT_FALSE(info->GetInfoCluster().IsComputeMode());
+    World::Get().Apply([](HostState& state) { state.mode = "Mode_Compute"; });
+    EXPECT_TRUE(info->GetInfoCluster().IsComputeMode());
     EXPECT_TRUE(PexaUtil::IsPexaScClientEnabled());
     EXPECT_FALSE(PexaUtil::IsPexaDP2FssEnabled());
     EXPECT_TRUE(PexaUtil::IsValidUuid(PexaUtil::GetNodeUuid()));

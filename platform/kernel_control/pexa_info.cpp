@@ -18,9 +18,8 @@ void PexaInfo::Refresh() const { EnterGate("PexaInfo.Refresh"); }
 
 void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                                const SequentialProgressStep& step, uint8_t /*formatMode*/) const {
-    std::vector<std::string> disks = capacityDisks;
-    disks.insert(disks.begin(), cacheDisk);
-    EnterGate("PexaInfo.FormatDiskGroup", disks);
+    EnterGate("PexaInfo.FormatDiskGroup", cacheDisk);
+    if (!capacityDisks.empty()) EnterGate("PexaInfo.FormatDiskGroup", capacityDisks);
     size_t formatted = 0;
     World::Get().Apply([&](HostState& state) {
         const uint32_t before = state.formatCount;
