@@ -152,10 +152,8 @@ void Register(const std::string& name, const std::set<std::string>& known,
             return nullptr;
         } catch (const Welmo::Throwable&) {
             throw;
-        } catch (const boost::system::system_error& e) {
-            throw Welmo::Exception("Control " + name + ": " + e.code().message());
         } catch (const std::exception& e) {
-            throw Welmo::Exception("Control " + name + ": " + e.what());
+            throw Welmo::Exception("Control " + name + ": " + ReasonOf(e));
         }
     });
 }

@@ -31,6 +31,12 @@ boost::json::value WriteFields(std::vector<T>& items) {
     return array;
 }
 
+/// The reason alone: a JSON error's own text also names a place in the JSON library.
+inline std::string ReasonOf(const std::exception& e) {
+    const auto* jsonError = dynamic_cast<const boost::system::system_error*>(&e);
+    return jsonError != nullptr ? jsonError->code().message() : e.what();
+}
+
 /// Sets what the JSON value names and leaves the rest. Throws a std::exception that names the field.
 template <class T>
 void ReadFields(const boost::json::value& json, T& value) {
@@ -41,10 +47,8 @@ void ReadFields(const boost::json::value& json, T& value) {
             if (found == nullptr) return;
             try {
                 ReadFields(*found, field);
-            } catch (const boost::system::system_error& e) {
-                throw std::runtime_error(std::string(name) + ": " + e.code().message());
             } catch (const std::exception& e) {
-                throw std::runtime_error(std::string(name) + ": " + e.what());
+                throw std::runtime_error(std::string(name) + ": " + ReasonOf(e));
             }
             rest.erase(name);
         });
