@@ -1,10 +1,8 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <atomic>
-#include <filesystem>
 
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 #include "policy/gavro_lib.h"
 
@@ -12,8 +10,7 @@ namespace TekuGavro {
 namespace {
 
 TEST(GavroLibRace, CallbackMayChangeWhileOthersWrite) {
-    const std::string root = testing::TempDir() + "gavro_lib_race." + std::to_string(getpid());
-    Welmo::System::SetRootPrefix(root);
+    const Welmo::Test::RootFolder root;
     std::atomic<bool> written = false;
     std::atomic<int> calls = 0;
     {
@@ -26,7 +23,6 @@ TEST(GavroLibRace, CallbackMayChangeWhileOthersWrite) {
             GavroLib::ClearAddPolicyCallback();
         }
     }
-    std::filesystem::remove_all(root);
 }
 
 }  // namespace

@@ -1,14 +1,12 @@
 #include "policy/gavro_lib.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
-#include <filesystem>
 #include <new>
 
 #include "platform/config_store/setting_store.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 
 namespace TekuGavro {
 namespace {
@@ -33,14 +31,10 @@ std::vector<std::string> PolicyNames() {
 
 class GavroLibTest : public testing::Test {
 protected:
-    GavroLibTest() { Welmo::System::SetRootPrefix(_root); }
-    ~GavroLibTest() override {
-        GavroLib::ClearAddPolicyCallback();
-        std::filesystem::remove_all(_root);
-    }
+    ~GavroLibTest() override { GavroLib::ClearAddPolicyCallback(); }
 
 private:
-    const std::string _root = testing::TempDir() + "gavro_lib." + std::to_string(getpid());
+    const Welmo::Test::RootFolder _root;
 };
 
 TEST_F(GavroLibTest, ListsWhatWasStored) {

@@ -1,14 +1,12 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <array>
 #include <atomic>
-#include <filesystem>
 #include <memory>
 #include <vector>
 
 #include "platform/config_store/setting_store.h"
-#include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 
 namespace TekuSettingStore {
@@ -31,8 +29,7 @@ void Write(SettingStore& store, const std::string& instance, int64_t number) {
 }
 
 TEST(SettingStoreRace, TransactionsOfSeveralThreadsFollowEachOther) {
-    const std::string root = testing::TempDir() + "setting_store_race." + std::to_string(getpid());
-    Welmo::System::SetRootPrefix(root);
+    const Welmo::Test::RootFolder root;
     std::atomic<int> differing = 0;
     {
         std::array<std::unique_ptr<Welmo::System::Thread>, 4> threads;
@@ -56,7 +53,6 @@ TEST(SettingStoreRace, TransactionsOfSeveralThreadsFollowEachOther) {
     }
     EXPECT_EQ(Number(*SettingStore::GetStore(sGlobalNamespace), "a"), 4 * kRounds);
     EXPECT_EQ(differing, 0);
-    std::filesystem::remove_all(root);
 }
 
 }  // namespace

@@ -6,10 +6,9 @@
 
 #include <filesystem>
 #include <limits>
-#include <new>
 
-#include "platform/runtime/call_gate.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/testing/root_folder.h"
 
 namespace TekuSettingStore {
 namespace {
@@ -25,16 +24,6 @@ SettingStoreObjectId Id(const std::string& instance, const std::string& key = "k
 
 class SettingStoreTest : public testing::Test {
 protected:
-    SettingStoreTest() {
-        std::filesystem::remove_all(_root);
-        Welmo::System::SetRootPrefix(_root);
-        store = Open();
-    }
-    ~SettingStoreTest() override {
-        store.reset();
-        std::filesystem::remove_all(_root);
-    }
-
     static std::shared_ptr<SettingStore> Open() { return SettingStore::GetStore(sGlobalNamespace); }
 
     static void Write(SettingStore& to, const std::string& instance, const std::string& text) {
@@ -62,10 +51,8 @@ protected:
         sqlite3_close(file);
     }
 
-    std::shared_ptr<SettingStore> store;
-
-private:
-    const std::string _root = testing::TempDir() + "setting_store." + std::to_string(getpid());
+    const Welmo::Test::RootFolder root;
+    std::shared_ptr<SettingStore> store = Open();
 };
 
 TEST_F(SettingStoreTest, KeepsValuesAsTheyAre) {
