@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "platform/interpreter_bridge/test_interpreter.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/testing/sample.h"

@@ -37,7 +37,6 @@ public:
         Ref<StubAdapter> adapter;
         Welmo::System::ScopedLock guard(_lock);
         adapter.Swap(_adapter);
-        guard.Unlock();
     }
 
 private:
