@@ -54,10 +54,6 @@ namespace {
     Ref<Ardel::Fault::NotImplemented>(new Ardel::Fault::NotImplemented)->Raise();
 }
 
-bool IsPlain(const Ardel::PropertyInfo& info) {
-    return !info.IsArray() && info.type->kind > Ardel::KIND_ANY && info.type->kind <= Ardel::KIND_ENUM;
-}
-
 }  // namespace
 
 Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& arguments) {
@@ -85,7 +81,7 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     const Ardel::PropertyInfo& wanted = method->GetResult();
     if (wanted.type == nullptr) return {};
     Ref<Any> result = PyObject_AsArdelAny(returned.Get(), Ardel::FindType(*wanted.type), wanted.IsArray());
-    if (!result && IsPlain(wanted) && !wanted.IsOptional()) {
+    if (!result && !TakesNone(wanted)) {
         Welmo::ThrowTypeMismatchException(Ardel::DescribeType(wanted), "None from " + name);
     }
     return result;

@@ -11,6 +11,7 @@
 #include "platform/interpreter_bridge/python_classes.h"
 #include "platform/object_framework/data_object.h"
 #include "platform/object_framework/fault.h"
+#include "platform/object_framework/member_storage.h"
 #include "platform/object_framework/mo_ref.h"
 #include "platform/object_framework/text.h"
 #include "platform/runtime/exception.h"
@@ -151,9 +152,7 @@ Ref<Any> ToDataObject(PyObject* object, const Place& place) {
         const PropertyInfo& info = *property.info;
         const Place inner = {info.type, info.IsArray(), &place, property.GetName(), -1, place.depth + 1};
         const Ref<Any> value = ToAny(member.Get(), inner);
-        const bool isPlain =
-            !info.IsArray() && info.type->kind > Ardel::KIND_ANY && info.type->kind <= Ardel::KIND_ENUM;
-        if (!value && isPlain && !info.IsOptional()) inner.Refuse(Py_None);
+        if (!value && !TakesNone(info)) inner.Refuse(Py_None);
         type->Set(result.Get(), property, value.Get());
     }
     return Ref<Any>(result.Get());
@@ -206,35 +205,19 @@ Ref<Any> CollectPlain(const std::vector<Ref<Any>>& items) {
 
 /// An array of this type from items of it.
 Ref<Any> Collect(const Ardel::TypeInfo& type, const std::vector<Ref<Any>>& items) {
-    switch (type.kind) {
-        case Ardel::KIND_BOOL:
-            return CollectPlain<bool>(items);
-        case Ardel::KIND_INT:
-            return CollectPlain<int>(items);
-        case Ardel::KIND_LONG:
-            return CollectPlain<long>(items);
-        case Ardel::KIND_FLOAT:
-            return CollectPlain<float>(items);
-        case Ardel::KIND_STRING:
-            return CollectPlain<std::string>(items);
-        case Ardel::KIND_DATETIME:
-            return CollectPlain<DateTime>(items);
-        case Ardel::KIND_BINARY:
-            return CollectPlain<Ardel::Binary>(items);
-        case Ardel::KIND_ENUM: {
-            const auto* enumeration = static_cast<const Ardel::EnumType*>(Ardel::FindType(type));
-            return Ref<Any>(enumeration->GetFuncs().fromTexts(CollectPlain<std::string>(items).Get(), enumeration));
-        }
-        default: {
-            Ref<Any> array(type.kind == Ardel::KIND_MANAGED_OBJECT
-                               ? new Ardel::DataArray<Ardel::MoRef>
-                               : static_cast<const Ardel::DataObjectType*>(Ardel::FindType(type))->CreateArray());
-            auto* list = static_cast<Ardel::DataArrayBase*>(array.Get());
-            list->reserve(items.size());
-            for (const Ref<Any>& item : items) list->AppendItem(item.Get());
-            return array;
-        }
+    if (type.kind < Ardel::KIND_ENUM) {
+        return Ardel::WithPlainType(type.kind, [&]<class T>() { return CollectPlain<T>(items); });
     }
+    const Ardel::Type* itemType = Ardel::FindType(type);
+    if (type.kind == Ardel::KIND_ENUM) {
+        const auto* enumeration = static_cast<const Ardel::EnumType*>(itemType);
+        return Ref<Any>(enumeration->GetFuncs().fromTexts(CollectPlain<std::string>(items).Get(), enumeration));
+    }
+    Ref<Any> array = Ardel::CreateArrayOf(*itemType);
+    auto* list = static_cast<Ardel::DataArrayBase*>(array.Get());
+    list->reserve(items.size());
+    for (const Ref<Any>& item : items) list->AppendItem(item.Get());
+    return array;
 }
 
 /// The type of an array that takes all items of a list.
@@ -373,24 +356,9 @@ PyObject* FromAny(const Any* value) {
         default:
             break;
     }
-    switch (value->_GetTypeInfo().kind) {
-        case Ardel::KIND_BOOL:
-            return FromPlain<bool>(*value);
-        case Ardel::KIND_INT:
-            return FromPlain<int>(*value);
-        case Ardel::KIND_LONG:
-            return FromPlain<long>(*value);
-        case Ardel::KIND_FLOAT:
-            return FromPlain<float>(*value);
-        case Ardel::KIND_STRING:
-            return FromPlain<std::string>(*value);
-        case Ardel::KIND_DATETIME:
-            return FromPlain<DateTime>(*value);
-        case Ardel::KIND_BINARY:
-            return FromPlain<Ardel::Binary>(*value);
-        default:
-            return FromEnumeration(*value);
-    }
+    const Ardel::TypeKind kind = value->_GetTypeInfo().kind;
+    if (kind == Ardel::KIND_ENUM) return FromEnumeration(*value);
+    return Ardel::WithPlainType(kind, [&]<class T>() { return FromPlain<T>(*value); });
 }
 
 void RequireScope(const PyCallScope& scope) {
@@ -400,6 +368,11 @@ void RequireScope(const PyCallScope& scope) {
 }
 
 }  // namespace
+
+bool TakesNone(const PropertyInfo& info) {
+    return info.IsOptional() || info.IsArray() || info.type->kind == Ardel::KIND_ANY ||
+           info.type->kind > Ardel::KIND_ENUM;
+}
 
 PyObject* MakeText(std::string_view text) {
     return PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "surrogateescape");

@@ -29,6 +29,9 @@ PyObject* PyObject_FromArdelAny(const Ardel::Any* value);
 
 namespace PyCppArdel {
 
+/// False for a mandatory plain value: null is none.
+bool TakesNone(const Ardel::PropertyInfo& info);
+
 template <class T>
 struct ArrayItem {
     using Type = T;
