@@ -2,10 +2,9 @@
 
 #include <array>
 #include <atomic>
-#include <memory>
-#include <vector>
 
 #include "platform/object_framework/testing/sample.h"
+#include "platform/runtime/testing/run_together.h"
 #include "platform/runtime/thread.h"
 
 namespace {
@@ -15,17 +14,12 @@ TEST(DataObjectRace, AllReadersGetTheSameNewArray) {
         const Welmo::Ref<Sample::Everything> object(new Sample::Everything);
         std::array<Ardel::DataArray<Sample::Tag>*, 4> found{};
         std::atomic<int> waiting = found.size();
-        std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
-        threads.reserve(found.size());
-        for (auto& array : found) {
-            threads.push_back(std::make_unique<Welmo::System::Thread>("reader", [&] {
-                waiting--;
-                while (waiting > 0) {
-                }
-                array = object->GetTags();
-            }));
-        }
-        threads.clear();
+        Welmo::Test::RunTogether(found.size(), [&](int reader) {
+            waiting--;
+            while (waiting > 0) {
+            }
+            found[reader] = object->GetTags();
+        });
         for (auto* array : found) EXPECT_EQ(array, object->tags.Get());
         EXPECT_EQ(object->tags->GetRefCount(), 1);
     }

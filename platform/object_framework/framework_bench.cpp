@@ -18,12 +18,14 @@
 #include "platform/object_framework/testing/storage_host.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/testing/compare.h"
+#include "platform/runtime/testing/run_together.h"
 #include "platform/runtime/thread.h"
 
 namespace {
 
 using Welmo::Ref;
 using Welmo::Test::Compare;
+using Welmo::Test::RunTogether;
 
 // The same host in plain structures.
 struct PlainIssue {
@@ -196,15 +198,6 @@ bool CompareValues() {
 constexpr int kClients = 8;
 constexpr int kCalls = 250;
 
-/// Runs the function in as many threads as there are clients, with the client's number.
-void RunClients(const std::function<void(int client)>& function) {
-    std::vector<std::unique_ptr<Welmo::System::Thread>> clients;
-    clients.reserve(kClients);
-    for (int i = 0; i < kClients; i++) {
-        clients.push_back(std::make_unique<Welmo::System::Thread>("client", [&function, i] { function(i); }));
-    }
-}
-
 void Exchange(int descriptor, const std::string& sent, std::string& received) {
     if (::send(descriptor, sent.data(), sent.size(), 0) < 0) throw Welmo::Exception("send");
     for (std::size_t got = 0; got < received.size();) {
@@ -243,13 +236,13 @@ bool CompareCalls() {
     const bool isKept = Compare("2000 small calls of 8 clients over a socket",
                                 {"",
                                  [&] {
-                                     RunClients([&](int) {
+                                     RunTogether(kClients, [&](int) {
                                          for (int i = 0; i < kCalls; i++) Use(stub->ReturnText("a small text"));
                                      });
                                  }},
                                 {"the bare socket",
                                  [&] {
-                                     RunClients([&](int client) {
+                                     RunTogether(kClients, [&](int client) {
                                          std::string received(answer.size(), ' ');
                                          for (int i = 0; i < kCalls; i++) {
                                              Exchange(sockets[client][0], question, received);

@@ -2,22 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <deque>
-#include <memory>
-#include <vector>
 
 #include "platform/runtime/locks.h"
-#include "platform/runtime/thread.h"
+#include "platform/runtime/testing/run_together.h"
 
 namespace Welmo::System {
 namespace {
 
-void RunTogether(int threads, const std::function<void(int)>& function) {
-    std::vector<std::unique_ptr<Thread>> list;
-    list.reserve(threads);
-    for (int i = 0; i < threads; ++i) {
-        list.push_back(std::make_unique<Thread>("thread " + std::to_string(i), [&function, i] { function(i); }));
-    }
-}
+using Test::RunTogether;
 
 TEST(LocksRace, AMutexLetsOneInAndForgetsNobody) {
     MutexValue mutex;

@@ -7,24 +7,16 @@
 
 #include "platform/runtime/log.h"
 #include "platform/runtime/log_sinks.h"
-#include "platform/runtime/thread.h"
+#include "platform/runtime/testing/run_together.h"
 
 namespace Welmo {
 namespace {
 
 using Test::LogCapture;
+using Test::RunTogether;
 
 constexpr int kThreads = 4;
 constexpr int kRounds = 2000;
-
-template <class Function>
-void RunTogether(const Function& function) {
-    std::vector<std::unique_ptr<System::Thread>> threads;
-    threads.reserve(kThreads);
-    for (int i = 0; i < kThreads; i++) {
-        threads.push_back(std::make_unique<System::Thread>("racer", [&function, i] { function(i); }));
-    }
-}
 
 class Part : public Counted {
 public:
@@ -36,7 +28,7 @@ public:
 TEST(ObjectRace, OneOfferedObjectIsInstalled) {
     std::vector<AtomicRef<Part>> slots(kRounds);
     std::vector<std::vector<Part*>> seen(kThreads);
-    RunTogether([&](int thread) {
+    RunTogether(kThreads, [&](int thread) {
         for (AtomicRef<Part>& slot : slots) {
             Part* held = slot.Get();
             seen[thread].push_back(held != nullptr ? held : slot.InstallIfEmpty(new Part));
@@ -51,7 +43,7 @@ TEST(ObjectRace, OneOfferedObjectIsInstalled) {
 TEST(ObjectRace, AGuardedReferenceIsReadAndReplaced) {
     AtomicGuard::Slot guard;
     Ref<Part> shared(new Part);
-    RunTogether([&](int thread) {
+    RunTogether(kThreads, [&](int thread) {
         for (int i = 0; i < kRounds; i++) {
             Ref<Part> mine(thread % 2 == 0 ? new Part : nullptr);
             const AtomicGuard held(guard);
@@ -67,7 +59,7 @@ TEST(ObjectRace, AGuardedReferenceIsReadAndReplaced) {
 
 TEST(ObjectRace, SinksComeAndGoWhileLinesAreWritten) {
     LogCapture all;
-    RunTogether([](int thread) {
+    RunTogether(kThreads, [](int thread) {
         for (int i = 0; i < kRounds / 10; i++) {
             const LogCapture mine;
             Service::Logger::sDefaultLogger->Log(LEVEL_INFO, "thread %1 line %2", thread, i);

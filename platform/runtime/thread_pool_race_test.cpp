@@ -3,16 +3,18 @@
 
 #include <atomic>
 #include <thread>
-#include <vector>
 
 #include "platform/runtime/clock.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/locks.h"
+#include "platform/runtime/testing/run_together.h"
 #include "platform/runtime/thread.h"
 #include "platform/runtime/thread_pool.h"
 
 namespace Welmo::System {
 namespace {
+
+using Test::RunTogether;
 
 constexpr int64_t kSecond = 1'000'000;
 
@@ -76,19 +78,14 @@ TEST(ThreadPoolRace, EachItemRunsOnceOrIsCancelled) {
         std::atomic<int> ran = 0;
         std::atomic<int> prevented = 0;
         std::atomic<int> posted = 0;
-        std::vector<std::unique_ptr<Thread>> threads;
-        threads.reserve(4);
-        for (int t = 0; t < 4; ++t) {
-            threads.push_back(std::make_unique<Thread>("poster", [&, t] {
-                const auto queue = pool->GetWorkQueue({"queue " + std::to_string(t % 2), 16, 2});
-                for (int i = 0; i < 200; ++i) {
-                    const auto item = queue->PostAfter([&] { ++ran; }, i % 3 * 50);
-                    ++posted;
-                    if (i % 2 == 0 && item->Cancel()) ++prevented;
-                }
-            }));
-        }
-        threads.clear();
+        RunTogether(4, [&](int thread) {
+            const auto queue = pool->GetWorkQueue({"queue " + std::to_string(thread % 2), 16, 2});
+            for (int i = 0; i < 200; ++i) {
+                const auto item = queue->PostAfter([&] { ++ran; }, i % 3 * 50);
+                ++posted;
+                if (i % 2 == 0 && item->Cancel()) ++prevented;
+            }
+        });
         Countdown last(2);
         for (const char* name : {"queue 0", "queue 1"}) {
             // Timers may be due after it, but none is later than that.
