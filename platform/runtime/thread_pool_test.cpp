@@ -8,27 +8,23 @@
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/locks.h"
-#include "platform/runtime/log.h"
+#include "platform/runtime/log_sinks.h"
 #include "platform/runtime/thread.h"
 
 namespace Welmo::System {
 namespace {
 
 using Test::DrivenClock;
-
+using Test::LogCapture;
 using testing::ElementsAre;
-using testing::HasSubstr;
 
 constexpr int64_t kSecond = 1'000'000;
 
-/// Keeps what is logged. On a driven clock no two threads write at once.
-class Lines : public LogSink {
-public:
-    Lines() { Service::AddSink(this); }
-    ~Lines() override { Service::RemoveSink(this); }
-    void Write(const LogLine& line) override { texts.push_back(std::to_string(line.level) + " " + line.text); }
-    std::vector<std::string> texts;
-};
+/// A line of the log of this level and with such a text.
+template <class Text>
+auto Line(int level, const Text& text) {
+    return testing::AllOf(testing::Field(&LogLine::level, level), testing::Field(&LogLine::text, text));
+}
 
 TEST(ThreadPool, QueuesStartInOrderAndAFewAtOnce) {
     const DrivenClock clock;
@@ -81,7 +77,7 @@ TEST(ThreadPool, CancelTellsWhetherTheWorkIsPrevented) {
 
 TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
     const DrivenClock clock;
-    const Lines log;
+    const LogCapture log;
     ThreadPool pool;
     const auto queue = pool.GetWorkQueue({"DiskTask"});
     bool ran = false;
@@ -90,13 +86,15 @@ TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
     queue->Post([&] { ran = true; });
     DrivenClock::Settle();
     EXPECT_TRUE(ran);
-    EXPECT_THAT(log.texts, ElementsAre(testing::MatchesRegex("3 Unhandled exception in DiskTask .*: no such disk"),
-                                       HasSubstr("3 Unhandled exception in DiskTask")));
+    EXPECT_THAT(
+        log.Lines(),
+        ElementsAre(Line(LEVEL_ERROR, testing::MatchesRegex("Unhandled exception in DiskTask .*: no such disk")),
+                    Line(LEVEL_ERROR, testing::StartsWith("Unhandled exception in DiskTask"))));
 }
 
 TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
     const DrivenClock clock;
-    const Lines log;
+    const LogCapture log;
     ThreadPool pool;
     const auto queue = pool.GetWorkQueue({"DiskTask"});
     std::vector<std::string> events;
@@ -118,7 +116,9 @@ TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
     const int64_t start = Clock::MonotonicMicros();
     EXPECT_FALSE(pool.Shutdown());
     EXPECT_EQ(Clock::MonotonicMicros() - start, 10 * kSecond);
-    EXPECT_THAT(log.texts, ElementsAre(HasSubstr("4 Still running after the thread pool's end: DiskTask")));
+    EXPECT_THAT(
+        log.Lines(),
+        ElementsAre(Line(LEVEL_WARNING, testing::StartsWith("Still running after the thread pool's end: DiskTask"))));
     EXPECT_THAT(events, ElementsAre("the loop is left"));
     EXPECT_EQ(dropped->GetRefCount(), 1);
     EXPECT_TRUE(timer->Cancel());
