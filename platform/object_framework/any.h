@@ -23,7 +23,6 @@ class PropertyDiffSet {
 public:
     void Add(std::string path) { _paths.push_back(std::move(path)); }
     const std::vector<std::string>& GetPaths() const { return _paths; }
-    bool IsEmpty() const { return _paths.empty(); }
 
 private:
     std::vector<std::string> _paths;
@@ -72,27 +71,20 @@ ARDEL_TYPE_INFO_OF(std::string, gStringTypeInfo);
 ARDEL_TYPE_INFO_OF(Welmo::System::DateTime, gDateTimeTypeInfo);
 ARDEL_TYPE_INFO_OF(Binary, gBinaryTypeInfo);
 
-/// Plain values are equal when their contents are; a date-time by its instant.
-template <class T>
-bool AreEqualValues(const T& one, const T& other) {
-    return one == other;
-}
-inline bool AreEqualValues(const Welmo::System::DateTime& one, const Welmo::System::DateTime& other) {
-    return one.GetUtcTime() == other.GetUtcTime();
-}
-
 /// A plain value in a box that never changes.
 template <class T>
 class Primitive : public Any {
 public:
     explicit Primitive(T value) : _value(std::move(value)) {}
+    /// A box that holds the value, whatever its type.
+    static Primitive* Get(T value) { return new Primitive(std::move(value)); }
 
     const T& GetValue() const { return _value; }
 
     Type* _GetType() const override { return FindType(TypeInfoOf<T>::Get()); }
     Primitive* _Clone() const override { return new Primitive(_value); }
     bool _IsEqual(const Any* other, bool) const override {
-        return AreEqualValues(_value, static_cast<const Primitive*>(other)->_value);
+        return _value == static_cast<const Primitive*>(other)->_value;
     }
     Shape _GetShape() const override { return Shape::Primitive; }
     const TypeInfo& _GetTypeInfo() const override { return TypeInfoOf<T>::Get(); }

@@ -27,12 +27,8 @@ public:
     Type* _GetType() const override { return FindType(TypeInfoOf<T>::Get()); }
     Array* _Clone() const override { return new Array(*this); }
     bool _IsEqual(const Any* other, bool) const override {
-        const auto& theirs = *static_cast<const Array*>(other);
-        if (this->size() != theirs.size()) return false;
-        for (std::size_t i = 0; i < this->size(); i++) {
-            if (!AreEqualValues<T>((*this)[i], theirs[i])) return false;
-        }
-        return true;
+        const std::vector<T>& mine = *this;
+        return mine == *static_cast<const Array*>(other);
     }
     std::size_t _GetCount() const override { return this->size(); }
     Shape _GetShape() const override { return Shape::Array; }
@@ -49,8 +45,6 @@ public:
     void clear() { _items.clear(); }
     void reserve(std::size_t count) { _items.reserve(count); }
     void pop_back() { _items.pop_back(); }
-    /// Removes the item at this position.
-    void EraseAt(std::size_t position) { _items.erase(_items.begin() + static_cast<std::ptrdiff_t>(position)); }
 
     Any* GetItem(std::size_t position) const { return _items[position].Get(); }
     /// Appends an item of the array's type or one derived from it; any other raises the type-mismatch exception.

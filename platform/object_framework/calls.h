@@ -36,10 +36,8 @@ struct IsRefValue<Welmo::Ref<T>> : std::true_type {
 /// The value in a box; null for an unset optional. Objects, references and arrays go as they are.
 template <class T>
 Welmo::Ref<Any> Box(const T& value) {
-    if constexpr (std::same_as<T, bool>) {
-        return Welmo::Ref<Any>(Primitive<bool>::Get(value));
-    } else if constexpr (Plain<T>) {
-        return Welmo::Ref<Any>(new Primitive<T>(value));
+    if constexpr (Plain<T>) {
+        return Welmo::Ref<Any>(Primitive<T>::Get(value));
     } else if constexpr (IsOptionalValue<T>::value) {
         return value.IsSet() ? Box(value.GetValue()) : Welmo::Ref<Any>();
     } else if constexpr (IsRefValue<T>::value) {

@@ -34,9 +34,9 @@ bool IsMemberEqual(const T& mine, const T& theirs, const MemberInfo& member, boo
         }
     } else if constexpr (IsOptional<T>) {
         if (!theirs.IsSet()) return ignoreUnsetInOther || !mine.IsSet();
-        return mine.IsSet() && AreEqualValues(mine.GetValue(), theirs.GetValue());
+        return mine.IsSet() && mine.GetValue() == theirs.GetValue();
     } else {
-        return AreEqualValues(mine, theirs);
+        return mine == theirs;
     }
 }
 

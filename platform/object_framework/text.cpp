@@ -5,6 +5,7 @@
 
 #include "platform/object_framework/array.h"
 #include "platform/object_framework/data_object.h"
+#include "platform/object_framework/member_storage.h"
 #include "platform/object_framework/mo_ref.h"
 #include "platform/object_framework/type.h"
 
@@ -99,16 +100,13 @@ void AppendObject(std::string& out, const DynamicData& object, bool skipUnset) {
 }
 
 template <class T>
-bool AppendItemsOf(std::string& out, const Any* value) {
-    const auto* array = dynamic_cast<const Array<T>*>(value);
-    if (array == nullptr) return false;
+void AppendItems(std::string& out, const Any* value) {
     const char* separator = "";
-    for (const T& item : *array) {
+    for (const T& item : *static_cast<const Array<T>*>(value)) {
         out += separator;
         separator = ", ";
         AppendPlain(out, TypeInfoOf<T>::Get(), &item);
     }
-    return true;
 }
 
 /// A boxed value of an enumeration, or an array of them, prints through the enumeration's own functions.
@@ -120,41 +118,22 @@ void AppendEnum(std::string& out, const Any* value) {
     }
     Welmo::Ref<Any> texts;
     type->GetFuncs().toTexts(value, type, texts);
-    AppendItemsOf<std::string>(out, texts.Get());
+    AppendItems<std::string>(out, texts.Get());
 }
-
-template <class T>
-bool AppendBoxOf(std::string& out, const Any* value) {
-    const auto* box = dynamic_cast<const Primitive<T>*>(value);
-    if (box == nullptr) return false;
-    const T content = box->GetValue();
-    AppendPlain(out, TypeInfoOf<T>::Get(), &content);
-    return true;
-}
-
-template <template <class> class Append, class... T>
-void AppendFirst(std::string& out, const Any* value) {
-    (Append<T>()(out, value) || ...);
-}
-
-template <class T>
-struct AppendItems {
-    bool operator()(std::string& out, const Any* value) const { return AppendItemsOf<T>(out, value); }
-};
-template <class T>
-struct AppendBox {
-    bool operator()(std::string& out, const Any* value) const { return AppendBoxOf<T>(out, value); }
-};
 
 void AppendValue(std::string& out, const Any* value, bool skipUnset) {
     if (value == nullptr) {
         out += "<null>";
         return;
     }
+    const TypeInfo& type = value->_GetTypeInfo();
     switch (value->_GetShape()) {
         case Shape::Primitive:
-            if (value->_GetTypeInfo().kind == KIND_ENUM) return AppendEnum(out, value);
-            AppendFirst<AppendBox, std::string, int, long, bool, float, Welmo::System::DateTime, Binary>(out, value);
+            if (type.kind == KIND_ENUM) return AppendEnum(out, value);
+            WithPlainType(type.kind, [&]<class T>() {
+                const T& content = static_cast<const Primitive<T>*>(value)->GetValue();
+                AppendPlain(out, type, &content);
+            });
             break;
         case Shape::DataObject:
             AppendObject(out, *static_cast<const DynamicData*>(value), skipUnset);
@@ -167,11 +146,10 @@ void AppendValue(std::string& out, const Any* value, bool skipUnset) {
         }
         case Shape::Array:
             out += "[";
-            if (value->_GetTypeInfo().kind == KIND_ENUM) {
+            if (type.kind == KIND_ENUM) {
                 AppendEnum(out, value);
             } else {
-                AppendFirst<AppendItems, std::string, int, long, bool, float, Welmo::System::DateTime, Binary>(out,
-                                                                                                               value);
+                WithPlainType(type.kind, [&]<class T>() { AppendItems<T>(out, value); });
             }
             out += "]";
             break;

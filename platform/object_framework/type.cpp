@@ -126,8 +126,8 @@ public:
         const TypeInfo& info = type->GetInfo();
         if (_byName.contains(info.name) || _byName.contains(info.wireName)) {
             guard.unlock();
-            Welmo::Service::Logger::sDefaultLogger->Log(3, "Type %1 (%2) is registered already", info.name,
-                                                        info.wireName);
+            Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "Type %1 (%2) is registered already",
+                                                        info.name, info.wireName);
             return;
         }
         _byName.emplace(info.name, type);
@@ -183,15 +183,13 @@ bool Type::IsA(const Type* ancestor) const {
 Type* Property::GetType() const { return FindOrThrow(*info->type); }
 
 const std::vector<Property>& DataObjectType::Properties() const {
-    auto* properties = __atomic_load_n(&_properties, __ATOMIC_ACQUIRE);
+    const std::vector<Property>* properties = _properties.load(std::memory_order_acquire);
     if (properties != nullptr) return *properties;
     auto* created = new std::vector<Property>;
     if (const Type* parent = GetParent()) *created = static_cast<const DataObjectType*>(parent)->Properties();
     for (int i = 0; _record.properties[i].type != nullptr; i++)
         created->push_back({&_record.properties[i], &_record, i});
-    if (__atomic_compare_exchange_n(&_properties, &properties, created, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) {
-        return *created;
-    }
+    if (_properties.compare_exchange_strong(properties, created, std::memory_order_acq_rel)) return *created;
     delete created;
     return *properties;
 }
@@ -219,13 +217,8 @@ Welmo::Ref<Any> DataObjectType::Get(const DynamicData* object, const Property& p
         return Welmo::Ref<Any>(static_cast<EnumType*>(property.GetType())->GetFuncs().box(*static_cast<int*>(value)));
     }
     if (!IsPlain(info)) return Welmo::Ref<Any>(static_cast<Any*>(value));
-    return WithPlainType(info.type->kind, [&]<class T>() {
-        if constexpr (std::is_same_v<T, bool>) {
-            return Welmo::Ref<Any>(Primitive<bool>::Get(*static_cast<bool*>(value)));
-        } else {
-            return Welmo::Ref<Any>(new Primitive<T>(*static_cast<T*>(value)));
-        }
-    });
+    return WithPlainType(info.type->kind,
+                         [&]<class T>() { return Welmo::Ref<Any>(Primitive<T>::Get(*static_cast<T*>(value))); });
 }
 
 void DataObjectType::Set(DynamicData* object, const Property& property, Any* value) const {

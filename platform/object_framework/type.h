@@ -79,7 +79,6 @@ public:
     Welmo::Ref<Any> Get(const DynamicData* object, const Property& property) const;
     /// Null resets an optional property. Raises the type-mismatch exception for a value of another type.
     void Set(DynamicData* object, const Property& property, Any* value) const;
-    bool IsSet(const DynamicData* object, const Property& property) const { return property.IsSet(object); }
     void Reset(DynamicData* object, const Property& property) const;
 
     /// New objects without a reference yet.
@@ -91,8 +90,9 @@ public:
 
 private:
     const DataTypeInfo& _record;
-    mutable std::vector<Property>* _properties = nullptr;         // installed once, never freed
-    mutable std::atomic<const SoapLayout*> _soapLayout{nullptr};  // the same
+    // Each is installed once and never freed.
+    mutable std::atomic<const std::vector<Property>*> _properties{nullptr};
+    mutable std::atomic<const SoapLayout*> _soapLayout{nullptr};
 };
 
 class EnumType : public Type {

@@ -75,12 +75,8 @@ private:
             case KIND_MANAGED_OBJECT:
                 return MakeMoRef(static_cast<ManagedObjectType*>(const_cast<Type*>(&type)), MakePlain<std::string>());
             default:
-                return WithPlainType(type.GetKind(), [&]<class T>() -> Ref<Any> {
-                    if constexpr (std::is_same_v<T, bool>)
-                        return Primitive<bool>::Get(MakePlain<bool>());
-                    else
-                        return new Primitive<T>(MakePlain<T>());
-                });
+                return WithPlainType(type.GetKind(),
+                                     [&]<class T>() -> Ref<Any> { return Primitive<T>::Get(MakePlain<T>()); });
         }
     }
 
