@@ -197,11 +197,7 @@ private:
                 return WithPlainType(type->GetKind(), [&]<class T>() {
                     T value{};
                     ReadPlain(value, element);
-                    if constexpr (std::is_same_v<T, bool>) {
-                        return Ref<Any>(Primitive<bool>::Get(value));
-                    } else {
-                        return Ref<Any>(new Primitive<T>(std::move(value)));
-                    }
+                    return Ref<Any>(Primitive<T>::Get(std::move(value)));
                 });
         }
     }
@@ -333,10 +329,7 @@ Ref<Any> DeserializeSoapToObject(const std::string& text) {
 }
 
 Ref<Any> DeserializeSoapToObject(Welmo::System::FileReader* reader) {
-    constexpr std::size_t kStep = 65536;
-    std::string text;
-    for (std::string part = reader->Read(kStep); !part.empty(); part = reader->Read(kStep)) text += part;
-    return DeserializeSoapToObject(text);
+    return DeserializeSoapToObject(Welmo::System::ReadAll(*reader));
 }
 
 }  // namespace Ardel

@@ -192,11 +192,16 @@ Ref<FileReader> SystemFactory::CreateFileReader(const std::string& path) {
     return Ref<FileReader>(new PlainReader(path));
 }
 
+std::string ReadAll(FileReader& reader) {
+    constexpr std::size_t kStep = 65536;
+    std::string all;
+    for (std::string part = reader.Read(kStep); !part.empty(); part = reader.Read(kStep)) all += part;
+    return all;
+}
+
 std::string ReadFile(const std::string& path) {
     PlainReader reader(path);
-    std::string all;
-    for (std::string part = reader.Read(65536); !part.empty(); part = reader.Read(65536)) all += part;
-    return all;
+    return ReadAll(reader);
 }
 
 std::optional<std::string> ReadLink(const std::string& path) {

@@ -58,6 +58,8 @@ Ref<FileWriter> CreateFileWriter(const std::string& path, int flag = 0);
 Ref<FileReader> CreateFileReader(const std::string& path);
 }  // namespace SystemFactory
 
+/// All that the reader has left.
+std::string ReadAll(FileReader& reader);
 /// The whole file.
 std::string ReadFile(const std::string& path);
 /// The target of a link; none when the path is no link.
