@@ -12,8 +12,7 @@ namespace Welmo::Test {
 ///
 /// The process ends with a list of all threads, their work and what they wait for
 /// - when nothing moves for 10 s of real time: usually a standard lock is held over a wait of the runtime, or a wait
-/// that
-///   the runtime cannot see lacks its OutsideWait,
+///   that the runtime cannot see lacks its OutsideWait,
 /// - when the thread that made the clock has waited for more than 24 driven hours.
 class DrivenClock {
 public:

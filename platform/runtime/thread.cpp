@@ -52,11 +52,6 @@ void Thread::Join() {
     _state->thread.join();
 }
 
-bool Thread::HasEnded() const {
-    const auto held = Scheduler::Get().Take();
-    return _state->hasEnded;
-}
-
 void RunWork(const WorkName& name, const std::function<void()>& function) {
     struct Current {
         explicit Current(const WorkName& name) : outer(self.work.exchange(&name)) {}

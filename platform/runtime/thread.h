@@ -20,7 +20,6 @@ public:
 
     /// Returns when the function has ended. Once is enough, twice does no harm.
     void Join();
-    bool HasEnded() const;
 
 private:
     struct State;
