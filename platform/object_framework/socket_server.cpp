@@ -68,7 +68,8 @@ void SocketServer::State::Accept() {
         }
         if (isStopping) return;
         if (error == EINTR || error == ECONNABORTED) continue;
-        Welmo::Service::Logger::sDefaultLogger->Log(4, "Cannot accept a connection on %1: error %2", path, error);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Cannot accept a connection on %1: error %2",
+                                                    path, error);
         if (!Welmo::Clock::Sleep(kRetryMicros)) return;
     }
 }
@@ -83,7 +84,8 @@ void SocketServer::State::Connect(int descriptor) {
             "connection", [self = Welmo::Ref<State>(this), connection] { self->Serve(connection); });
     } catch (const std::exception& e) {
         connections.erase(connection);
-        Welmo::Service::Logger::sDefaultLogger->Log(4, "No thread for a connection on %1: %2", path, e);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "No thread for a connection on %1: %2", path,
+                                                    e);
     }
 }
 
@@ -91,9 +93,9 @@ void SocketServer::State::Serve(Connections::iterator connection) {
     try {
         AnswerQuestions(connection->channel);
     } catch (const Welmo::ConnectionException& e) {
-        Welmo::Service::Logger::sDefaultLogger->Log(6, "A connection on %1 ended: %2", path, e);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_VERBOSE, "A connection on %1 ended: %2", path, e);
     } catch (const std::exception& e) {  // there was no memory for a message
-        Welmo::Service::Logger::sDefaultLogger->Log(4, "A connection on %1 is ended: %2", path, e);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "A connection on %1 is ended: %2", path, e);
     }
     std::unique_ptr<Thread> self;  // outlives the lock: this thread goes on without it
     ScopedLock guard(lock);
@@ -130,7 +132,8 @@ void SocketServer::State::Stop() {
     while (answering > 0 && allAnswered.WaitFor(lock, deadline - Welmo::Clock::MonotonicMicros())) {
     }
     if (answering > 0) {
-        Welmo::Service::Logger::sDefaultLogger->Log(4, "%1 calls on %2 are still under way", answering.load(), path);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 calls on %2 are still under way",
+                                                    answering.load(), path);
     }
     for (Connection& connection : connections) connection.channel.End();
 }

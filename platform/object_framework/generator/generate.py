@@ -1,10 +1,11 @@
 """Turns a library's schema files into C++.
 
-    generate.py OUTPUT --library FILE... [--library FILE...]
+    generate.py OUTPUT --registration FILE --library FILE... [--library FILE...]
 
 The last library is the one to generate; those before it are the libraries that it uses, the lowest first. File names
-are relative to the current directory, and each "folder/file.schema" becomes OUTPUT/folder/file.h and .cpp. A file is
-written only when its text has changed, so that nothing is compiled again in vain.
+are relative to the current directory, and each "folder/file.schema" becomes OUTPUT/folder/file.h and .cpp; the
+registration of all types becomes OUTPUT/FILE. A file is written only when its text has changed, so that nothing is
+compiled again in vain.
 """
 import argparse
 import pathlib
