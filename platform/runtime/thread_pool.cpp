@@ -33,7 +33,8 @@ class Item : public ScheduledItem {
 public:
     enum State { Waiting, Queued, Started, Dropped };
 
-    Item(const std::shared_ptr<PoolState>& pool, Queue* queue, Function function, const std::type_info& type);
+    Item(const std::shared_ptr<PoolState>& pool, Queue* queue, Function work);
+    Item(const std::shared_ptr<PoolState>& pool, Queue* queue, std::function<void()> work);
 
     bool Cancel() override;
     /// The function is handed out, so that what it holds goes without the lock.
@@ -45,8 +46,9 @@ public:
 
     const std::weak_ptr<PoolState> pool;
     const Ref<Queue> queue;
-    Function function;
+    /// Of the work as it was given.
     const std::type_info& type;
+    Function function;
     State state = Queued;
     std::pair<int64_t, uint64_t> due;
 };
@@ -67,10 +69,6 @@ public:
 private:
     const std::shared_ptr<PoolState> _pool;
 };
-
-Function WithoutItem(std::function<void()> function) {
-    return [function = std::move(function)](ScheduledItem*) { function(); };
-}
 
 }  // namespace
 
@@ -105,8 +103,14 @@ struct PoolState final : Employer, std::enable_shared_from_this<PoolState> {
     bool stopping = false;
 };
 
-Item::Item(const std::shared_ptr<PoolState>& pool, Queue* queue, Function function, const std::type_info& type)
-    : pool(pool), queue(queue), function(std::move(function)), type(type) {}
+Item::Item(const std::shared_ptr<PoolState>& pool, Queue* queue, Function work)
+    : pool(pool), queue(queue), type(work.target_type()), function(std::move(work)) {}
+
+Item::Item(const std::shared_ptr<PoolState>& pool, Queue* queue, std::function<void()> work)
+    : pool(pool),
+      queue(queue),
+      type(work.target_type()),
+      function([work = std::move(work)](ScheduledItem*) { work(); }) {}
 
 WorkName Item::Name() const { return {.text = queue ? queue->name : "", .function = &type}; }
 
@@ -339,14 +343,10 @@ bool PoolState::Shutdown() {
     return hasEnded;
 }
 
-void Queue::Post(std::function<void()> function) {
-    const std::type_info& type = function.target_type();
-    _pool->Add(Ref<Item>(new Item(_pool, this, WithoutItem(std::move(function)), type)), 0);
-}
+void Queue::Post(std::function<void()> function) { PostAfter(std::move(function), 0); }
 
 Ref<ScheduledItem> Queue::PostAfter(std::function<void()> function, int64_t micros) {
-    const std::type_info& type = function.target_type();
-    const Ref<Item> item(new Item(_pool, this, WithoutItem(std::move(function)), type));
+    const Ref<Item> item(new Item(_pool, this, std::move(function)));
     _pool->Add(item, micros);
     return item;
 }
@@ -362,13 +362,11 @@ ThreadPool::~ThreadPool() {
 }
 
 void ThreadPool::Post(std::function<void()> function) {
-    const std::type_info& type = function.target_type();
-    _state->Add(Ref<Item>(new Item(_state, nullptr, WithoutItem(std::move(function)), type)), 0);
+    _state->Add(Ref<Item>(new Item(_state, nullptr, std::move(function))), 0);
 }
 
 void ThreadPool::Schedule(std::function<void(ScheduledItem*)> function, int64_t micros, Ref<ScheduledItem>& item) {
-    const std::type_info& type = function.target_type();
-    const Ref<Item> added(new Item(_state, nullptr, std::move(function), type));
+    const Ref<Item> added(new Item(_state, nullptr, std::move(function)));
     Ref<ScheduledItem> other(added);
     item.Swap(other);
     try {
