@@ -93,13 +93,8 @@ bool DataArrayBase::_IsEqual(const Any* other, bool ignoreUnsetInOther) const {
 }
 
 void DataArrayBase::AppendItem(Any* item) {
-    const TypeInfo& wanted = _GetTypeInfo();
-    if (item != nullptr) {
-        const bool fits = wanted.kind == KIND_MANAGED_OBJECT
-                              ? item->_GetShape() == Shape::Reference
-                              : item->_GetShape() == Shape::DataObject &&
-                                    DerivesFrom(static_cast<const DynamicData*>(item)->_GetClass(), wanted);
-        if (!fits) Welmo::ThrowTypeMismatchException(GetClassName(wanted), DescribeClass(*item));
+    if (item != nullptr && !IsSingleValueOf(*item, _GetTypeInfo())) {
+        Welmo::ThrowTypeMismatchException(GetClassName(_GetTypeInfo()), DescribeClass(*item));
     }
     _items.emplace_back(item);
 }

@@ -65,11 +65,6 @@ T Unbox(Any* value) {
     }
 }
 
-template <class T>
-inline constexpr bool IsArrayClass = std::is_base_of_v<DataArrayBase, T>;
-template <class T>
-inline constexpr bool IsArrayClass<Array<T>> = true;
-
 template <class... Arguments>
 ArgumentList BoxArguments(const Arguments&... arguments) {
     ArgumentList list;
@@ -99,7 +94,7 @@ void CallInto(Welmo::Ref<Result>& result, StubImpl* stub, ManagedMethod* method,
     Welmo::Ref<Any> returned;
     stub->_Invoke_Task(method, BoxArguments(arguments...), returned);
     Result* narrowed = Unbox<Result*>(returned.Get());
-    if constexpr (IsArrayClass<Result>) {
+    if constexpr (std::is_base_of_v<AnyArray, Result>) {
         if (narrowed == nullptr) narrowed = new Result;
     }
     result = narrowed;

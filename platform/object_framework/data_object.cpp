@@ -52,6 +52,13 @@ bool IsEqual(const DynamicData* mine, const DynamicData* theirs, const DataClass
     return true;
 }
 
+bool DerivesFrom(const DataClass& dataClass, const TypeInfo& ancestor) {
+    for (const DataClass* c = &dataClass; c != nullptr; c = c->parent) {
+        if (c->record->type == &ancestor) return true;
+    }
+    return false;
+}
+
 void Diff(const DynamicData* mine, const DynamicData* theirs, const DataClass& dataClass, const std::string& path,
           PropertyDiffSet& diffSet) {
     if (dataClass.parent != nullptr) Diff(mine, theirs, *dataClass.parent, path, diffSet);
@@ -73,32 +80,29 @@ void Diff(const DynamicData* mine, const DynamicData* theirs, const DataClass& d
 }  // namespace
 
 bool IsValueOf(const Any& value, const PropertyInfo& property) {
-    const Shape shape = value._GetShape();
     if (property.IsArray()) {
+        const Shape shape = value._GetShape();
         // An array of references serves every interface.
         const TypeInfo& items =
             property.type->kind == KIND_MANAGED_OBJECT ? gArdlManagedObjectTypeInfo : *property.type;
         return (shape == Shape::Array || shape == Shape::DataArray) && &value._GetTypeInfo() == &items;
     }
-    switch (property.type->kind) {
+    return IsSingleValueOf(value, *property.type);
+}
+
+bool IsSingleValueOf(const Any& value, const TypeInfo& type) {
+    const Shape shape = value._GetShape();
+    switch (type.kind) {
         case KIND_ANY:
             return true;
         case KIND_DATA_OBJECT:
         case KIND_FAULT:
-            return shape == Shape::DataObject &&
-                   DerivesFrom(static_cast<const DynamicData&>(value)._GetClass(), *property.type);
+            return shape == Shape::DataObject && DerivesFrom(static_cast<const DynamicData&>(value)._GetClass(), type);
         case KIND_MANAGED_OBJECT:
             return shape == Shape::Reference;
         default:
-            return shape == Shape::Primitive && &value._GetTypeInfo() == property.type;
+            return shape == Shape::Primitive && &value._GetTypeInfo() == &type;
     }
-}
-
-bool DerivesFrom(const DataClass& dataClass, const TypeInfo& ancestor) {
-    for (const DataClass* c = &dataClass; c != nullptr; c = c->parent) {
-        if (c->record->type == &ancestor) return true;
-    }
-    return false;
 }
 
 bool AreEqualObjects(const DynamicData* mine, const DynamicData* theirs, bool ignoreUnsetInOther) {

@@ -86,8 +86,8 @@ bool AreEqualObjects(const DynamicData* mine, const DynamicData* theirs, bool ig
 
 /// Whether the property, parameter or result takes the value.
 bool IsValueOf(const Any& value, const PropertyInfo& property);
-
-bool DerivesFrom(const DataClass& dataClass, const TypeInfo& ancestor);
+/// The same for one that is no array, and for an array's item.
+bool IsSingleValueOf(const Any& value, const TypeInfo& type);
 
 /// Copies the members that the table names; those of the parent are copied by the parent's constructor.
 void CopyMembers(DynamicData& target, const DynamicData& source, const DataClass& dataClass);

@@ -165,29 +165,6 @@ void AppendValue(std::string& out, const Any* value, bool skipUnset) {
     }
 }
 
-const char* GetPlainClass(TypeKind kind) {
-    switch (kind) {
-        case KIND_ANY:
-            return "Ardel::Any";
-        case KIND_BOOL:
-            return "bool";
-        case KIND_INT:
-            return "int";
-        case KIND_LONG:
-            return "long";
-        case KIND_FLOAT:
-            return "float";
-        case KIND_STRING:
-            return "std::string";
-        case KIND_DATETIME:
-            return "Welmo::System::DateTime";
-        case KIND_BINARY:
-            return "std::vector<unsigned char>";
-        default:
-            return nullptr;
-    }
-}
-
 std::string DescribeArray(const TypeInfo& items) {
     if (items.kind == KIND_MANAGED_OBJECT) return "Ardel::DataArray<Ardel::MoRef>";
     const bool counted = items.kind == KIND_DATA_OBJECT || items.kind == KIND_FAULT;
@@ -197,7 +174,10 @@ std::string DescribeArray(const TypeInfo& items) {
 }  // namespace
 
 std::string GetClassName(const TypeInfo& type) {
-    if (const char* plain = GetPlainClass(type.kind)) return plain;
+    if (type.kind == KIND_ANY) return "Ardel::Any";
+    if (type.kind >= KIND_BOOL && type.kind <= KIND_BINARY) {
+        return WithPlainType(type.kind, []<class T>() { return Welmo::GetReadableName(typeid(T)); });
+    }
     std::string name;
     const std::string_view schemaName = type.name;
     std::size_t start = 0;
