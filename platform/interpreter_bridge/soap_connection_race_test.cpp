@@ -3,11 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <memory>
 
 #include "platform/runtime/exception.h"
 #include "platform/runtime/files.h"
-#include "platform/runtime/thread.h"
+#include "platform/runtime/testing/run_together.h"
 
 namespace PyCppArdel {
 namespace {
@@ -27,13 +26,8 @@ TEST(SoapConnection, IsOneForAllThreadsAndClosesForGood) {
     SoapConnection::SetLocalAgent(Welmo::Ref<Agent>(new Agent).Get());
 
     std::array<SoapConnection*, 8> connections{};
-    std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
-    threads.reserve(connections.size());
-    for (SoapConnection*& connection : connections) {
-        threads.push_back(std::make_unique<Welmo::System::Thread>(
-            "asks", [&connection] { connection = SoapConnection::GetLocalKorServiceConnection(); }));
-    }
-    threads.clear();
+    Welmo::Test::RunTogether(connections.size(),
+                             [&](int thread) { connections[thread] = SoapConnection::GetLocalKorServiceConnection(); });
     for (const SoapConnection* connection : connections) EXPECT_EQ(connection, connections[0]);
 
     Ardel::StubAdapter* adapter = connections[0]->GetStubAdapter();

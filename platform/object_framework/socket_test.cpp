@@ -30,13 +30,18 @@ protected:
     }
     ~Socket() override { server->Stop(); }
 
-    /// Sends bytes as they are, and returns what comes until the server ends the connection.
-    std::string Send(const std::string& bytes) const {
-        const int descriptor = ::socket(AF_UNIX, SOCK_STREAM, 0);
+    sockaddr_un GetAddress() const {
         sockaddr_un address{};
         address.sun_family = AF_UNIX;
         path.copy(address.sun_path, path.size());
-        EXPECT_EQ(::connect(descriptor, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+        return address;
+    }
+
+    /// Sends bytes as they are, and returns what comes until the server ends the connection.
+    std::string Send(const std::string& bytes) const {
+        const int descriptor = ::socket(AF_UNIX, SOCK_STREAM, 0);
+        const sockaddr_un address = GetAddress();
+        EXPECT_EQ(::connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
         EXPECT_EQ(::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL), static_cast<ssize_t>(bytes.size()));
         ::shutdown(descriptor, SHUT_WR);
         std::string answer;
@@ -78,10 +83,8 @@ TEST_F(Socket, ServesAgainAfterAnEnd) {
     EXPECT_THROW(stub->ReturnNothing(), ConnectionException);
     // What a killed process leaves behind does not stand in the way.
     const int left = ::socket(AF_UNIX, SOCK_STREAM, 0);
-    sockaddr_un address{};
-    address.sun_family = AF_UNIX;
-    path.copy(address.sun_path, path.size());
-    ASSERT_EQ(::bind(left, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    const sockaddr_un address = GetAddress();
+    ASSERT_EQ(::bind(left, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
     ::close(left);
     server->Listen(path);
     stub->ReturnNothing();

@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <barrier>
-#include <memory>
 #include <set>
+#include <vector>
 
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/thread.h"
+#include "platform/runtime/testing/run_together.h"
 #include "provider/agent_connection/quayd_connection.h"
 
 namespace PexaMgmt {
@@ -21,17 +21,13 @@ TEST(QuaydConnection, GivesAllWhoAskFirstTheSameStub) {
     constexpr int kThreads = 8;
     std::barrier start(kThreads);
     std::vector<std::pair<QuaydConnection*, Kor::Host::StorageSystem*>> found(kThreads);
-    std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
-    threads.reserve(kThreads);
-    for (auto& mine : found) {
-        threads.push_back(std::make_unique<Welmo::System::Thread>("first", [&] {
-            start.arrive_and_wait();
-            mine.first = QuaydConnection::GetInstance();
-            mine.second = mine.first->GetStorageSystem();
-            mine.second->Rescan();
-        }));
-    }
-    threads.clear();
+    Welmo::Test::RunTogether(kThreads, [&](int thread) {
+        auto& mine = found[thread];
+        start.arrive_and_wait();
+        mine.first = QuaydConnection::GetInstance();
+        mine.second = mine.first->GetStorageSystem();
+        mine.second->Rescan();
+    });
     EXPECT_EQ(std::set(found.begin(), found.end()).size(), 1U);
     EXPECT_EQ(agent.State().calls["Rescan"], kThreads);
     agent.Stop();
