@@ -20,7 +20,7 @@ class Removing(scenario.Scenario):
 
             def SetState(self, state, result, fault):
                 super().SetState(state, result, fault)
-                known, = agent_state("refreshes")[-1][1].storageInfo.diskMapping
+                known, = agent_state("datastoreConfig").storageInfo.diskMapping
                 self.known_group = " ".join(disk.canonicalName for disk in [known.ssd, *known.nonSsd])
 
         task, second = EndingTask(), scenario.Task()

@@ -49,9 +49,9 @@ def query(names=""):
 
 
 def agent_state(part):
-    """What the host agent was told and holds: "tasks", or the "updates", "refreshes" or "calls" as pairs."""
-    entries, = (entry.value for entry in control("agentState") if entry.key == part)
-    return entries if part == "tasks" else [(entry.key, entry.value) for entry in entries]
+    """What the host agent holds: its "tasks", the last "updates" by their path, or the last "datastoreConfig"."""
+    value, = (entry.value for entry in control("agentState") if entry.key == part)
+    return {entry.key: entry.value for entry in value} if part == "updates" else value
 
 
 def describe(fault):

@@ -12,16 +12,11 @@
 
 namespace HostAgent {
 
-/// What the agent was told and holds, for tests and demonstrations.
+/// What the agent was told and holds, for tests and demonstrations. What it was told before stands in the call gate.
 struct AgentState {
-    struct PropertyUpdate {
-        std::string path;
-        Welmo::Ref<Ardel::Any> value;
-    };
-    std::vector<PropertyUpdate> updates;            // in the order of their arrival
-    std::vector<Welmo::Ref<Ardel::Any>> refreshes;  // of the storage datastore, with the value that came with each
-    std::map<std::string, int> calls;               // of everything else, by operation ("Rescan")
-    std::vector<Welmo::Ref<Kor::TaskInfo>> tasks;   // in the order of their making
+    std::map<std::string, Welmo::Ref<Ardel::Any>> updates;  // the last value of each property
+    Welmo::Ref<Ardel::Any> datastoreConfig;                 // the last that came with a refresh of the datastore
+    std::vector<Welmo::Ref<Kor::TaskInfo>> tasks;           // in the order of their making
 };
 
 class Agent {

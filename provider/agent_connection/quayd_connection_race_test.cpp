@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <barrier>
 #include <set>
 #include <vector>
@@ -7,6 +8,7 @@
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
+#include "platform/runtime/call_gate.h"
 #include "platform/runtime/testing/run_together.h"
 #include "provider/agent_connection/quayd_connection.h"
 
@@ -18,6 +20,7 @@ TEST(QuaydConnection, GivesAllWhoAskFirstTheSameStub) {
     Ardel::InitializeStaticTypes();
     HostAgent::Agent agent;
     agent.Attach();
+    Welmo::CallGate::Reset();  // it listens from now on
     constexpr int kThreads = 8;
     std::barrier start(kThreads);
     std::vector<std::pair<QuaydConnection*, Kor::Host::StorageSystem*>> found(kThreads);
@@ -29,7 +32,7 @@ TEST(QuaydConnection, GivesAllWhoAskFirstTheSameStub) {
         mine.second->Rescan();
     });
     EXPECT_EQ(std::set(found.begin(), found.end()).size(), 1U);
-    EXPECT_EQ(agent.State().calls["Rescan"], kThreads);
+    EXPECT_EQ(std::ranges::count(Welmo::CallGate::Calls(), "HostAgent.Rescan"), kThreads);
     agent.Stop();
 }
 

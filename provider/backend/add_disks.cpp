@@ -5,7 +5,6 @@
 #include "provider/backend/disk_grouping.h"
 #include "provider/backend/disk_names.h"
 #include "provider/backend/disk_results.h"
-#include "provider/backend/host_agent_disks.h"
 #include "provider/backend/mapping_rules.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/backend/timed_lock.h"
@@ -69,8 +68,7 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
     const auto repeated = std::ranges::adjacent_find(names);
     if (repeated != names.end()) ThrowDuplicateDisk(*repeated);
 
-    Ref<HostDisks> hostDisks;
-    Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    const Ref<HostDisks> hostDisks = Util::GetDisksFromQuayd();
     DiskInventory inventory = ReadInventory(*hostDisks);
     std::erase_if(inventory.disks, [&](const PexaDiskRecord& disk) { return !std::ranges::count(names, disk.name); });
     std::vector<DiskGroupPlan> returned = FindReturnedGroups(inventory.disks, inventory.groups);
@@ -89,8 +87,7 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
 }
 
 void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
-    Ref<HostDisks> hostDisks;
-    Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    const Ref<HostDisks> hostDisks = Util::GetDisksFromQuayd();
     DiskInventory inventory = ReadInventory(*hostDisks);
     std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) {
         return disk.state != PexaDiskRecord::ELIGIBLE || disk.reason != PexaDiskRecord::NONE;
@@ -105,8 +102,7 @@ void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
 void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode,
                                       const std::string& task, Ref<DiskMapResults>& results) {
     CheckMappingsGiven(mappings);
-    Ref<HostDisks> hostDisks;
-    Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    const Ref<HostDisks> hostDisks = Util::GetDisksFromQuayd();
     {
         // One wait that is too long ends the operation; otherwise there would be one for each mapping.
         PexaSynchronized turn(_changeLock);

@@ -3,13 +3,11 @@
 
 #include <string>
 
-#include "platform/base_types/disks.h"
+#include "provider/agent_connection/agent_disks.h"
 #include "provider/backend/disk_records.h"
 #include "types/kor/pexa/host/disks.h"
 
 namespace Pexasvc {
-
-using HostDisks = Ardel::DataArray<Kor::Host::ScsiDisk>;
 
 /// Stands for a disk that the host has lost.
 Welmo::Ref<Kor::Host::ScsiDisk> MakeAbsentScsiDisk(const std::string& storageUuid, bool isSsd);

@@ -5,7 +5,6 @@
 #include "platform/object_framework/base_faults.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_names.h"
-#include "provider/backend/host_agent_disks.h"
 #include "provider/backend/timed_lock.h"
 
 namespace Pexasvc {
@@ -46,7 +45,7 @@ void PexaManagerImpl::QueryDisksForPexa(const std::vector<std::string>& names, R
     const auto isUnreported = [&](const PexaDiskRecord& record) {
         return !record.absent && FindScsiDiskByName(record.name, *hostDisks) == nullptr;
     };
-    if (!hostDisks || std::ranges::any_of(records, isUnreported)) Util::PexaUtil::GetDisksFromQuayd(hostDisks);
+    if (!hostDisks || std::ranges::any_of(records, isUnreported)) hostDisks = Util::GetDisksFromQuayd();
     results = MarshalHostCtlDiskResults(records, *hostDisks);
 }
 

@@ -3,7 +3,6 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_names.h"
-#include "provider/backend/host_agent_disks.h"
 #include "provider/backend/pexa_manager.h"
 
 namespace Pexasvc {
@@ -112,7 +111,7 @@ void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::Stora
             _info->Refresh();
             _info->GetInfoDisk().ListDiskMappings(luns, groups, false);
         }
-        if (!groups.empty() && !disks) Util::PexaUtil::GetDisksFromQuayd(disks);
+        if (!groups.empty() && !disks) disks = Util::GetDisksFromQuayd();
     } catch (const PexaCtlException& e) {
         Log().Log(3, "Error retrieving storage info: %1", e);
         groups.clear();

@@ -6,9 +6,9 @@
 #include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/pexa_info.h"
+#include "provider/agent_connection/task_progress.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/disks/disk_operation.h"
-#include "provider/disks/task_progress.h"
 #include "provider/host_state/host_state.h"
 
 namespace Hostsvc {

@@ -4,8 +4,8 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
-#include "provider/backend/host_agent_disks.h"
 #include "provider/backend/pexa_manager.h"
+#include "provider/host_state/member_counts.h"
 
 namespace Hostsvc {
 

@@ -5,7 +5,7 @@
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
-#include "provider/host_state/agent_disks.h"
+#include "provider/agent_connection/agent_disks.h"
 #include "types/kor/pexa/host/configuration.h"
 
 namespace Hostsvc {

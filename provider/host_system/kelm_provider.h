@@ -1,9 +1,9 @@
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
+#include "provider/agent_connection/task_progress.h"
 #include "provider/config/dedup_store.h"
 #include "provider/disks/disk_groups.h"
-#include "provider/disks/task_progress.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/datastore_refresh.h"
 #include "provider/host_system/provider.h"

@@ -1,5 +1,6 @@
 #include "provider/host_system/provider.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "platform/runtime/log_sinks.h"
@@ -8,8 +9,8 @@
 #include "provider/agent_connection/notifications.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/agent_connection/task_progress.h"
 #include "provider/backend/test_host.h"
-#include "provider/disks/task_progress.h"
 
 namespace Hostsvc {
 namespace {
@@ -232,19 +233,21 @@ TEST(TaskProgress, IsCappedAndEstimated) {
     EXPECT_EQ(EstimateTimeLeft(500, 100).seconds, 0);
 }
 
-/// What the host agent was told, each update by its path.
+/// The paths of the properties that the host agent was told.
 std::string ListUpdates(const HostAgent::Agent& agent) {
     std::string paths;
-    for (const auto& update : agent.State().updates) paths += update.path + " ";
+    for (const auto& [path, value] : agent.State().updates) paths += path + " ";
     return paths;
 }
+
+std::ptrdiff_t CountRefreshes() { return std::ranges::count(CallGate::Calls(), "HostAgent.RefreshPexaDatastore"); }
 
 TEST_F(ProviderTest, TheStartTellsTheHostAgentWhatTheHostIs) {
     provider->Initialize();
     Welmo::Test::DrivenClock::Settle();
     EXPECT_EQ(ListUpdates(*agent), "config.pexaHostConfig runtime.pexaRuntimeInfo ");
-    ASSERT_EQ(agent->State().refreshes.size(), 1U);
-    const auto* config = dynamic_cast<Kor::Pexa::Host::ConfigInfo*>(agent->State().refreshes[0].Get());
+    EXPECT_EQ(CountRefreshes(), 1);
+    const auto* config = dynamic_cast<Kor::Pexa::Host::ConfigInfo*>(agent->State().datastoreConfig.Get());
     ASSERT_TRUE(config != nullptr && config->storageInfo);
     EXPECT_EQ(config->storageInfo->diskMapInfo->size(), 1U);
     EXPECT_EQ(config->hostSystem->GetId(), "ha-host");
@@ -302,9 +305,9 @@ TEST_F(ProviderTest, AnIncompleteReadOfTheHostIsRepeated) {
     }
     EXPECT_EQ(countGroups(false), 1U);
     Welmo::Test::DrivenClock::Advance(29 * kSecond);
-    EXPECT_TRUE(agent->State().refreshes.empty());
+    EXPECT_EQ(CountRefreshes(), 0);
     Welmo::Test::DrivenClock::Advance(300 * kSecond);
-    EXPECT_EQ(agent->State().refreshes.size(), 1U);
+    EXPECT_EQ(CountRefreshes(), 1);
 
     CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "",
                    [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });

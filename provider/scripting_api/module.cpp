@@ -12,11 +12,11 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/quayd_connection.h"
-#include "provider/agent_connection/service_control.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/scripting_api/dispatcher.h"
 #include "provider/scripting_api/idle_monitor.h"
 #include "provider/scripting_api/module_state.h"
+#include "provider/scripting_api/service_control.h"
 #include "provider/util/deferred_work.h"
 #include "types/kor/host/task_interfaces.h"
 

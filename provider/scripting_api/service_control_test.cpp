@@ -1,4 +1,4 @@
-#include "provider/agent_connection/service_control.h"
+#include "provider/scripting_api/service_control.h"
 
 #include <gtest/gtest.h>
 

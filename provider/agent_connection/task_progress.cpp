@@ -1,4 +1,4 @@
-#include "provider/disks/task_progress.h"
+#include "provider/agent_connection/task_progress.h"
 
 #include <algorithm>
 #include <memory>
