@@ -1,5 +1,7 @@
 #include "platform/host_agent/tasks.h"
 
+#include <random>
+
 #include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
@@ -17,6 +19,12 @@ using Welmo::System::ScopedLock;
 namespace {
 
 constexpr std::int64_t kKeepEndedMicros = 600'000'000;
+
+/// Chance and not the time: a clock may show the same moment at two starts.
+std::string MakeIdPrefix() {
+    std::random_device device;
+    return "task-" + std::to_string(std::uniform_int_distribution<std::uint64_t>()(device)) + "-";
+}
 
 }  // namespace
 
@@ -52,12 +60,15 @@ void Task::SetDescription(Ardel::LocalizableMessage* description) {
 }
 
 void Task::SetProgress(int percent) {
+    if (percent < 0 || percent > 100) Ardel::ThrowInvalidArgument("percent");
     Assign("Progress", [&](Kor::TaskInfo& info) { info.progress = percent; });
 }
 
 void Task::SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) {
     if (state < TASK_CREATED || state > TASK_ERROR) Ardel::ThrowInvalidArgument("state");
+    if (fault != nullptr && state != TASK_ERROR) Ardel::ThrowInvalidArgument("fault");
     const bool assigned = Assign("A state", [&](Kor::TaskInfo& info) {
+        if (state < info.state) Ardel::ThrowInvalidArgument("state");
         info.state = state;
         info.result = result;
         info.error = fault;
@@ -71,13 +82,15 @@ void Task::Cancel() {
     Assign("A cancel", [](Kor::TaskInfo& info) { info.cancelled = true; });
 }
 
+TaskManager::TaskManager() : ManagedObjectImpl("ha-taskmgr"), _idPrefix(MakeIdPrefix()) {}
+
 void TaskManager::CreateTask(const std::string& name, bool cancelable, Ref<Ardel::MoRef>& result) {
     Ref<Task> task;
     {
         const ScopedLock guard(_lock);
         const int number = ++_lastNumber;
         // The task may end after the agent. Until then they hold each other.
-        task = new Task("task-" + std::to_string(number), name, cancelable,
+        task = new Task(_idPrefix + std::to_string(number), name, cancelable,
                         [self = Ref<TaskManager>(this), number] { self->ForgetLater(number); });
         _tasks[number] = task;
     }

@@ -13,7 +13,8 @@
 namespace HostAgent {
 
 /// A final state is final: what comes after it is passed over, with a line in the log, because those who report
-/// progress may be a little late. Cancelling only marks the task; its owner ends it.
+/// progress may be a little late. Before it, a state never goes back. Cancelling only marks the task; its owner ends
+/// it.
 class Task : public Kor::Task, public Ardel::ManagedObjectImpl {
 public:
     /// The function is called once, when the task has ended.
@@ -35,10 +36,11 @@ private:
     const Welmo::Ref<Kor::TaskInfo> _info;
 };
 
-/// Tasks that have ended stay for ten minutes, for those who ask late.
+/// Tasks that have ended stay for ten minutes, for those who ask late. No id is ever used again, not even by the
+/// agent's next start.
 class TaskManager : public Kor::TaskManager, public Ardel::ManagedObjectImpl {
 public:
-    TaskManager() : ManagedObjectImpl("ha-taskmgr") {}
+    TaskManager();
 
     void CreateTask(const std::string& name, bool cancelable, Welmo::Ref<Ardel::MoRef>& result) override;
     std::vector<Welmo::Ref<Kor::TaskInfo>> GetTasks() const;
@@ -49,6 +51,7 @@ private:
     void ForgetLater(int number);
     void Forget(int number);
 
+    const std::string _idPrefix;
     mutable Welmo::System::MutexValue _lock;
     int _lastNumber = 0;
     std::map<int, Welmo::Ref<Task>> _tasks;

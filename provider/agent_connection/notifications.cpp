@@ -14,15 +14,20 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-/// One notice's failure is its own: those behind it are still sent.
-void Send(const Welmo::Service::Logger& logger, const std::string& tag, const std::function<void()>& callback) {
+constexpr std::int64_t kRepeatMicros = 30'000'000;
+
+/// One notice's failure is its own: those behind it are still sent. False: it failed.
+bool Send(const Welmo::Service::Logger& logger, const std::string& tag, const std::function<void()>& callback) {
+    bool isSent = false;
     Welmo::System::RunGuarded(tag, [&] {
         try {
             callback();
+            isSent = true;
         } catch (const std::exception& e) {
             logger.Log(Welmo::LEVEL_ERROR, "Unexpected exception when send quayd notification! Tag: %1, E: %2", tag, e);
         }
     });
+    return isSent;
 }
 
 }  // namespace
@@ -33,11 +38,14 @@ void UpdateQuaydProperty(const std::string& key, Ardel::Any* value) {
 
 // What a callback holds may queue another notice when it goes: callbacks are dropped only after the lock.
 
+std::list<NotificationList::Notice>::iterator NotificationList::FindLocked(const std::string& tag) {
+    return std::find_if(_notices.begin(), _notices.end(), [&](const Notice& notice) { return notice.tag == tag; });
+}
+
 void NotificationList::Queue(const std::string& tag, const std::function<void()>& callback) {
     std::function<void()> latest = callback;
     const ScopedLock guard(_lock);
-    const auto found =
-        std::find_if(_notices.begin(), _notices.end(), [&](const Notice& notice) { return notice.tag == tag; });
+    const auto found = FindLocked(tag);
     if (found != _notices.end()) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "The notification already exists: %1", tag);
         found->callback.swap(latest);
@@ -73,8 +81,20 @@ void NotificationList::Work() {
             _notices.pop_front();
             _logger->Log(Welmo::LEVEL_TRIVIA, "Notification worker popped one item from queue: %1", notice.tag);
         }
-        Send(*_logger, notice.tag, notice.callback);
+        if (Send(*_logger, notice.tag, notice.callback)) continue;
+        Welmo::System::RunGuarded(notice.tag, [&] { RepeatLater(notice); });  // no more once the pool has ended
     }
+}
+
+void NotificationList::RepeatLater(const Notice& notice) {
+    const auto repeat = [self = Ref<NotificationList>(this), notice] {
+        const ScopedLock guard(self->_lock);
+        if (self->FindLocked(notice.tag) != self->_notices.end()) return;
+        self->_notices.push_back(notice);
+        self->StartLocked();
+    };
+    Ref<Welmo::System::ScheduledItem> item;
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(repeat, kRepeatMicros, item);
 }
 
 std::list<ThrottledNotifyQueue::Item>::iterator ThrottledNotifyQueue::FindLocked(const std::string& tag) {

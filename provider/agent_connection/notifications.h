@@ -16,7 +16,7 @@ namespace Hostsvc {
 void UpdateQuaydProperty(const std::string& key, Ardel::Any* value);
 
 /// Notices that wait for their turn, one for each tag, sent one after the other by one worker in the order in which
-/// their tags were queued. A notice that fails is logged and not repeated.
+/// their tags were queued. One that fails is logged, and repeated 30 s later unless its tag waits again by then.
 class NotificationList : public Welmo::ObjectImpl {
 public:
     explicit NotificationList(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
@@ -32,8 +32,10 @@ private:
         std::function<void()> callback;
     };
 
+    std::list<Notice>::iterator FindLocked(const std::string& tag) REQUIRES(_lock);
     void StartLocked() REQUIRES(_lock);
     void Work();
+    void RepeatLater(const Notice& notice);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     Welmo::System::MutexValue _lock;

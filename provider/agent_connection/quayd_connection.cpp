@@ -1,8 +1,16 @@
 #include "provider/agent_connection/quayd_connection.h"
 
+#include <atomic>
+
+#include "platform/runtime/exception.h"
+
 namespace PexaMgmt {
 
 using Welmo::Ref;
+
+namespace {
+std::atomic<bool> sIsClosed{false};
+}
 
 QuaydConnection::QuaydConnection() : _connection(PyCppArdel::SoapConnection::GetLocalKorServiceConnection()) {}
 
@@ -12,12 +20,16 @@ Welmo::AtomicRef<QuaydConnection>& QuaydConnection::GetSlot() {
 }
 
 QuaydConnection* QuaydConnection::GetInstance() {
-    QuaydConnection* connection = GetSlot().Get();
-    return connection != nullptr ? connection : GetSlot().InstallIfEmpty(new QuaydConnection);
+    if (QuaydConnection* connection = GetSlot().Get()) return connection;
+    if (sIsClosed) throw Welmo::ConnectionException("The connection to the host agent is closed");
+    QuaydConnection* connection = GetSlot().InstallIfEmpty(new QuaydConnection);
+    if (sIsClosed) connection->Disconnect();  // while it was made
+    return connection;
 }
 
 void QuaydConnection::DisconnectInstance() {
-    if (const QuaydConnection* connection = GetSlot().Get()) connection->_connection->Disconnect();
+    sIsClosed = true;
+    if (QuaydConnection* connection = GetSlot().Get()) connection->Disconnect();
 }
 
 Ref<Ardel::ManagedObject> QuaydConnection::CreateAnyStub(Ardel::MoRef* ref) const {

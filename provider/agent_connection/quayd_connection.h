@@ -16,9 +16,11 @@ class QuaydConnection : public Welmo::ObjectImpl {
 public:
     /// Lives as long as the process. Throws ConnectionException when there is no agent; the next call tries again.
     static QuaydConnection* GetInstance();
-
-    /// Closes the connection if there is one. Final: its calls fail afterwards.
+    /// Disconnects, and nobody connects afterwards: GetInstance throws ConnectionException where there is no instance.
     static void DisconnectInstance();
+
+    /// Final: calls through the connection throw ConnectionException afterwards.
+    void Disconnect() { _connection->Disconnect(); }
     PyCppArdel::SoapConnection* GetConnection() const { return _connection.Get(); }
 
     /// A stub of any object of the agent. Throws the type-mismatch exception when the object has another interface.

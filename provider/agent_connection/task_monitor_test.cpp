@@ -27,6 +27,7 @@ protected:
         Ref<Ardel::MoRef> ref;
         QuaydConnection::GetInstance()->GetTaskManager()->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
         task = QuaydConnection::GetInstance()->CreateStub<Kor::Task>(ref.Get());
+        id = ref->GetId();
     }
     ~TaskMonitor() override { agent.Stop(); }
 
@@ -39,6 +40,7 @@ protected:
     DrivenClock clock;
     HostAgent::Agent agent;
     Ref<Kor::Task> task;
+    std::string id;
     std::vector<std::string> calls;
 };
 
@@ -49,15 +51,17 @@ TEST_F(TaskMonitor, RunsTheCancelCallbackOnce) {
     EXPECT_TRUE(calls.empty());
     task->Cancel();
     EXPECT_TRUE(calls.empty());  // never inside the cancel
+    DrivenClock::Settle();
     task->Cancel();
+    DrivenClock::Settle();
     task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
     DrivenClock::Settle();
-    EXPECT_EQ(calls, std::vector<std::string>{"task-1 kor.host.PexaSystem.removeDisk"});
-    EXPECT_FALSE(GetTaskCancelCallback("task-1"));
+    EXPECT_EQ(calls, std::vector{id + " kor.host.PexaSystem.removeDisk"});
+    EXPECT_FALSE(GetTaskCancelCallback(id));
 }
 
 TEST_F(TaskMonitor, HearsOfACancelThatCameFirst) {
-    EXPECT_FALSE(GetTaskCancelCallback("task-1"));  // asking early leaves nothing behind
+    EXPECT_FALSE(GetTaskCancelCallback(id));  // asking early leaves nothing behind
     task->Cancel();
     Register();
     DrivenClock::Settle();
@@ -66,17 +70,17 @@ TEST_F(TaskMonitor, HearsOfACancelThatCameFirst) {
 
 TEST_F(TaskMonitor, LetsEndedTasksGo) {
     Register();
-    EXPECT_TRUE(GetTaskCancelCallback("task-1"));
+    EXPECT_TRUE(GetTaskCancelCallback(id));
     task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
     DrivenClock::Settle();
-    EXPECT_FALSE(GetTaskCancelCallback("task-1"));
+    EXPECT_FALSE(GetTaskCancelCallback(id));
     // The agent keeps an ended task for ten minutes.
     DrivenClock::Advance(599'000'000);
     EXPECT_EQ(agent.State().tasks.size(), 1U);
     DrivenClock::Advance(2'000'000);
     EXPECT_TRUE(agent.State().tasks.empty());
     EXPECT_THROW(Register(), Ardel::Fault::ManagedObjectNotFound::Exception);
-    EXPECT_FALSE(GetTaskCancelCallback("task-1"));
+    EXPECT_FALSE(GetTaskCancelCallback(id));
 }
 
 class Listener : public PexaTaskSvcLib::TaskChangeListener, public Welmo::ObjectImpl {
@@ -97,16 +101,6 @@ TEST_F(TaskMonitor, AListenerHearsOfATaskFromItsPresentStateToItsEnd) {
     DrivenClock::Advance(600'000'000);
     EXPECT_EQ(listener->heard, "0 1 2 gone");
     EXPECT_EQ(listener->GetRefCount(), 1);
-}
-
-TEST_F(TaskMonitor, AFinalStateStays) {
-    task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
-    task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
-    task->SetProgress(5);
-    Ref<Kor::TaskInfo> info;
-    task->GetInfo(info);
-    EXPECT_EQ(info->state, PexaTaskSvcLib::TASK_SUCCESS);
-    EXPECT_EQ(info->progress.GetValue(), 100);
 }
 
 }  // namespace

@@ -16,10 +16,10 @@ void Announcements::NotifyConfigUpdate(const std::string& key) {
 void Announcements::PushConfig(const std::string& key) {
     Ref<Kor::Pexa::Host::ConfigInfo> config;
     try {
-        _state->GetConfig(config, true, false);
+        config = _state->ReadWholeConfig();
     } catch (const Welmo::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to get config: %1 ", e);
-        return;
+        throw;  // the notice is repeated
     }
     UpdateQuaydProperty(key, config.Get());
     if (key != "syncConfig" && Welmo::Service::GetApp()->Find("pexaSystem")) {

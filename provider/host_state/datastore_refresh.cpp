@@ -19,11 +19,13 @@ void DatastoreRefresh::Refresh(const char* name, bool withConfig) {
         return;
     }
     try {
+        const ScopedLock turn(_turn);
         Ref<Kor::Pexa::Host::ConfigInfo> config;
-        if (withConfig) _state->GetConfig(config, true, false);
+        if (withConfig) config = _state->ReadWholeConfig();
         PexaMgmt::QuaydConnection::GetInstance()->GetHostsvcManager()->RefreshPexaDatastore(config.Get());
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Got exception in %1(): %2", name, e);
+        QueueLater();
     }
 }
 
@@ -35,8 +37,8 @@ void DatastoreRefresh::Enqueue(const char* tag, void (DatastoreRefresh::*refresh
 }
 
 void DatastoreRefresh::Queue() {
+    DropLater();  // this one serves for it; first, because it may fail at once and need another
     Enqueue("RefreshPexaDatastore", &DatastoreRefresh::RefreshPexaDatastore);
-    Stop();  // this one serves for the one that waits
 }
 
 void DatastoreRefresh::QueueNoConfig() {
@@ -45,12 +47,20 @@ void DatastoreRefresh::QueueNoConfig() {
 
 void DatastoreRefresh::QueueLater() {
     const ScopedLock guard(_lock);
-    if (_later) return;
+    if (_later || _isStopped) return;
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<DatastoreRefresh>(this)] { self->Queue(); }, kLaterMicros,
                                                  _later);
 }
 
 void DatastoreRefresh::Stop() {
+    {
+        const ScopedLock guard(_lock);
+        _isStopped = true;
+    }
+    DropLater();
+}
+
+void DatastoreRefresh::DropLater() {
     Ref<ScheduledItem> later;
     {
         const ScopedLock guard(_lock);

@@ -8,7 +8,8 @@
 
 namespace Hostsvc {
 
-/// A burst of changes costs one refresh at once and one in each interval after it.
+/// A burst of changes costs one refresh at once and one in each interval after it. Refreshes run one at a time, so that
+/// the agent keeps what was read last. It is sent nothing that was read incompletely; one that fails is repeated later.
 class DatastoreRefresh : public Welmo::ObjectImpl {
 public:
     DatastoreRefresh(const Welmo::Ref<HostState>& state, const Welmo::Ref<ThrottledNotifyQueue>& queue,
@@ -30,11 +31,12 @@ public:
     /// While the product is being disabled, refreshes are dropped.
     void SetDisabling(bool disabling) { _disabling = disabling; }
 
-    /// Drops the refresh of QueueLater.
+    /// Drops the refresh of QueueLater, and lets none wait any more.
     void Stop();
 
 private:
     void Refresh(const char* name, bool withConfig);
+    void DropLater();
     void Enqueue(const char* tag, void (DatastoreRefresh::*refresh)());
 
     const Welmo::Ref<HostState> _state;
@@ -42,8 +44,10 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const int _intervalSeconds;
     std::atomic<bool> _disabling{false};
+    Welmo::System::MutexValue _turn;  // from the reading to the agent's answer
     Welmo::System::MutexValue _lock;
     Welmo::Ref<Welmo::System::ScheduledItem> _later GUARDED_BY(_lock);
+    bool _isStopped GUARDED_BY(_lock) = false;
 };
 
 }  // namespace Hostsvc

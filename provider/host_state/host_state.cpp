@@ -83,7 +83,7 @@ ConfigInfo* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
     return _config.Get();
 }
 
-void HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extended) {
+bool HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extended) {
     if (extended) Ardel::ThrowNotSupported("The extended form of GetConfig");
     const Ref<HostDisks> agentDisks = _agentDisks.Get(refresh);
     const ScopedLock guard(_lock.Get());
@@ -92,6 +92,15 @@ void HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extended) 
         _configValid && _storageInfoValid ? _config.Get() : GetHostConfigInfoLocked(agentDisks.Get());
     config = new ConfigInfo(*source);
     config->pexaKrennEnabled = _kernel->GetInfoCluster().IsPexaKrennEnabled(true);
+    return _configValid && _storageInfoValid;
+}
+
+Ref<ConfigInfo> HostState::ReadWholeConfig() {
+    Ref<ConfigInfo> config;
+    if (!GetConfig(config, true, false)) {
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host's configuration could not be read completely");
+    }
+    return config;
 }
 
 void HostState::GetPexaRuntimeInfoLocked(Ref<PexaRuntimeInfo>& info) {

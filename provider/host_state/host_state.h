@@ -33,8 +33,10 @@ public:
     bool IsModeEnabled();
 
     /// The configuration, as an object of the caller's. With refresh, disks and caches are read anew. The extended form
-    /// isn't available. Hold no lock.
-    void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
+    /// isn't available. False: a part could not be read, and is missing or old. Hold no lock.
+    bool GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
+    /// The configuration read anew, for somebody who keeps it. Throws SystemError when a part could not be read.
+    Welmo::Ref<Kor::Pexa::Host::ConfigInfo> ReadWholeConfig();
     void GetPexaRuntimeInfoLocked(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info);
 
     /// Called, under the provider lock, when the storage information was read while disks were changing.

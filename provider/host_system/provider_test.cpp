@@ -1,6 +1,5 @@
 #include "provider/host_system/provider.h"
 
-#include <algorithm>
 #include <functional>
 
 #include "platform/runtime/log_sinks.h"
@@ -233,36 +232,6 @@ TEST(TaskProgress, IsCappedAndEstimated) {
     EXPECT_EQ(EstimateTimeLeft(500, 100).seconds, 0);
 }
 
-/// The paths of the properties that the host agent was told.
-std::string ListUpdates(const HostAgent::Agent& agent) {
-    std::string paths;
-    for (const auto& [path, value] : agent.State().updates) paths += path + " ";
-    return paths;
-}
-
-std::ptrdiff_t CountRefreshes() { return std::ranges::count(CallGate::Calls(), "HostAgent.RefreshPexaDatastore"); }
-
-TEST_F(ProviderTest, TheStartTellsTheHostAgentWhatTheHostIs) {
-    provider->Initialize();
-    Welmo::Test::DrivenClock::Settle();
-    EXPECT_EQ(ListUpdates(*agent), "config.pexaHostConfig runtime.pexaRuntimeInfo ");
-    EXPECT_EQ(CountRefreshes(), 1);
-    const auto* config = dynamic_cast<Kor::Pexa::Host::ConfigInfo*>(agent->State().datastoreConfig.Get());
-    ASSERT_TRUE(config != nullptr && config->storageInfo);
-    EXPECT_EQ(config->storageInfo->diskMapInfo->size(), 1U);
-    EXPECT_EQ(config->hostSystem->GetId(), "ha-host");
-}
-
-TEST_F(ProviderTest, AFailedNoticeHoldsNoneBack) {
-    CallGate::Fail("HostAgent.UpdatePexaProperty", "config.pexaHostConfig",
-                   [] { throw Welmo::ConnectionException("gone"); });
-    Welmo::Test::LogCapture log;
-    provider->Initialize();
-    Welmo::Test::DrivenClock::Settle();
-    EXPECT_EQ(ListUpdates(*agent), "runtime.pexaRuntimeInfo ");
-    EXPECT_EQ(log.Count("Unexpected exception when send quayd notification! Tag: config.pexaHostConfig"), 1);
-}
-
 TEST_F(ProviderTest, ThrottledNoticesRunAtOnceAndThenOncePerInterval) {
     int runs = 0;
     const auto notify = [&] { provider->QueueThrottledNotify("tag", [&] { runs++; }, 30); };
@@ -291,31 +260,6 @@ TEST_F(ProviderTest, ANoticeMayQueueAnotherWhenItGoes) {
     provider->Stop();
     Welmo::Test::DrivenClock::Advance(60 * kSecond);
     EXPECT_EQ(runs, 1) << "it was sent after the end";
-}
-
-TEST_F(ProviderTest, AnIncompleteReadOfTheHostIsRepeated) {
-    const auto countGroups = [&](bool refresh) {
-        Ref<Kor::Pexa::Host::ConfigInfo> config;
-        provider->GetConfig(config, refresh, false);
-        return config->storageInfo->diskMapping->size();
-    };
-    for (int i = 0; i < 2; i++) {
-        CallGate::Fail("PexaUtil.GetPexaDisks", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
-        EXPECT_EQ(countGroups(true), 0U);
-    }
-    EXPECT_EQ(countGroups(false), 1U);
-    Welmo::Test::DrivenClock::Advance(29 * kSecond);
-    EXPECT_EQ(CountRefreshes(), 0);
-    Welmo::Test::DrivenClock::Advance(300 * kSecond);
-    EXPECT_EQ(CountRefreshes(), 1);
-
-    CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "",
-                   [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
-    countGroups(true);
-    Ref<Kor::Pexa::Host::ConfigInfo> config;
-    ChangeHost([](HostState& state) { state.mode = "Mode_Compute"; });
-    provider->GetConfig(config, false, false);
-    EXPECT_NE(config->clusterInfo->nodeUuid.GetValue(), "") << "the failed answer was kept";
 }
 
 TEST_F(ProviderTest, ADedupStoreNeedsItsArchitecture) {

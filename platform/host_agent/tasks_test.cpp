@@ -1,0 +1,79 @@
+#include "platform/host_agent/tasks.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/object_framework/adapter_server.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/local_adapter.h"
+#include "platform/object_framework/type.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/driven_clock.h"
+#include "platform/task_service/task_service.h"
+
+namespace HostAgent {
+namespace {
+
+using PexaTaskSvcLib::TASK_CREATED;
+using PexaTaskSvcLib::TASK_ERROR;
+using PexaTaskSvcLib::TASK_RUNNING;
+using PexaTaskSvcLib::TASK_SUCCESS;
+using Welmo::Ref;
+
+class Tasks : public testing::Test {
+protected:
+    Tasks() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        Ardel::InitializeStaticTypes();
+        adapter = new Ardel::LocalAdapter(Ardel::GetAdapterServer(), "pexamgmtd");
+        manager = new TaskManager;
+    }
+    ~Tasks() override { manager->Clear(); }
+
+    /// A new task, as its callers see it.
+    Ref<Kor::Task> Create() const {
+        Ref<Ardel::MoRef> ref;
+        manager->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
+        return Ref<Kor::Task>(dynamic_cast<Kor::Task*>(
+            ref->GetType()->CreateStub(ref.Get(), adapter.Get(), Ardel::CreateRequestContext().Get())));
+    }
+
+    const Welmo::Test::DrivenClock clock;
+    Ref<Ardel::StubAdapter> adapter;
+    Ref<TaskManager> manager;
+};
+
+TEST_F(Tasks, AnIdOfAnEarlierStartIsNobodys) {
+    const Ref<Kor::Task> old = Create();
+    manager->Clear();
+    manager = new TaskManager;  // at the same moment of the clock
+    Create();
+    EXPECT_THROW(old->Cancel(), Ardel::Fault::ManagedObjectNotFound::Exception);
+}
+
+TEST_F(Tasks, OnlyGoForward) {
+    const Ref<Kor::Task> task = Create();
+    const Ref<Ardel::MethodFault> fault = Ardel::MakeSystemError("failed");
+    const auto describe = [&] {
+        Ref<Kor::TaskInfo> info;
+        task->GetInfo(info);
+        return std::pair(info->state, info->progress.GetValueOr(-1));
+    };
+    using Refused = Ardel::Fault::InvalidArgument::Exception;
+    task->SetState(TASK_RUNNING, nullptr, nullptr);
+    task->SetProgress(40);
+    EXPECT_THROW(task->SetProgress(-7), Refused);
+    EXPECT_THROW(task->SetProgress(101), Refused);
+    EXPECT_THROW(task->SetState(TASK_CREATED, nullptr, nullptr), Refused);
+    EXPECT_THROW(task->SetState(TASK_SUCCESS, nullptr, fault.Get()), Refused);
+    EXPECT_THROW(task->SetState(TASK_ERROR + 1, nullptr, nullptr), Refused);
+    EXPECT_EQ(describe(), std::pair(int{TASK_RUNNING}, 40));
+
+    // What comes after the end is late, not wrong.
+    task->SetState(TASK_SUCCESS, nullptr, nullptr);
+    task->SetState(TASK_ERROR, nullptr, fault.Get());
+    task->SetProgress(5);
+    EXPECT_EQ(describe(), std::pair(int{TASK_SUCCESS}, 100));
+}
+
+}  // namespace
+}  // namespace HostAgent

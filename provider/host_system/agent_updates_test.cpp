@@ -1,0 +1,136 @@
+// What the host agent knows of this host, whatever fails on the way.
+#include <algorithm>
+
+#include "platform/runtime/log_sinks.h"
+#include "provider/backend/test_host.h"
+#include "provider/host_system/provider.h"
+
+namespace Hostsvc {
+namespace {
+
+using Kor::Pexa::Host::ConfigInfo;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+
+class AgentUpdates : public Pexasvc::BackendTest {
+protected:
+    AgentUpdates() {
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+        SetOneGroup();
+    }
+    ~AgentUpdates() override { provider->Stop(); }
+
+    static void SetOneGroup() { SetHost({"s1", "h1", "h2", "s2", "h3"}, {{"s1", {"h1", "h2"}}}); }
+    static void AddGroup() {
+        ChangeHost([](SimulatedHost::HostState& state) { SimulatedHost::FormatGroup(state, "s2", {"h3"}); });
+    }
+    static std::ptrdiff_t CountRefreshes() {
+        return std::ranges::count(CallGate::Calls(), "HostAgent.RefreshPexaDatastore");
+    }
+    static std::size_t CountGroups(const Ref<Ardel::Any>& config) {
+        const auto& storage = dynamic_cast<ConfigInfo&>(*config).storageInfo;
+        return storage && storage->diskMapInfo ? storage->diskMapInfo->size() : 0;
+    }
+    /// The disk groups that the agent knows from the refreshes of the datastore, and from the host's configuration.
+    std::pair<std::size_t, std::size_t> KnownGroups() const {
+        const HostAgent::AgentState state = agent->State();
+        return {CountGroups(state.datastoreConfig), CountGroups(state.updates.at("config.pexaHostConfig"))};
+    }
+    /// The paths of the properties that the agent knows.
+    std::string ListUpdates() const {
+        std::string paths;
+        for (const auto& [path, value] : agent->State().updates) paths += path + " ";
+        return paths;
+    }
+
+    Ref<PexaSystemProvider> provider;
+};
+
+TEST_F(AgentUpdates, TheStartTellsWhatTheHostIs) {
+    provider->Initialize();
+    DrivenClock::Settle();
+    EXPECT_EQ(ListUpdates(), "config.pexaHostConfig runtime.pexaRuntimeInfo ");
+    EXPECT_EQ(CountRefreshes(), 1);
+    EXPECT_EQ(KnownGroups(), std::pair(1UL, 1UL));
+    EXPECT_EQ(dynamic_cast<ConfigInfo&>(*agent->State().datastoreConfig).hostSystem->GetId(), "ha-host");
+}
+
+TEST_F(AgentUpdates, AFailedNoticeHoldsNoneBackAndIsRepeated) {
+    CallGate::Fail("HostAgent.UpdatePexaProperty", "config.pexaHostConfig",
+                   [] { throw Welmo::ConnectionException("gone"); });
+    Welmo::Test::LogCapture log;
+    provider->Initialize();
+    DrivenClock::Settle();
+    EXPECT_EQ(ListUpdates(), "runtime.pexaRuntimeInfo ");
+    EXPECT_EQ(log.Count("Unexpected exception when send quayd notification! Tag: config.pexaHostConfig"), 1);
+    DrivenClock::Advance(30 * kSecond);
+    EXPECT_EQ(ListUpdates(), "config.pexaHostConfig runtime.pexaRuntimeInfo ");
+}
+
+TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
+    const auto refresh = [&] {
+        {
+            const Welmo::System::ScopedLock guard(provider.Get());
+            provider->Refresh();
+        }
+        DrivenClock::Advance(100 * kSecond);
+    };
+    for (const char* call :
+         {"HostAgent.RefreshPexaDatastore", "HostAgent.UpdatePexaProperty", "HostAgent.GetStorageDeviceInfo",
+          "PexaUtil.GetPexaDisks", "PexaInfoCluster.GetClusterInfoDetailed"}) {
+        SCOPED_TRACE(call);
+        SetOneGroup();
+        refresh();
+        EXPECT_EQ(KnownGroups(), std::pair(1UL, 1UL));
+
+        AddGroup();
+        CallGate::Fail(call, "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); }, 0, 1000);
+        refresh();
+        const auto [refreshed, updated] = KnownGroups();
+        EXPECT_EQ(std::min(refreshed, updated), 1U);
+        CallGate::Reset();
+        DrivenClock::Advance(100 * kSecond);
+        EXPECT_EQ(KnownGroups(), std::pair(2UL, 2UL));
+    }
+}
+
+TEST_F(AgentUpdates, OfTwoRefreshesTheNewerStays) {
+    CallGate::Fail("HostAgent.RefreshPexaDatastore", "", [] { Welmo::Clock::Sleep(10 * kSecond); });
+    Welmo::Service::GetApp()->GetThreadPool()->Post([this] { provider->RefreshPexaDatastore(); });
+    DrivenClock::Settle();
+    AddGroup();
+    provider->RefreshPexaDatastore();
+    DrivenClock::Advance(20 * kSecond);
+    EXPECT_EQ(CountGroups(agent->State().datastoreConfig), 2U);
+}
+
+TEST_F(AgentUpdates, AnIncompleteReadOfTheHostIsRepeated) {
+    const auto countGroups = [&](bool refresh) {
+        Ref<ConfigInfo> config;
+        provider->GetConfig(config, refresh, false);
+        return config->storageInfo->diskMapping->size();
+    };
+    for (int i = 0; i < 2; i++) {
+        CallGate::Fail("PexaUtil.GetPexaDisks", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+        EXPECT_EQ(countGroups(true), 0U);
+    }
+    EXPECT_EQ(countGroups(false), 1U);
+    DrivenClock::Advance(29 * kSecond);
+    EXPECT_EQ(CountRefreshes(), 0);
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(CountRefreshes(), 1);
+
+    CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "",
+                   [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+    countGroups(true);
+    Ref<ConfigInfo> config;
+    ChangeHost([](SimulatedHost::HostState& state) { state.mode = "Mode_Compute"; });
+    provider->GetConfig(config, false, false);
+    EXPECT_NE(config->clusterInfo->nodeUuid.GetValue(), "") << "the failed answer was kept";
+}
+
+}  // namespace
+}  // namespace Hostsvc
