@@ -8,7 +8,7 @@
 #include "platform/host_agent/host_system.h"
 #include "platform/host_agent/network_system.h"
 #include "platform/host_agent/storage_system.h"
-#include "platform/host_agent/tasks.h"
+#include "platform/host_agent/task_manager.h"
 #include "platform/interpreter_bridge/interpreter_lock.h"
 #include "platform/interpreter_bridge/soap_connection.h"
 #include "platform/interpreter_bridge/test_controls.h"

@@ -1,4 +1,4 @@
-#include "platform/host_agent/tasks.h"
+#include "platform/host_agent/task_manager.h"
 
 #include <gtest/gtest.h>
 

@@ -1,18 +1,12 @@
-#include "platform/host_agent/tasks.h"
+#include "platform/host_agent/task_manager.h"
 
 #include <random>
 
 #include "platform/object_framework/adapter_server.h"
-#include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/log.h"
-#include "platform/task_service/task_service.h"
 
 namespace HostAgent {
 
-using PexaTaskSvcLib::TASK_CREATED;
-using PexaTaskSvcLib::TASK_ERROR;
-using PexaTaskSvcLib::TASK_SUCCESS;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
@@ -27,60 +21,6 @@ std::string MakeIdPrefix() {
 }
 
 }  // namespace
-
-Task::Task(const std::string& id, const std::string& name, bool cancelable, std::function<void()> onEnd)
-    : ManagedObjectImpl(id), _onEnd(std::move(onEnd)), _info(new Kor::TaskInfo) {
-    _info->task = _GetRef();
-    _info->name = name;
-    _info->cancelable = cancelable;
-}
-
-void Task::GetInfo(Ref<Kor::TaskInfo>& result) {
-    const ScopedLock guard(_lock);
-    result = _info->_Clone();
-}
-
-template <class Change>
-bool Task::Assign(const char* what, Change change) {
-    {
-        const ScopedLock guard(_lock);
-        if (_info->state >= TASK_SUCCESS) {
-            Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 of %2 comes after its end", what,
-                                                        _info->task->GetId());
-            return false;
-        }
-        change(*_info);
-    }
-    _RecordAssign("info");
-    return true;
-}
-
-void Task::SetDescription(Ardel::LocalizableMessage* description) {
-    Assign("A description", [&](Kor::TaskInfo& info) { info.description = description; });
-}
-
-void Task::SetProgress(int percent) {
-    if (percent < 0 || percent > 100) Ardel::ThrowInvalidArgument("percent");
-    Assign("Progress", [&](Kor::TaskInfo& info) { info.progress = percent; });
-}
-
-void Task::SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) {
-    if (state < TASK_CREATED || state > TASK_ERROR) Ardel::ThrowInvalidArgument("state");
-    if (fault != nullptr && state != TASK_ERROR) Ardel::ThrowInvalidArgument("fault");
-    const bool assigned = Assign("A state", [&](Kor::TaskInfo& info) {
-        if (state < info.state) Ardel::ThrowInvalidArgument("state");
-        info.state = state;
-        info.result = result;
-        info.error = fault;
-        if (state == TASK_SUCCESS) info.progress = 100;
-    });
-    if (assigned && state >= TASK_SUCCESS) _onEnd();
-}
-
-void Task::Cancel() {
-    if (!_info->cancelable) Ardel::ThrowNotSupported();
-    Assign("A cancel", [](Kor::TaskInfo& info) { info.cancelled = true; });
-}
 
 TaskManager::TaskManager() : ManagedObjectImpl("ha-taskmgr"), _idPrefix(MakeIdPrefix()) {}
 
