@@ -70,18 +70,37 @@ void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
     }
 }
 
-void CheckPrivileges(const ManagedMethod& method, const ArgumentList& arguments, const std::string& user) {
-    CheckPrivilege(user, method.GetPrivilege());
-    for (std::size_t i = 0; i < arguments.size(); i++) {
-        const char* needed = method.GetParameters()[i]->privilege;
-        if (arguments[i] && needed != nullptr) CheckPrivilege(user, needed);
+/// A parameter's privilege is needed when it is passed, and always where the method has none of its own.
+void CheckPrivileges(const ManagedMethod& method, const CallRequest& call, const std::string& user) {
+    const char* const own = method.GetPrivilege();
+    CheckPrivilege(user, own);
+    const auto& parameters = method.GetParameters();
+    for (std::size_t i = 0; i < parameters.size(); i++) {
+        const PropertyInfo& parameter = *parameters[i];
+        const bool isNeeded = own == nullptr || !parameter.IsOptional() || call.HasArgument(i);
+        if (isNeeded && parameter.privilege != nullptr) CheckPrivilege(user, parameter.privilege);
     }
 }
 
-std::string GetUser(const RequestContext& context, const std::string& user) {
-    const Ref<Any> named = context.Get("realUser");
-    const auto* text = dynamic_cast<const Primitive<std::string>*>(named.Get());
-    return text != nullptr ? text->GetValue() : user;
+struct PreparedCall {
+    Ref<ManagedObject> object;
+    ManagedMethod* method;
+    Ref<RequestContext> context;
+    ArgumentList arguments;
+};
+
+/// Makes the arguments only for a user who may call a method that there is.
+PreparedCall PrepareCall(std::string request, const std::string& user) {
+    CallRequest call(std::move(request));
+    const Ref<Welmo::Object> found = GetApplication()->Find(call.GetObjectId());
+    auto* object = dynamic_cast<ManagedObject*>(found.Get());
+    if (object == nullptr) ThrowManagedObjectNotFound(call.GetObjectId());
+    ManagedMethod* method = FindMethod(object->_GetType(), call.GetMethod());
+    if (method == nullptr) ThrowNotSupported();
+    CheckPrivileges(*method, call, call.GetUser(user));
+    PreparedCall prepared{Ref<ManagedObject>(object), method, call.ReadContext(), call.ReadArguments()};
+    CheckArguments(*method, prepared.arguments);
+    return prepared;
 }
 
 /// The fault that tells the caller of the exception that is being handled.
@@ -130,30 +149,22 @@ void AdapterServer::Stop() {
     guard.Unlock();
 }
 
-Ref<Any> AdapterServer::Call(CallRequest& call, const std::string& user) {
-    const Ref<Welmo::Object> found = GetApplication()->Find(call.objectId);
-    auto* object = dynamic_cast<ManagedObject*>(found.Get());
-    if (object == nullptr) ThrowManagedObjectNotFound(call.objectId);
-    ManagedMethod* method = FindMethod(object->_GetType(), call.method);
-    if (method == nullptr) ThrowNotSupported();
-    CheckArguments(*method, call.arguments);
-    CheckPrivileges(*method, call.arguments, GetUser(*call.context, user));
-
+Ref<Any> AdapterServer::Call(std::string request, const std::string& user) {
+    PreparedCall call = PrepareCall(std::move(request), user);
     const Activation activation(call.context.Get());
     const Router* router = _state->router;
     Ref<Any> result;
-    if (router != nullptr && (*router)(object, method, call.arguments, result)) return result;
-    const auto invoke = method->GetOwner()->GetRecord().invokeMethod;
+    if (router != nullptr && (*router)(call.object.Get(), call.method, call.arguments, result)) return result;
+    const auto invoke = call.method->GetOwner()->GetRecord().invokeMethod;
     if (invoke == nullptr) ThrowNotSupported();
-    invoke(object, method->GetIndex(), call.arguments, result);
+    invoke(call.object.Get(), call.method->GetIndex(), call.arguments, result);
     return result;
 }
 
 std::string AdapterServer::Answer(std::string request, const std::string& user) {
     std::string answer;
     try {
-        CallRequest call = ReadCall(std::move(request));
-        answer = WriteResult(Call(call, user).Get());
+        answer = WriteResult(Call(std::move(request), user).Get());
     } catch (...) {
         const Ref<MethodFault> fault = DescribeFailure();
         try {

@@ -9,15 +9,13 @@
 
 namespace Ardel {
 
-struct CallRequest;
-
-/// A call finds its object and method, has its arguments checked against the method's descriptors and its user's
-/// privileges against what the method and its parameters ask for, and then runs with its context as the thread's
-/// activation. Whatever the object throws reaches the caller as a fault.
+/// A call finds its object and method, has its user's privileges checked against what the method and its parameters ask
+/// for, then its arguments against the method's descriptors, and runs with its context as the thread's activation.
+/// Whatever the object throws reaches the caller as a fault.
 ///
 /// Users and what they may do stand in the configuration, section "security/users": one entry for each, whose value
-/// lists privileges, "*" for all. Without that section, "root", "pexamgmtd" and the server's own user may do
-/// everything.
+/// lists privileges, "*" for all. Without that section, "root" and "pexamgmtd" may do everything. The server's own user
+/// always may.
 class AdapterServer {
 public:
     AdapterServer();
@@ -47,7 +45,7 @@ public:
     std::string Answer(std::string request, const std::string& user);
 
 private:
-    Welmo::Ref<Any> Call(CallRequest& call, const std::string& user);
+    Welmo::Ref<Any> Call(std::string request, const std::string& user);
 
     struct State;
     const std::unique_ptr<State> _state;

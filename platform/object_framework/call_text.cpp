@@ -3,7 +3,6 @@
 #include <string_view>
 
 #include "platform/object_framework/faults.h"
-#include "platform/object_framework/soap_document.h"
 
 namespace Ardel {
 
@@ -16,6 +15,22 @@ const SoapTag kValue("value");
 const SoapTag kArgument("argument");
 const SoapTag kResult("result");
 const SoapTag kFault("fault");
+
+constexpr const char* kRealUser = "realUser";
+constexpr const char* kOperationId = "operationID";
+
+/// Up to some 100 MB for the elements and as much for the objects.
+constexpr SoapLimits kRequestLimits{.marks = 1'000'000, .objects = 100'000};
+
+/// An operation's id stands in each log line of its work: it must not begin new ones, nor fill the log.
+std::string MakeLoggable(std::string id) {
+    constexpr std::size_t kMaxLength = 128;
+    std::erase_if(id, [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\x7F'; });
+    if (id.size() <= kMaxLength) return id;
+    std::size_t end = kMaxLength;
+    while (end > 0 && (static_cast<unsigned char>(id[end]) & 0xC0U) == 0x80U) end--;  // no half characters
+    return id.substr(0, end);
+}
 
 }  // namespace
 
@@ -34,28 +49,58 @@ std::string WriteCall(const MoRef& ref, const ManagedMethod& method, const Argum
     return text += "</call>";
 }
 
-CallRequest ReadCall(std::string text) {
-    const SoapDocument document(std::move(text));
-    CallRequest call;
-    call.context = CreateRequestContext();
+CallRequest::CallRequest(std::string text) : _document(std::move(text), kRequestLimits) {
     std::string key;
-    for (const pugi::xml_node element : document.GetRoot()) {
+    for (const pugi::xml_node element : _document.GetRoot()) {
         const std::string_view name = element.name();
         if (name == kArgument.GetName()) {
-            call.arguments.push_back(SoapDocument::Read(element));
+            _arguments.push_back(element);
         } else if (name == kObject.GetName()) {
-            call.objectId = SoapDocument::ReadText(element);
+            _objectId = SoapDocument::ReadText(element);
         } else if (name == kMethod.GetName()) {
-            call.method = SoapDocument::ReadText(element);
+            _method = SoapDocument::ReadText(element);
         } else if (name == kKey.GetName()) {
             key = SoapDocument::ReadText(element);
         } else if (name == kValue.GetName()) {
-            call.context->Set(key, SoapDocument::Read(element).Get());
+            _context.emplace_back(key, element);
         } else {
             ThrowRuntimeFault("The text holds no call");
         }
     }
-    return call;
+}
+
+std::string CallRequest::GetUser(const std::string& caller) const {
+    std::string user = caller;
+    for (const auto& [key, element] : _context) {
+        if (key != kRealUser) continue;
+        if (!SoapDocument::HoldsText(element)) ThrowRuntimeFault("The \"realUser\" is no text");
+        user = SoapDocument::ReadText(element);
+    }
+    return user;
+}
+
+bool CallRequest::HasArgument(std::size_t index) const {
+    return index < _arguments.size() && !SoapDocument::IsNull(_arguments[index]);
+}
+
+Welmo::Ref<RequestContext> CallRequest::ReadContext() {
+    Welmo::Ref<RequestContext> context = CreateRequestContext();
+    for (const auto& [key, element] : _context) {
+        Welmo::Ref<Any> value = _document.Read(element);
+        const auto* text = dynamic_cast<const Primitive<std::string>*>(value.Get());
+        if (key == kOperationId && text != nullptr) {
+            value = new Primitive<std::string>(MakeLoggable(text->GetValue()));
+        }
+        context->Set(key, value.Get());
+    }
+    return context;
+}
+
+ArgumentList CallRequest::ReadArguments() {
+    ArgumentList arguments;
+    arguments.reserve(_arguments.size());
+    for (const pugi::xml_node element : _arguments) arguments.push_back(_document.Read(element));
+    return arguments;
 }
 
 std::string WriteResult(const Any* result) {
@@ -71,8 +116,8 @@ std::string WriteFault(const MethodFault* fault) {
 }
 
 Welmo::Ref<Any> ReadAnswer(std::string text) {
-    const SoapDocument document(std::move(text));
-    const Welmo::Ref<Any> value = SoapDocument::Read(document.GetRoot());
+    SoapDocument document(std::move(text));
+    const Welmo::Ref<Any> value = document.Read(document.GetRoot());
     if (document.GetRoot().name() != kFault.GetName()) return value;
     if (auto* fault = dynamic_cast<FaultBase*>(value.Get())) fault->Raise();
     ThrowRuntimeFault("The answer holds no fault where it announces one");

@@ -9,6 +9,7 @@
 #include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/local_adapter.h"
+#include "platform/object_framework/privileges.h"
 #include "platform/object_framework/socket_adapter.h"
 #include "platform/object_framework/socket_channel.h"
 #include "platform/object_framework/testing/painter.h"
@@ -37,6 +38,8 @@ protected:
         users->Set("security/users/visitor", "");
         users->Set("security/users/student", "Sample.Look Other.Thing");
         users->Set("security/users/artist", "Sample.Paint Sample.Look");
+        users->Set("security/users/dauber", "Sample.Paint");
+        users->Set("security/users/" + Ardel::GetProcessUser(), "");
         Welmo::Service::InitApp(config.Get());
         painter = new Sample::PainterImpl("painter");
         server->Register(painter.Get());
@@ -227,8 +230,13 @@ TEST_P(Calls, HaveTheirArgumentsChecked) {
 
 TEST_P(Calls, NeedPrivileges) {
     const Ref<Sample::Tag> tag = MakeTag("t");
-    const auto takeObjects = [&] {
-        stub->TakeObjects(tag.Get(), nullptr, nullptr, painter->_GetRef(), nullptr, nullptr, nullptr, nullptr, nullptr);
+    const auto takeObjects = [&](MoRef* optional) {
+        stub->TakeObjects(tag.Get(), nullptr, nullptr, painter->_GetRef(), optional, nullptr, nullptr, nullptr,
+                          nullptr);
+    };
+    const auto returnObject = [&](MoRef* optional) {
+        Ref<MoRef> returned;
+        stub->ReturnObject(optional, returned);
     };
     const auto takePlain = [&] { stub->TakePlain("", {}, false, {}, 0, {}, 0, {}, 0, {}, DateTime(), {}, {}, {}); };
     const auto paint = [&] {
@@ -242,16 +250,19 @@ TEST_P(Calls, NeedPrivileges) {
         const char* allowed;
     };
     for (const Case& c : {
-             Case{"anonymous", takePlain, "boss visitor student artist stranger "},
-             Case{"none", [&] { stub->ReturnNothing(); }, "boss visitor student artist"},
-             Case{"reading", [&] { stub->GetName(); }, "boss visitor student artist"},
-             Case{"two", takeObjects, "boss artist"},
-             Case{"one", paint, "boss artist"},
-             Case{"dynamic", fail, "boss"},
+             Case{"anonymous", takePlain, "self boss visitor student artist dauber stranger "},
+             Case{"none", [&] { stub->ReturnNothing(); }, "self boss visitor student artist dauber"},
+             Case{"reading", [&] { stub->GetName(); }, "self boss visitor student artist dauber"},
+             Case{"the method's", paint, "self boss artist dauber"},
+             Case{"the method's and a parameter's", [&] { takeObjects(nullptr); }, "self boss artist"},
+             Case{"an optional parameter's too", [&] { takeObjects(painter->_GetRef()); }, "self boss"},
+             Case{"only a parameter's", [&] { returnObject(painter->_GetRef()); }, "self boss student artist"},
+             Case{"only that of a missing one", [&] { returnObject(nullptr); }, "self boss student artist"},
+             Case{"dynamic", fail, "self boss"},
          }) {
         std::string allowed;
-        for (const char* user : {"boss", "visitor", "student", "artist", "stranger", ""}) {
-            SetUser(user);
+        for (const std::string user : {"self", "boss", "visitor", "student", "artist", "dauber", "stranger", ""}) {
+            SetUser(user == "self" ? Ardel::GetProcessUser() : user);
             try {
                 c.call();
             } catch (const Ardel::Fault::AccessDenied::Exception&) {
@@ -259,9 +270,13 @@ TEST_P(Calls, NeedPrivileges) {
             } catch (const Sample::SampleFault::Exception&) {
                 // The call went through.
             }
-            allowed += (allowed.empty() ? "" : " ") + std::string(user);
+            allowed += (allowed.empty() ? "" : " ") + user;
         }
         EXPECT_EQ(allowed, c.allowed) << c.what;
+    }
+    for (const Ref<Any>& user : {Ref<Any>(), Ref<Any>(new Primitive<int>(0))}) {
+        context->Set("realUser", user.Get());
+        EXPECT_THROW(takePlain(), Ardel::RuntimeFault::Exception);
     }
 }
 
@@ -280,6 +295,11 @@ TEST_P(Calls, ShowTheirContext) {
     context->Set("operationID", new Primitive<std::string>("op-2"));
     stub->ReturnNothing();
     EXPECT_EQ(seen, "boss none boss op-1 boss op-2 ");
+    // An operation's id can be logged as it is.
+    seen.clear();
+    context->Set("operationID", new Primitive<std::string>("op\r\n\t3\x7F" + std::string(124, '-') + "\xC3\xBC"));
+    stub->ReturnNothing();
+    EXPECT_EQ(seen, "boss op3" + std::string(124, '-') + " ");
     EXPECT_EQ(Ardel::GetCurrentActivation(), nullptr);
 }
 

@@ -10,7 +10,8 @@ namespace Ardel {
 /// "*" is holding all. "System.View" and "System.Read" are open to every user.
 bool AreGranted(std::string_view held, std::string_view needed);
 
-/// Raises AccessDenied unless the configuration grants the user what is needed; null for nothing but a known user.
+/// Raises AccessDenied unless the user has what is needed; null for nothing but a known user. The configuration grants
+/// it, and the process's own user has all.
 void CheckPrivilege(const std::string& user, const char* needed);
 
 /// The user as whom this process runs.

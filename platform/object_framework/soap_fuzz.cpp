@@ -14,7 +14,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string text(reinterpret_cast<const char*>(data), size);
     try {
         if (text.starts_with("<call")) {
-            Ardel::ReadCall(text);
+            Ardel::CallRequest call(text);
+            call.GetUser("");
+            call.ReadContext();
+            call.ReadArguments();
             return 0;
         }
         const Welmo::Ref<Ardel::Any> value = Ardel::DeserializeSoapToObject(text);

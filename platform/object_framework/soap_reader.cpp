@@ -12,7 +12,6 @@
 #include "platform/object_framework/soap_document.h"
 #include "platform/object_framework/soap_layout.h"
 #include "platform/object_framework/type.h"
-#include "platform/object_framework/xml_text.h"
 #include "platform/runtime/files.h"
 #include "platform/runtime/string_util.h"
 
@@ -146,6 +145,9 @@ private:
 
 class SoapReader {
 public:
+    /// Counts down for each object.
+    explicit SoapReader(std::size_t& objectsLeft) : _objectsLeft(objectsLeft) {}
+
     /// A value whose type the element names, or is the declared one.
     Ref<Any> Read(xml_node element, Type* declared) {
         const Attributes attributes(element);
@@ -250,6 +252,8 @@ private:
     }
 
     Ref<Any> ReadObject(xml_node element, const DataObjectType& type) {
+        if (_objectsLeft == 0) ThrowRuntimeFault("The text holds too many objects");
+        _objectsLeft--;
         const Ref<DynamicData> object(type.Create());
         const SoapLayout& layout = type.GetSoapLayout();
         int last = -1;
@@ -291,30 +295,15 @@ private:
         });
     }
 
+    std::size_t& _objectsLeft;
     int _depth = 0;
 };
 
 }  // namespace
 
-SoapDocument::SoapDocument(std::string text) : _text(std::move(text)) {
-    if (!IsXmlDocumentText(_text)) ThrowRuntimeFault("The text holds characters or references that XML forbids");
-    constexpr unsigned kOptions = pugi::parse_escapes | pugi::parse_eol | pugi::parse_cdata |
-                                  pugi::parse_ws_pcdata_single | pugi::parse_embed_pcdata | pugi::parse_doctype;
-    const pugi::xml_parse_result result =
-        _document.load_buffer_inplace(_text.data(), _text.size(), kOptions, pugi::encoding_utf8);
-    if (!result) {
-        ThrowRuntimeFault("The text is no XML: " + std::string(result.description()) + " at " +
-                          std::to_string(result.offset));
-    }
-    if (_document.find_child([](xml_node node) { return node.type() == pugi::node_doctype; })) {
-        ThrowRuntimeFault("The text has a document type");
-    }
-    if (GetRoot().next_sibling()) ThrowRuntimeFault("The text has several root elements");
-}
-
 Ref<Any> SoapDocument::Read(xml_node element) {
     static Type* const anyType = TypeRegistry::Find(gAnyTypeInfo);
-    return SoapReader().Read(element, anyType);
+    return SoapReader(_objectsLeft).Read(element, anyType);
 }
 
 std::string SoapDocument::ReadText(xml_node element) {
@@ -323,9 +312,17 @@ std::string SoapDocument::ReadText(xml_node element) {
     return text;
 }
 
+bool SoapDocument::IsNull(xml_node element) { return Attributes(element).isNil; }
+
+bool SoapDocument::HoldsText(xml_node element) {
+    const Attributes attributes(element);
+    const Type* type = attributes.type != nullptr ? TypeRegistry::Find(attributes.type) : nullptr;
+    return !attributes.isNil && type != nullptr && type->GetKind() == KIND_STRING;
+}
+
 Ref<Any> DeserializeSoapToObject(const std::string& text) {
-    const SoapDocument document(text);
-    return SoapDocument::Read(document.GetRoot());
+    SoapDocument document(text);
+    return document.Read(document.GetRoot());
 }
 
 Ref<Any> DeserializeSoapToObject(Welmo::System::FileReader* reader) {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -185,7 +186,7 @@ TEST(Soap, DoesNotFollowCirclesForEver) {
 }
 
 TEST(Soap, GoesThroughFiles) {
-    const std::string path = testing::TempDir() + "soap_test.xml";
+    const std::string path = testing::TempDir() + "soap_test." + std::to_string(getpid());
     const Ref<Sample::Derived> full = MakeFull();
     const Ref<Welmo::System::FileWriter> file = Welmo::System::SystemFactory::CreateFileWriter(path);
     const Ref<Welmo::System::FileWriter> writer = Welmo::CreateBufferedWriter(file.Get());
