@@ -3,6 +3,7 @@
 #include "platform/object_framework/socket_adapter.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/locks.h"
+#include "platform/runtime/thread.h"
 
 namespace PyCppArdel {
 
@@ -15,6 +16,22 @@ Welmo::AtomicRef<StubAdapter>& GetLocalAgent() {
     static auto* const agent = new Welmo::AtomicRef<StubAdapter>;
     return *agent;
 }
+
+/// Calls the agent that runs in this process. A forked process has but a dead copy of it, and calls the daemon.
+class LocalAgentAdapter : public StubAdapter {
+public:
+    explicit LocalAgentAdapter(StubAdapter* agent) : _agent(agent) {}
+
+    Ref<Ardel::Any> Invoke(Ardel::MoRef* ref, Ardel::ManagedMethod* method, const Ardel::ArgumentList& arguments,
+                           Ardel::RequestContext* context) override {
+        return (Welmo::System::GetForkCount() == 0 ? _agent : _daemon)->Invoke(ref, method, arguments, context);
+    }
+    std::string GetIdentity() const override { return _agent->GetIdentity(); }
+
+private:
+    const Ref<StubAdapter> _agent;
+    const Ref<StubAdapter> _daemon{new Ardel::SocketAdapter(kDaemonSocket)};
+};
 
 /// An adapter that can be closed.
 class ClosableAdapter : public StubAdapter {
@@ -58,7 +75,9 @@ private:
 
 }  // namespace
 
-void SoapConnection::SetLocalAgent(StubAdapter* adapter) { GetLocalAgent().InstallIfEmpty(adapter); }
+void SoapConnection::SetLocalAgent(StubAdapter* adapter) {
+    GetLocalAgent().InstallIfEmpty(new LocalAgentAdapter(adapter));
+}
 
 bool SoapConnection::HasLocalAgent() { return GetLocalAgent().Get() != nullptr; }
 

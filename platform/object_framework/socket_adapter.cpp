@@ -19,7 +19,13 @@ Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const A
     std::string message = WriteCall(*ref, *method, arguments, context);
     if (message.size() > kMaxMessageSize) ThrowRuntimeFault("The arguments are too long for a call");
     SocketChannel channel = TakeChannel();
-    channel.Write(message);
+    try {
+        channel.Write(message);
+    } catch (const Welmo::ConnectionException&) {
+        // The server has just ended the idle connection, and hasn't read the question.
+        channel = SocketChannel::Connect(_socket);
+        channel.Write(message);
+    }
     {
         OutsideWait wait(channel.IsToThisProcess() ? OutsideWait::OwnAnswer : OutsideWait::Answer);
         if (!channel.Read(message)) throw Welmo::ConnectionException(_socket + " closed the connection");
@@ -32,7 +38,7 @@ void SocketAdapter::Connect() { Keep(TakeChannel()); }
 
 void SocketAdapter::Keep(SocketChannel channel) {
     const Welmo::AtomicGuard guard(_guard);
-    _idle.emplace_back(::pthread_self(), std::move(channel));
+    _idle.push_back({Welmo::System::GetForkCount(), ::pthread_self(), std::move(channel)});
 }
 
 SocketChannel SocketAdapter::TakeChannel() {
@@ -40,10 +46,11 @@ SocketChannel SocketAdapter::TakeChannel() {
         std::optional<SocketChannel> channel;
         {
             const Welmo::AtomicGuard guard(_guard);
+            std::erase_if(_idle, [](const Idle& idle) { return idle.forkCount != Welmo::System::GetForkCount(); });
             if (_idle.empty()) break;
-            const auto own = std::ranges::find(_idle, ::pthread_self(), &decltype(_idle)::value_type::first);
+            const auto own = std::ranges::find(_idle, ::pthread_self(), &Idle::thread);
             const auto chosen = own != _idle.end() ? own : _idle.end() - 1;
-            channel.emplace(std::move(chosen->second));
+            channel.emplace(std::move(chosen->channel));
             _idle.erase(chosen);
         }
         if (channel->IsIdle()) return std::move(*channel);  // otherwise the server has ended it

@@ -3,7 +3,6 @@
 #include <pthread.h>
 
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "platform/object_framework/managed_object.h"
@@ -13,7 +12,7 @@
 namespace Ardel {
 
 /// Calls objects that another process serves on a Unix socket. Each call has a connection to itself, so that calls from
-/// several threads run side by side; connections are kept for the next calls.
+/// several threads run side by side; connections are kept for the next calls. A forked process makes its own.
 class SocketAdapter : public StubAdapter {
 public:
     /// Connects with the first call.
@@ -35,9 +34,13 @@ private:
 
     const std::string _socket;
     Welmo::AtomicGuard::Slot _guard;  // of the idle connections
-    /// With the thread that used each last. It takes the same again: a pair of threads that stays together is several
-    /// times as fast.
-    std::vector<std::pair<pthread_t, SocketChannel>> _idle;
+    struct Idle {
+        int forkCount;  // of the process that made it
+        /// Which used it last. It takes the same again: a pair of threads that stays together is several times as fast.
+        pthread_t thread;
+        SocketChannel channel;
+    };
+    std::vector<Idle> _idle;
 };
 
 }  // namespace Ardel

@@ -1,10 +1,13 @@
 #include "platform/object_framework/socket_server.h"
 
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <limits>
 #include <list>
 #include <memory>
 
@@ -22,11 +25,31 @@ using Welmo::System::OutsideWait;
 using Welmo::System::ScopedLock;
 using Welmo::System::Thread;
 
+namespace {
+
+constexpr std::int64_t kNotIdle = std::numeric_limits<std::int64_t>::max();
+
+/// The other half is for disks, databases and logs.
+std::ptrdiff_t GetMaxConnections() {
+    constexpr rlim_t kMax = 256;
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    return static_cast<std::ptrdiff_t>(std::min(kMax, limit.rlim_cur / 2));
+}
+
+}  // namespace
+
 /// Shared with the connections' threads, which may end after the server.
 struct SocketServer::State : public Welmo::ObjectImpl {
     struct Connection {
+        explicit Connection(SocketChannel connected) : channel(std::move(connected)) {}
+
         SocketChannel channel;
         std::unique_ptr<Thread> thread;
+        bool isEnding = false;
+        /// Since when the server waits for the client: for a question, or until it has taken its answer.
+        std::atomic<std::int64_t> idleSince{Welmo::Clock::MonotonicMicros()};
+        std::atomic<bool> isAnswered{false};  // and has yet to take the answer
     };
     using Connections = std::list<Connection>;
 
@@ -40,6 +63,7 @@ struct SocketServer::State : public Welmo::ObjectImpl {
     Welmo::System::MutexValue lock;
     Welmo::System::ConditionVariable allAnswered;
     Connections connections GUARDED_BY(lock);
+    bool isFull GUARDED_BY(lock) = false;
     // Without the lock, which all calls would meet at. Each question counts itself before it looks whether the server
     // stops, so the server misses none.
     std::atomic<int> answering{0};
@@ -47,8 +71,9 @@ struct SocketServer::State : public Welmo::ObjectImpl {
 
     void Accept();
     void Connect(int descriptor);
+    bool MakeRoomLocked() REQUIRES(lock);
     void Serve(Connections::iterator connection);
-    void AnswerQuestions(SocketChannel& channel);
+    void AnswerQuestions(Connection& connection);
     void Stop();
 };
 
@@ -75,10 +100,12 @@ void SocketServer::State::Accept() {
 }
 
 void SocketServer::State::Connect(int descriptor) {
-    SocketChannel channel(descriptor);
+    Connections added;
+    added.emplace_back(SocketChannel(descriptor));
+    const auto connection = added.begin();
     ScopedLock guard(lock);
-    if (isStopping) return;
-    const auto connection = connections.insert(connections.end(), Connection{std::move(channel), nullptr});
+    if (isStopping || !MakeRoomLocked()) return;
+    connections.splice(connections.end(), added);
     try {
         connection->thread = std::make_unique<Thread>(
             "connection", [self = Welmo::Ref<State>(this), connection] { self->Serve(connection); });
@@ -89,9 +116,32 @@ void SocketServer::State::Connect(int descriptor) {
     }
 }
 
+bool SocketServer::State::MakeRoomLocked() {
+    const bool wasFull = std::exchange(isFull, false);
+    if (std::ranges::count(connections, false, &Connection::isEnding) < GetMaxConnections()) return true;
+    const auto idlest = std::ranges::min_element(connections, {}, [](const Connection& connection) {
+        return connection.isEnding ? kNotIdle : connection.idleSince.load();
+    });
+    if (idlest == connections.end() || idlest->isEnding || idlest->idleSince == kNotIdle) {
+        isFull = true;
+        if (!wasFull) {
+            Welmo::Service::Logger::sDefaultLogger->Log(
+                Welmo::LEVEL_WARNING, "%1 refuses connections: %2 calls are under way", path, connections.size());
+        }
+        return false;
+    }
+    idlest->isEnding = true;
+    if (idlest->isAnswered) {
+        idlest->channel.End();
+    } else {
+        idlest->channel.EndReading();  // a question that has just come is still answered
+    }
+    return true;
+}
+
 void SocketServer::State::Serve(Connections::iterator connection) {
     try {
-        AnswerQuestions(connection->channel);
+        AnswerQuestions(*connection);
     } catch (const Welmo::ConnectionException& e) {
         Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_VERBOSE, "A connection on %1 ended: %2", path, e);
     } catch (const std::exception& e) {  // there was no memory for a message
@@ -104,13 +154,14 @@ void SocketServer::State::Serve(Connections::iterator connection) {
     guard.Unlock();
 }
 
-void SocketServer::State::AnswerQuestions(SocketChannel& channel) {
+void SocketServer::State::AnswerQuestions(Connection& connection) {
     std::string message;
     while (true) {
         {
             OutsideWait wait(OutsideWait::Question);
-            if (!channel.Read(message)) return;
+            if (!connection.channel.Read(message)) return;
         }
+        connection.idleSince = kNotIdle;
         answering++;
         const Welmo::OnExit answered([this] {
             if (--answering > 0 || !isStopping) return;
@@ -118,7 +169,11 @@ void SocketServer::State::AnswerQuestions(SocketChannel& channel) {
             allAnswered.Broadcast();
         });
         if (isStopping) return;
-        channel.Write(handler(std::move(message)));
+        const std::string answer = handler(std::move(message));
+        connection.isAnswered = true;
+        connection.idleSince = Welmo::Clock::MonotonicMicros();
+        connection.channel.Write(answer);
+        connection.isAnswered = false;
     }
 }
 

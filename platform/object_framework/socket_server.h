@@ -8,7 +8,9 @@
 
 namespace Ardel {
 
-/// Each connection has a thread of its own, which answers its questions one after the other.
+/// Each connection has a thread of its own, which answers its questions one after the other. They are at most 256, and
+/// take at most half of the descriptors that the process may open: for a further one, the connection ends whose client
+/// has let the server wait longest. While the server works for all of them, it refuses new ones.
 class SocketServer {
 public:
     /// Takes a question and returns the answer. Called in the connections' threads.

@@ -6,10 +6,13 @@
 
 #include <cstdint>
 #include <fstream>
+#include <set>
 #include <string>
+#include <vector>
 
 #include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/call_text.h"
 #include "platform/object_framework/socket_adapter.h"
 #include "platform/object_framework/testing/painter.h"
 #include "platform/runtime/application.h"
@@ -17,6 +20,8 @@
 
 namespace {
 
+using Ardel::Array;
+using Ardel::DataArray;
 using Welmo::ConnectionException;
 using Welmo::Ref;
 using Welmo::Test::DrivenClock;
@@ -37,11 +42,18 @@ protected:
         return address;
     }
 
-    /// Sends bytes as they are, and returns what comes until the server ends the connection.
-    std::string Send(const std::string& bytes) const {
+    int Connect() const {
         const int descriptor = ::socket(AF_UNIX, SOCK_STREAM, 0);
+        const timeval patience{.tv_sec = 10, .tv_usec = 0};
+        ::setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
         const sockaddr_un address = GetAddress();
         EXPECT_EQ(::connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+        return descriptor;
+    }
+
+    /// Sends bytes as they are, and returns what comes until the server ends the connection.
+    std::string Send(const std::string& bytes) const {
+        const int descriptor = Connect();
         EXPECT_EQ(::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL), static_cast<ssize_t>(bytes.size()));
         ::shutdown(descriptor, SHUT_WR);
         std::string answer;
@@ -114,6 +126,60 @@ TEST_F(Socket, SurvivesWhatIsNoCall) {
         EXPECT_NE(Send(frame(static_cast<std::uint32_t>(text.size()), text)).find("<fault type="), std::string::npos);
     }
     EXPECT_EQ(stub->ReturnText("still served"), "still served");
+}
+
+TEST_F(Socket, TakesRequestsOfASensibleSize) {
+    server->Listen(path);
+    const Ref<DataArray<Sample::Tag>> tags(new DataArray<Sample::Tag>);
+    for (int i = 0; i <= 100'000; i++) tags->push_back(Ref<Sample::Tag>(new Sample::Tag));
+    Ref<DataArray<Sample::Tag>> returnedTags;
+    EXPECT_THROW(stub->ReturnTags(tags.Get(), returnedTags), Ardel::RuntimeFault::Exception);
+    const Ref<Array<std::string>> texts(new Array<std::string>);
+    texts->resize(500'001);
+    Ref<Array<std::string>> returnedTexts;
+    EXPECT_THROW(stub->ReturnTexts(texts.Get(), returnedTexts), Ardel::RuntimeFault::Exception);
+
+    // Nothing is made for a call that may not be.
+    const Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
+    context->Set("realUser", new Ardel::Primitive<std::string>("stranger"));
+    stub->_SetRequestContext(context.Get());
+    EXPECT_THROW(stub->ReturnTags(tags.Get(), returnedTags), Ardel::Fault::AccessDenied::Exception);
+    server->Unregister(painter.Get());
+    EXPECT_THROW(stub->ReturnTags(tags.Get(), returnedTags), Ardel::Fault::ManagedObjectNotFound::Exception);
+
+    // Answers have no such limits.
+    EXPECT_TRUE(tags->_IsEqual(Ardel::ReadAnswer(Ardel::WriteResult(tags.Get())).Get(), false));
+    EXPECT_TRUE(texts->_IsEqual(Ardel::ReadAnswer(Ardel::WriteResult(texts.Get())).Get(), false));
+}
+
+TEST_F(Socket, EndsTheIdlestOfTooManyConnections) {
+    server->Listen(path);
+    constexpr std::size_t kMost = 256;
+    constexpr std::size_t kTooMany = 10;
+    std::vector<int> clients;
+    while (clients.size() < kMost + kTooMany) clients.push_back(Connect());
+    stub->ReturnNothing();  // comes after them, and takes the place of one more
+    char byte = 0;
+    for (std::size_t i = 0; i <= kTooMany; i++) ASSERT_EQ(::recv(clients[i], &byte, 1, 0), 0);
+    for (std::size_t i = kTooMany + 1; i < clients.size(); i++) {
+        EXPECT_EQ(::recv(clients[i], &byte, 1, MSG_DONTWAIT), -1) << i;
+    }
+    for (const int client : clients) ::close(client);
+}
+
+TEST_F(Socket, IsNotSharedWithAForkedProcess) {
+    server->Listen(path);
+    std::set<pthread_t> connections;
+    painter->work = [&] { connections.insert(::pthread_self()); };
+    stub->ReturnNothing();
+    const auto call = [this] {
+        stub->ReturnNothing();
+        ::_exit(0);
+    };
+    EXPECT_EXIT(call(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(connections.size(), 2U);
+    stub->ReturnNothing();
+    EXPECT_EQ(connections.size(), 2U);
 }
 
 TEST_F(Socket, WaitsForCallsUnderWay) {

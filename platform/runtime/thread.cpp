@@ -1,6 +1,7 @@
 #include "platform/runtime/thread.h"
 
 #include <cxxabi.h>
+#include <pthread.h>
 
 #include <thread>
 
@@ -8,6 +9,11 @@
 #include "platform/runtime/scheduler.h"
 
 namespace Welmo::System {
+
+namespace {
+int sForkCount = 0;  // written only where a process begins, with one thread
+[[maybe_unused]] const int sIsCounting = ::pthread_atfork(nullptr, nullptr, [] { sForkCount++; });
+}  // namespace
 
 struct Thread::State : ObjectImpl {
     bool hasEnded = false;
@@ -73,6 +79,8 @@ void RunWork(const WorkName& name, const std::function<void()>& function) {
 }
 
 void RunGuarded(const std::string& name, const std::function<void()>& function) { RunWork({.text = name}, function); }
+
+int GetForkCount() { return sForkCount; }
 
 OutsideWait::OutsideWait(Kind kind) : _isOutermost(Scheduler::Get().EnterOutside(kind)) {}
 OutsideWait::~OutsideWait() noexcept(false) {

@@ -30,6 +30,9 @@ private:
 /// further. The forced end of a thread passes.
 void RunGuarded(const std::string& name, const std::function<void()>& function);
 
+/// Another number in a forked process than in the one that it comes from. Costs nothing, unlike asking for the id.
+int GetForkCount();
+
 /// Scope for a wait that the runtime cannot see: on a socket, another process, a foreign lock.
 /// On the real clock it only tells the pool that the thread is not at work. Within another one it does nothing.
 /// On a driven clock the code inside the scope runs beside the others: let it do nothing but wait.

@@ -24,6 +24,7 @@
 #include "platform/runtime/files.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/thread.h"
 
 namespace {
 
@@ -108,6 +109,9 @@ PyObject* Call(Ardel::StubAdapter* adapter, const std::string& user, PyObject* a
     return PyObject_FromArdelAny(result.Get());
 }
 
+/// A forked process has but dead copies of what is served, and calls the daemon like any other.
+bool IsForked() { return Welmo::System::GetForkCount() > 0; }
+
 PyObject* CallObject(PyObject*, PyObject* arguments) {
     return Guarded([&] {
         PyObject* target = PyTuple_GET_SIZE(arguments) > 0 ? PyTuple_GET_ITEM(arguments, 0) : Py_None;
@@ -118,7 +122,7 @@ PyObject* CallObject(PyObject*, PyObject* arguments) {
         Ref<Ardel::StubAdapter> adapter;
         {
             const InterpreterUnlock unlock;
-            if (MoManager::Find(id)) {
+            if (!IsForked() && MoManager::Find(id)) {
                 adapter = new Ardel::LocalAdapter(Ardel::GetAdapterServer(), "pexamgmtd");
             } else {
                 adapter = SoapConnection::GetLocalKorServiceConnection()->GetStubAdapter();
@@ -182,7 +186,8 @@ PyObject* Stop(PyObject*, PyObject*) {
 
 PyObject* Log(PyObject*, PyObject* text) {
     return Guarded([&] {
-        Welmo::Service::Logger::sDefaultLogger->Log(5, "%1", PyObject_AsArdelPrimitive<std::string>(text));
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_INFO, "%1",
+                                                    PyObject_AsArdelPrimitive<std::string>(text));
         Py_RETURN_NONE;
     });
 }
@@ -214,8 +219,8 @@ PyObject* Connect(PyObject*, PyObject* arguments, PyObject* named) {
         }
         const Ref<Ardel::SocketAdapter> adapter(new Ardel::SocketAdapter(socket));
         {
-            const bool isOwn =
-                socket == std::string_view(kDaemonSocket) && (sServes || SoapConnection::HasLocalAgent());
+            const bool isOwn = !IsForked() && socket == std::string_view(kDaemonSocket) &&
+                               (sServes || SoapConnection::HasLocalAgent());
             const InterpreterUnlock unlock;
             if (isOwn) Listen();  // a scenario never calls run()
             adapter->Connect();

@@ -68,6 +68,19 @@ guest = connect("/var/run/orvanta/pexamgmtd.sock", user="guest")
 assert guest.call(task, "info").progress == 42
 assert raised(guest.call, task, "SetProgress", 1) == types.Ardel.Fault.AccessDenied(privilege="Host.Config.Storage")
 assert "Nobody answers" in raised(connect, "/var/run/other.sock").message
+
+# A forked process has its own connections to what its parent serves.
+import os
+child = os.fork()
+if child == 0:
+    call(task, "SetProgress", 7)
+    os._exit(0 if caller.call(task, "info").progress == 7 else 1)
+ended = (0, 0)
+while ended == (0, 0):
+    ardelbridge.advance_time(0)
+    ended = os.waitpid(child, os.WNOHANG)
+assert ended == (child, 0)
+assert call(task, "info").progress == 7
 )");
 }
 
