@@ -53,15 +53,15 @@ void NotificationList::Queue(const std::string& tag, const std::function<void()>
     }
     _notices.push_back({tag, WithOpId(callback)});
     _logger->Log(Welmo::LEVEL_VERBOSE, "Queued one quayd notification %1. Worker running: %2", tag, _workerRunning);
-    StartLocked();
-}
-
-void NotificationList::Start() {
-    const ScopedLock guard(_lock);
-    StartLocked();
+    StartWorkerLocked();
 }
 
 void NotificationList::StartLocked() {
+    const ScopedLock guard(_lock);
+    StartWorkerLocked();
+}
+
+void NotificationList::StartWorkerLocked() {
     if (_workerRunning) return;
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<NotificationList>(this)] { self->Work(); });
     _workerRunning = true;
@@ -91,7 +91,7 @@ void NotificationList::RepeatLater(const Notice& notice) {
         const ScopedLock guard(self->_lock);
         if (self->FindLocked(notice.tag) != self->_notices.end()) return;
         self->_notices.push_back(notice);
-        self->StartLocked();
+        self->StartWorkerLocked();
     };
     Ref<Welmo::System::ScheduledItem> item;
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(repeat, kRepeatMicros, item);

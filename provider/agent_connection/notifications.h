@@ -6,9 +6,9 @@
 #include <string>
 
 #include "platform/object_framework/any.h"
-#include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread_pool.h"
+#include "provider/util/component.h"
 
 namespace Hostsvc {
 
@@ -17,14 +17,14 @@ void UpdateQuaydProperty(const std::string& key, Ardel::Any* value);
 
 /// Notices that wait for their turn, one for each tag, sent one after the other by one worker in the order in which
 /// their tags were queued. One that fails is logged, and repeated 30 s later unless its tag waits again by then.
-class NotificationList : public Welmo::ObjectImpl {
+class NotificationList : public Component {
 public:
     explicit NotificationList(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
     /// Replaces what waits under the same tag, which keeps its place. Only queues: may be called under any lock.
     void Queue(const std::string& tag, const std::function<void()>& callback);
     /// Sends what was queued before the application's pool took work. Does nothing while the worker runs.
-    void Start();
+    void StartLocked() override;
 
 private:
     struct Notice {
@@ -33,7 +33,7 @@ private:
     };
 
     std::list<Notice>::iterator FindLocked(const std::string& tag) REQUIRES(_lock);
-    void StartLocked() REQUIRES(_lock);
+    void StartWorkerLocked() REQUIRES(_lock);
     void Work();
     void RepeatLater(const Notice& notice);
 
@@ -44,14 +44,14 @@ private:
 };
 
 /// Notices that are sent at once, and then at most once in each interval while they are asked for.
-class ThrottledNotifyQueue : public Welmo::ObjectImpl {
+class ThrottledNotifyQueue : public Component {
 public:
     explicit ThrottledNotifyQueue(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
     /// While a tag is known, its first callback and interval stay. An interval without a request forgets the tag.
     void Enqueue(const std::string& tag, const std::function<void()>& callback, int intervalSeconds);
     /// Drops what waits for its interval. Later requests are still sent, but no more than once.
-    void Stop();
+    void Stop() override;
 
 private:
     struct Item {

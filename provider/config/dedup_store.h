@@ -5,12 +5,12 @@
 
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/pexa_info.h"
-#include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
+#include "provider/util/component.h"
 
 namespace Hostsvc {
 
-class DedupStores : public Welmo::ObjectImpl {
+class DedupStores : public Component {
 public:
     DedupStores(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}

@@ -14,9 +14,7 @@ using Kor::Pexa::Host::DiskMapping;
 using Kor::Pexa::Host::DiskMapResult;
 using Kor::Pexa::Host::DiskResult;
 using Pexasvc::AccumulateDiskOpFault;
-using Pexasvc::GetPexaManagerImpl;
 using Welmo::Ref;
-using Welmo::System::ScopedLock;
 
 namespace {
 
@@ -42,16 +40,6 @@ Ref<MethodFault> ForEachItem(const Items& items, const DiskOperation& operation,
 
 }  // namespace
 
-DiskGroups::DiskGroups(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Ref<HostState>& state,
-                       const Ref<TaskProgress>& progress, const Ref<KelmCtl::Pexa::PexaInfo>& kernel,
-                       const Ref<Welmo::Service::Logger>& logger)
-    : _lock(providerLock),
-      _state(state),
-      _progress(progress),
-      _kernel(kernel),
-      _logger(logger),
-      _flag(new DecommissionFlag(providerLock)) {}
-
 template <class Change>
 void DiskGroups::ChangeDisks(Change change) {
     const Welmo::OnExit finish([this] {
@@ -76,15 +64,15 @@ Ref<MethodFault> DiskGroups::ChangeEachMapping(const Mappings& mappings, const D
 void DiskGroups::QueryDisksForPexa(const Names* names, Ref<Pexasvc::DiskResults>& results) {
     Ref<HostDisks> agentDisks = _state->GetAgentDisks().Get(false);
     const HostDisks* known = agentDisks.Get();
-    GetPexaManagerImpl()->QueryDisksForPexa(
-        names != nullptr ? std::vector<std::string>(*names) : std::vector<std::string>(), agentDisks, results);
+    _backend->QueryDisksForPexa(names != nullptr ? std::vector<std::string>(*names) : std::vector<std::string>(),
+                                agentDisks, results);
     if (agentDisks.Get() != known) _state->GetAgentDisks().Set(agentDisks);
 }
 
 void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
     ChangeDisks([&] {
         Ref<Pexasvc::DiskMapResults> results;
-        GetPexaManagerImpl()->AddDisks(disks, GetTaskText(task), results);
+        _backend->AddDisks(disks, GetTaskText(task), results);
         result = results.Get();
     });
 }
@@ -93,14 +81,14 @@ void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::
                                  Result& result) {
     ChangeDisks([&] {
         Ref<Pexasvc::DiskMapResults> results;
-        GetPexaManagerImpl()->InitializeDisks(mappings, formatMode, GetTaskText(task), results);
+        _backend->InitializeDisks(mappings, formatMode, GetTaskText(task), results);
         result = results.Get();
     });
 }
 
 void DiskGroups::AddEligibleDisks(Kor::Task* task) {
     try {
-        ChangeDisks([&] { GetPexaManagerImpl()->AddEligibleDisks(GetTaskText(task)); });
+        ChangeDisks([&] { _backend->AddEligibleDisks(GetTaskText(task)); });
     } catch (const Welmo::Exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Unexpected exception while adding eligible disks: %1", e);
     }
@@ -109,7 +97,7 @@ void DiskGroups::AddEligibleDisks(Kor::Task* task) {
 void DiskGroups::UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) {
     ChangeDisks([&] {
         Ref<Pexasvc::DiskMapResults> results;
-        GetPexaManagerImpl()->UnmountDiskMappings(mappings, GetTaskText(task), results);
+        _backend->UnmountDiskMappings(mappings, GetTaskText(task), results);
         result = results.Get();
     });
 }
@@ -149,8 +137,7 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
     const Ref<MethodFault> failed =
         ForEachItem(*disks, operation, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index, Ref<MethodFault>& fault) {
             ChangeDisks([&] {
-                GetPexaManagerImpl()->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, GetTaskText(task), count,
-                                                  index, fault);
+                _backend->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, GetTaskText(task), count, index, fault);
             });
             if (const Ref<DiskResult> described = DescribeRemovedDisk(disk, fault.Get())) results->push_back(described);
         });
@@ -170,7 +157,7 @@ void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpe
     const auto count = static_cast<std::uint32_t>(mappings->size());
     const Ref<MethodFault> failed = ChangeEachMapping(
         *mappings, operation, *results, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
-            GetPexaManagerImpl()->RemoveDiskMapping(mapping, mode, reason, GetTaskText(task), count, index, fault);
+            _backend->RemoveDiskMapping(mapping, mode, reason, GetTaskText(task), count, index, fault);
         });
     if (failed) failed->Raise();
     result = results.Get();
@@ -188,7 +175,7 @@ void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::Maintenance
     const auto count = static_cast<std::uint32_t>(mappings->size());
     const Ref<MethodFault> failed = ChangeEachMapping(
         *mappings, operation, *results, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
-            GetPexaManagerImpl()->UnmountDiskMapping(mapping, mode, GetTaskText(task), count, index, reason, fault);
+            _backend->UnmountDiskMapping(mapping, mode, GetTaskText(task), count, index, reason, fault);
         });
     if (!failed) return;
     _logger->Log(Welmo::LEVEL_ERROR, "UnmountDiskMapping failed with exception: %1", failed->ToString());
@@ -200,7 +187,7 @@ void DiskGroups::UpdateCapacityFlashStatusForDisks(const Names* names, bool isCa
         _logger->Log(Welmo::LEVEL_ERROR, "DeviceNames is required");
         Ardel::ThrowInvalidArgument("Update capacity flash status deviceNames is required");
     }
-    const ScopedLock guard(_lock.Get());
+    const ProviderGuard guard(_flag->lock);
     std::vector<HostCtl::Pexa::PexaDiskRecord> records;
     _kernel->GetInfoDisk().QueryDisks(*names, records, false);
     for (const HostCtl::Pexa::PexaDiskRecord& record : records) {

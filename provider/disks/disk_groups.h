@@ -21,15 +21,16 @@ namespace Hostsvc {
 /// Operations that move data run one at a time; a second one gets the concurrent-decommission fault. A cancel of the
 /// task, or the end of the time-out (seconds, none for 0 or less), stops them before their next item, with
 /// RequestCanceled or Timedout. What was done by then stays done.
-class DiskGroups : public Welmo::ObjectImpl {
+class DiskGroups : public Component {
 public:
     using Mappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
     using Names = Ardel::Array<std::string>;
     using Result = Welmo::Ref<Ardel::Any>;
 
-    DiskGroups(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Welmo::Ref<HostState>& state,
+    DiskGroups(const Welmo::Ref<DecommissionFlag>& flag, const Welmo::Ref<HostState>& state,
                const Welmo::Ref<TaskProgress>& progress, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
-               const Welmo::Ref<Welmo::Service::Logger>& logger);
+               const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend, const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _flag(flag), _state(state), _progress(progress), _kernel(kernel), _backend(backend), _logger(logger) {}
 
     /// The present state of the disks of these names; of all for none or an empty list.
     void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results);
@@ -69,12 +70,12 @@ private:
                                                      Change change);
     Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Ardel::MethodFault* fault);
 
-    const Welmo::Ref<Welmo::System::LockableObject> _lock;
+    const Welmo::Ref<DecommissionFlag> _flag;
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<TaskProgress> _progress;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    const Welmo::Ref<Pexasvc::PexaManagerImpl> _backend;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    const Welmo::Ref<DecommissionFlag> _flag;
 };
 
 }  // namespace Hostsvc

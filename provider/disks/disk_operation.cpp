@@ -82,7 +82,7 @@ private:
 
 DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, const Ref<Logger>& logger)
     : _flag(flag), _logger(logger), _stop(new StopRecord(logger)) {
-    const ScopedLock guard(_flag->lock.Get());
+    const ProviderGuard guard(_flag->lock);
     if (_flag->isSet) {
         _logger->Log(Welmo::LEVEL_ERROR, "Decom flag: another decommission operation already in progress");
         Ref<MethodFault> fault;
@@ -95,7 +95,7 @@ DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, const Ref<Logger
 DiskOperation::~DiskOperation() {
     _stop->End();
     if (_timeout) _timeout->Cancel();
-    const ScopedLock guard(_flag->lock.Get());
+    const ProviderGuard guard(_flag->lock);
     _flag->isSet = false;
 }
 

@@ -5,9 +5,9 @@
 
 #include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
-#include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread_pool.h"
+#include "provider/util/provider_lock.h"
 
 namespace Hostsvc {
 
@@ -15,11 +15,11 @@ namespace Hostsvc {
 /// moved. Throws InvalidArgument for an action that it doesn't know: falling back to none could lose data.
 std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specification);
 
-/// Whether such an operation runs. The provider lock guards it.
+/// Whether such an operation runs. The provider makes it, and whoever moves data shares it.
 struct DecommissionFlag : Welmo::ObjectImpl {
     explicit DecommissionFlag(const Welmo::Ref<Welmo::System::LockableObject>& providerLock) : lock(providerLock) {}
     const Welmo::Ref<Welmo::System::LockableObject> lock;
-    bool isSet = false;
+    bool isSet GUARDED_BY(theProviderLock) = false;
 };
 
 /// The running operation, from its constructor to its destructor.

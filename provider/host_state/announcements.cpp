@@ -7,7 +7,6 @@
 namespace Hostsvc {
 
 using Welmo::Ref;
-using Welmo::System::ScopedLock;
 
 void Announcements::NotifyConfigUpdate(const std::string& key) {
     _notices->Queue(key, [self = Ref<Announcements>(this), key] { self->PushConfig(key); });
@@ -31,7 +30,7 @@ void Announcements::QueueRuntimeInfo() {
     _notices->Queue("pexaRuntimeInfo", [self = Ref<Announcements>(this)] {
         Ref<Kor::Pexa::Host::PexaRuntimeInfo> info;
         {
-            const ScopedLock guard(self->_lock.Get());
+            const ProviderGuard guard(self->_lock);
             self->_state->GetPexaRuntimeInfoLocked(info);
         }
         UpdateQuaydProperty("runtime.pexaRuntimeInfo", info.Get());

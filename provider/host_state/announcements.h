@@ -10,11 +10,16 @@
 namespace Hostsvc {
 
 /// Everything here only queues: the values are read when their turn comes. May be called under any lock.
-class Announcements : public Welmo::ObjectImpl {
+class Announcements : public Component {
 public:
     Announcements(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Welmo::Ref<HostState>& state,
                   const Welmo::Ref<NotificationList>& notices, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock), _state(state), _notices(notices), _logger(logger) {}
+
+    void RefreshLocked() override {
+        NotifyHostConfigUpdate();
+        PostNodeUpdate(KELM_OK);
+    }
 
     /// The configuration under this key. Who follows the property "config" of "pexaSystem" hears of it too, except for
     /// the key "syncConfig".

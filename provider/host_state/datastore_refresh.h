@@ -10,7 +10,7 @@ namespace Hostsvc {
 
 /// A burst of changes costs one refresh at once and one in each interval after it. Refreshes run one at a time, so that
 /// the agent keeps what was read last. It is sent nothing that was read incompletely; one that fails is repeated later.
-class DatastoreRefresh : public Welmo::ObjectImpl {
+class DatastoreRefresh : public Component {
 public:
     DatastoreRefresh(const Welmo::Ref<HostState>& state, const Welmo::Ref<ThrottledNotifyQueue>& queue,
                      const Welmo::Ref<Welmo::Service::Logger>& logger, int intervalSeconds)
@@ -31,8 +31,9 @@ public:
     /// While the product is being disabled, refreshes are dropped.
     void SetDisabling(bool disabling) { _disabling = disabling; }
 
+    void RefreshLocked() override { Queue(); }
     /// Drops the refresh of QueueLater, and lets none wait any more.
-    void Stop();
+    void Stop() override;
 
 private:
     void Refresh(const char* name, bool withConfig);

@@ -4,7 +4,6 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
-#include "provider/backend/pexa_manager.h"
 #include "provider/host_state/member_counts.h"
 
 namespace Hostsvc {
@@ -13,17 +12,15 @@ using HostCtl::Lib::Pexa::PexaCtlException;
 using Kor::Pexa::Host::ConfigInfo;
 using Kor::Pexa::Host::MembershipInfo;
 using Kor::Pexa::Host::PexaRuntimeInfo;
-using Pexasvc::GetPexaManagerImpl;
 using Welmo::Ref;
-using Welmo::System::ScopedLock;
 
 void HostState::SetStaleHandler(std::function<void()> handler) {
-    const ScopedLock guard(_lock.Get());
+    const ProviderGuard guard(_lock);
     _onStale.swap(handler);
 }
 
 void HostState::InvalidateStorageInfoCache() {
-    const ScopedLock guard(_lock.Get());
+    const ProviderGuard guard(_lock);
     InvalidateStorageInfoCacheLocked();
 }
 
@@ -35,7 +32,7 @@ void HostState::InvalidateAllLocked() {
 void HostState::RefreshHostConfigInfoLocked() {
     if (_configValid) return;
     try {
-        _configValid = GetPexaManagerImpl()->GetConfigInfoEx(_config);
+        _configValid = _backend->GetConfigInfoEx(_config);
     } catch (const HostCtl::Lib::HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to refresh PEXA host config info %1", e);
         _configValid = false;
@@ -48,19 +45,19 @@ bool HostState::IsPexaEnabledCachedLocked() {
 }
 
 bool HostState::IsPexaEnabled() {
-    const ScopedLock guard(_lock.Get());
+    const ProviderGuard guard(_lock);
     return _kernel->GetInfoCluster().GetClusterInfo(true)->enabled;
 }
 
 bool HostState::IsModeEnabled() {
-    const ScopedLock guard(_lock.Get());
+    const ProviderGuard guard(_lock);
     return _kernel->GetInfoCluster().GetModeConfig() != "Mode_None";
 }
 
 void HostState::RefreshStorageInfoLocked(HostDisks* agentDisks) {
     if (_storageInfoValid) return;
     bool needCacheRefresh = false;
-    GetPexaManagerImpl()->GetStorageInfo(agentDisks, _storageInfo, needCacheRefresh);
+    _backend->GetStorageInfo(agentDisks, _storageInfo, needCacheRefresh);
     if (!_storageInfo) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to get _storageInfoCached");
     _storageInfoValid = !needCacheRefresh;
     if (needCacheRefresh && _onStale) _onStale();
@@ -86,7 +83,7 @@ ConfigInfo* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
 bool HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extended) {
     if (extended) Ardel::ThrowNotSupported("The extended form of GetConfig");
     const Ref<HostDisks> agentDisks = _agentDisks.Get(refresh);
-    const ScopedLock guard(_lock.Get());
+    const ProviderGuard guard(_lock);
     if (refresh) InvalidateAllLocked();
     const ConfigInfo* source =
         _configValid && _storageInfoValid ? _config.Get() : GetHostConfigInfoLocked(agentDisks.Get());

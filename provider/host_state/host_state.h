@@ -3,32 +3,37 @@
 
 #include "platform/base_types/pexa_configuration.h"
 #include "platform/kernel_control/pexa_info.h"
-#include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
 #include "provider/agent_connection/agent_disks.h"
+#include "provider/backend/pexa_manager.h"
+#include "provider/util/component.h"
 #include "types/kor/pexa/host/configuration.h"
 
 namespace Hostsvc {
 
 /// The provider lock guards all of it. Operations whose names end in Locked expect it held; the others take it.
-class HostState : public Welmo::ObjectImpl {
+class HostState : public Component {
 public:
     using StorageInfo = Kor::Pexa::Host::ConfigInfo::StorageInfo;
 
     HostState(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
-              const Welmo::Ref<Welmo::Service::Logger>& logger, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel)
-        : _lock(providerLock), _logger(logger), _kernel(kernel) {}
+              const Welmo::Ref<Welmo::Service::Logger>& logger, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
+              const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend)
+        : _lock(providerLock), _logger(logger), _kernel(kernel), _backend(backend) {}
+
+    void RefreshLocked() override REQUIRES(theProviderLock) { InvalidateAllLocked(); }
+    void Stop() override { SetStaleHandler(nullptr); }
 
     /// The host agent's disks. Hold no lock.
     AgentDisks& GetAgentDisks() { return _agentDisks; }
 
     /// The next reader asks the storage backend again.
     void InvalidateStorageInfoCache();
-    void InvalidateStorageInfoCacheLocked() { _storageInfoValid = false; }
-    void InvalidateAllLocked();
+    void InvalidateStorageInfoCacheLocked() REQUIRES(theProviderLock) { _storageInfoValid = false; }
+    void InvalidateAllLocked() REQUIRES(theProviderLock);
 
     /// Answers from the last read-out that succeeded.
-    bool IsPexaEnabledCachedLocked();
+    bool IsPexaEnabledCachedLocked() REQUIRES(theProviderLock);
     bool IsPexaEnabled();
     bool IsModeEnabled();
 
@@ -37,26 +42,27 @@ public:
     bool GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
     /// The configuration read anew, for somebody who keeps it. Throws SystemError when a part could not be read.
     Welmo::Ref<Kor::Pexa::Host::ConfigInfo> ReadWholeConfig();
-    void GetPexaRuntimeInfoLocked(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info);
+    void GetPexaRuntimeInfoLocked(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) REQUIRES(theProviderLock);
 
     /// Called, under the provider lock, when the storage information was read while disks were changing.
     void SetStaleHandler(std::function<void()> handler);
 
 private:
-    void RefreshHostConfigInfoLocked();
-    void RefreshStorageInfoLocked(HostDisks* agentDisks);
-    void FillStorageInfoLocked(HostDisks* agentDisks, Kor::Pexa::Host::ConfigInfo& config);
-    Kor::Pexa::Host::ConfigInfo* GetHostConfigInfoLocked(HostDisks* agentDisks);
+    void RefreshHostConfigInfoLocked() REQUIRES(theProviderLock);
+    void RefreshStorageInfoLocked(HostDisks* agentDisks) REQUIRES(theProviderLock);
+    void FillStorageInfoLocked(HostDisks* agentDisks, Kor::Pexa::Host::ConfigInfo& config) REQUIRES(theProviderLock);
+    Kor::Pexa::Host::ConfigInfo* GetHostConfigInfoLocked(HostDisks* agentDisks) REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    const Welmo::Ref<Pexasvc::PexaManagerImpl> _backend;
     AgentDisks _agentDisks;
-    std::function<void()> _onStale;
-    Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx> _config;
-    bool _configValid = false;
-    Welmo::Ref<StorageInfo> _storageInfo;
-    bool _storageInfoValid = false;
+    std::function<void()> _onStale GUARDED_BY(theProviderLock);
+    Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx> _config GUARDED_BY(theProviderLock);
+    bool _configValid GUARDED_BY(theProviderLock) = false;
+    Welmo::Ref<StorageInfo> _storageInfo GUARDED_BY(theProviderLock);
+    bool _storageInfoValid GUARDED_BY(theProviderLock) = false;
 };
 
 }  // namespace Hostsvc

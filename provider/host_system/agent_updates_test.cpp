@@ -73,7 +73,7 @@ TEST_F(AgentUpdates, AFailedNoticeHoldsNoneBackAndIsRepeated) {
 TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
     const auto refresh = [&] {
         {
-            const Welmo::System::ScopedLock guard(provider.Get());
+            const ProviderGuard guard(provider);
             provider->Refresh();
         }
         DrivenClock::Advance(100 * kSecond);

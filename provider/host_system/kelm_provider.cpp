@@ -18,11 +18,11 @@ using PyCppArdel::OpIdOnStack;
 using PyCppArdel::OpTracer;
 using Welmo::Ref;
 using Welmo::Service::Logger;
-using Welmo::System::ScopedLock;
 
 namespace {
 
 constexpr int kOpenDeviceTimeoutMillis = 20000;
+constexpr std::int64_t kRepeatMicros = 30'000'000;
 
 /// Runs the kernel's own disk jobs, each under the operation id of the thread that queued it.
 std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
@@ -78,14 +78,15 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _accessUpdatePeriod(accessUpdatePeriod),
       _lock(Welmo::System::SystemFactory::CreateLockable()),
       _pexaInfo(OpenKernel(*logger, daemonMode)),
-      _notifications(new NotificationList(logger)),
-      _throttledNotifyQueue(new ThrottledNotifyQueue(logger)),
-      _state(new HostState(_lock, logger, _pexaInfo)),
-      _datastoreRefresh(new DatastoreRefresh(_state, _throttledNotifyQueue, logger, refreshInterval)),
-      _announcements(new Announcements(_lock, _state, _notifications, logger)),
+      _notifications(_components.Add<NotificationList>(logger)),
+      _throttledNotifyQueue(_components.Add<ThrottledNotifyQueue>(logger)),
+      _state(_components.Add<HostState>(_lock, logger, _pexaInfo, Pexasvc::GetPexaManagerImpl())),
+      _datastoreRefresh(_components.Add<DatastoreRefresh>(_state, _throttledNotifyQueue, logger, refreshInterval)),
+      _announcements(_components.Add<Announcements>(_lock, _state, _notifications, logger)),
       _taskProgress(new TaskProgress(logger)),
-      _diskGroups(new DiskGroups(_lock, _state, _taskProgress, _pexaInfo, logger)),
-      _dedupStores(new DedupStores(_pexaInfo, logger)),
+      _diskGroups(_components.Add<DiskGroups>(Ref<DecommissionFlag>(new DecommissionFlag(_lock)), _state, _taskProgress,
+                                              _pexaInfo, Pexasvc::GetPexaManagerImpl(), logger)),
+      _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
 }
@@ -96,9 +97,14 @@ PexaSystemKelmProvider::~PexaSystemKelmProvider() {
 }
 
 void PexaSystemKelmProvider::Stop() {
-    _state->SetStaleHandler(nullptr);  // the two hold each other
-    _datastoreRefresh->Stop();
-    _throttledNotifyQueue->Stop();
+    Ref<Welmo::System::ScheduledItem> nextRefresh;
+    {
+        const ProviderGuard guard(_lock);
+        _isStopped = true;
+        nextRefresh.Swap(_nextRefresh);
+    }
+    if (nextRefresh) nextRefresh->Cancel();
+    _components.Stop(*_logger);
 }
 
 void PexaSystemKelmProvider::Initialize() {
@@ -109,14 +115,14 @@ void PexaSystemKelmProvider::Initialize() {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to set OpenDeviceTimeout %1", e);
     }
     try {
-        const ScopedLock guard(_lock.Get());
+        const ProviderGuard guard(_lock);
         PexaUtil::ResetMatchInUseDiskOption();
-        RefreshInternalLocked();
+        _components.StartLocked();
+        RefreshComponentsLocked();
     } catch (const PexaCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to initialize PexaSystemKelmProvider: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
     }
-    _notifications->Start();
 }
 
 void PexaSystemKelmProvider::Refresh() {
@@ -129,15 +135,24 @@ void PexaSystemKelmProvider::Refresh() {
         }
     }
     PexaUtil::OnPexaSystemRefresh();
-    _state->InvalidateAllLocked();
-    RefreshInternalLocked();
+    RefreshComponentsLocked();
 }
 
-void PexaSystemKelmProvider::RefreshInternalLocked() {
-    _datastoreRefresh->Queue();
-    _state->InvalidateStorageInfoCacheLocked();
-    _announcements->NotifyHostConfigUpdate();
-    _announcements->PostNodeUpdate(KELM_OK);
+void PexaSystemKelmProvider::RefreshComponentsLocked() {
+    try {
+        _components.RefreshLocked();
+    } catch (...) {
+        if (!_nextRefresh && !_isStopped) {
+            Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
+                [self = Ref<PexaSystemKelmProvider>(this)] {
+                    const ProviderGuard guard(self->_lock);
+                    self->_nextRefresh = nullptr;
+                    self->Refresh();
+                },
+                kRepeatMicros, _nextRefresh);
+        }
+        throw;
+    }
 }
 
 void PexaSystemKelmProvider::GetAccessUpdatePeriodOption(Ref<Kor::Option::OptionValue>& option) const {

@@ -6,12 +6,13 @@
 #include "provider/disks/disk_groups.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/datastore_refresh.h"
+#include "provider/host_system/components.h"
 #include "provider/host_system/provider.h"
 
 namespace Hostsvc {
 
 /// The provider on the storage kernel of this host. It creates the components, one for each concern, and forwards to
-/// them.
+/// them. A refresh that fails is repeated until one succeeds.
 class PexaSystemKelmProvider : public PexaSystemProvider, public Welmo::ObjectImpl {
 public:
     PexaSystemKelmProvider(const Welmo::Ref<Welmo::Service::Logger>& logger, int accessUpdatePeriod,
@@ -24,7 +25,7 @@ public:
     bool IsHeld() const override { return _lock->IsHeld(); }
 
     void Initialize() override;
-    void Refresh() override;
+    void Refresh() override REQUIRES(theProviderLock);
     void Stop() override;
 
     void QueueThrottledNotify(const std::string& tag, const std::function<void()>& callback,
@@ -70,7 +71,7 @@ public:
     void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) override {
         _state->GetConfig(config, refresh, extended);
     }
-    void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) override {
+    void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) override REQUIRES(theProviderLock) {
         _state->GetPexaRuntimeInfoLocked(info);
     }
     bool IsPexaEnabled() override { return _state->IsPexaEnabled(); }
@@ -82,6 +83,8 @@ public:
 
     /// How often access times are written, as the host agent's option names it.
     void GetAccessUpdatePeriodOption(Welmo::Ref<Kor::Option::OptionValue>& option) const;
+
+    const Components& GetComponents() const { return _components; }
 
 private:
     /// The functions by which the kernel calls back, given back at the end.
@@ -97,13 +100,14 @@ private:
         const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     };
 
-    void RefreshInternalLocked();
+    void RefreshComponentsLocked() REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const int _accessUpdatePeriod;
     /// Made first and shared with the components whose state it guards: they may outlive the provider.
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
+    Components _components;
     const Welmo::Ref<NotificationList> _notifications;
     const Welmo::Ref<ThrottledNotifyQueue> _throttledNotifyQueue;
     const Welmo::Ref<HostState> _state;
@@ -113,6 +117,8 @@ private:
     const Welmo::Ref<DiskGroups> _diskGroups;
     const Welmo::Ref<DedupStores> _dedupStores;
     const Hooks _hooks;
+    Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);
+    bool _isStopped GUARDED_BY(theProviderLock) = false;
 };
 
 }  // namespace Hostsvc

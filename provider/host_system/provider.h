@@ -8,9 +8,9 @@
 #include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/hooks.h"
-#include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
 #include "provider/backend/pexa_manager.h"
+#include "provider/util/provider_lock.h"
 
 namespace Hostsvc {
 
@@ -27,7 +27,7 @@ public:
     /// The start in the daemon. Runs once, on a pool thread, after the module is imported.
     virtual void Initialize() = 0;
     /// Reads the kernel's state anew and applies it. The caller holds the lock.
-    virtual void Refresh() = 0;
+    virtual void Refresh() REQUIRES(theProviderLock) = 0;
     /// Ends what the provider has under way. Calls that come later still work, but nothing is repeated any more.
     virtual void Stop() = 0;
 
@@ -55,7 +55,7 @@ public:
 
     virtual void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) = 0;
     /// The caller holds the lock.
-    virtual void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) = 0;
+    virtual void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) REQUIRES(theProviderLock) = 0;
     virtual bool IsPexaEnabled() = 0;
     virtual bool IsModeEnabled() = 0;
 

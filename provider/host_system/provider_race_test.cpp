@@ -75,7 +75,7 @@ TEST(ProviderRace, ChangesQueriesAndNoticesMeet) {
         });
         for (int i = 0; i < 100; i++) {
             provider->QueueThrottledNotify("tag", [] {}, 0);
-            const Welmo::System::ScopedLock guard(*provider);
+            const ProviderGuard guard(provider);
             provider->Refresh();
         }
     }

@@ -18,7 +18,7 @@ void RefreshProvider() {
     const PyCppArdel::OpIdOnStack opId("refresh", "");
     const Module& module = GetModule();
     try {
-        const Welmo::System::ScopedLock guard(*module.provider);
+        const Hostsvc::ProviderGuard guard(module.provider);
         module.provider->Refresh();
     } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
         module.logger->Log(Welmo::LEVEL_ERROR, "PexaSystemKelmProvider refresh failed with PexaCtlException: %1", e);
