@@ -18,18 +18,18 @@ bool InitPerfQueryEnv() {
     if (isReady) return true;
     try {
         if (Service::IsAppInitialized()) {
-            Log().Log(6, "Welmo lib has been initialized");
+            Log().Log(Welmo::LEVEL_VERBOSE, "Welmo lib has been initialized");
         } else {
             Service::SetLoggerIdentifier("PexaPerfQuery");
             Service::SetAppInfo("PexaPerfQuery", "6.7", "", 1);
             Service::InitApp(Service::CreateScratchConfig().Get());
             Welmo::System::InstallErrorHandlers();
-            Log().Log(6, "Welmo lib was initialized");
+            Log().Log(Welmo::LEVEL_VERBOSE, "Welmo lib was initialized");
         }
         isReady = PyCppArdelLib_Init();
-        if (!isReady) Log().Log(3, "Failed to init PyCppArdelLib");
+        if (!isReady) Log().Log(Welmo::LEVEL_ERROR, "Failed to init PyCppArdelLib");
     } catch (const std::exception& e) {
-        Log().Log(3, "Failed to init welmo lib because: %1", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to init welmo lib because: %1", e);
     }
     return isReady;
 }

@@ -50,7 +50,7 @@ bool Answer(const PyCallable& callable, const std::vector<Ref<Any>>& arguments, 
     if (queries == nullptr) return false;
     const auto wildcard = std::find_if(queries->begin(), queries->end(), IsWildcard);
     if (wildcard == queries->end()) return false;
-    Log().Log(6, "wildcard query: %1", wildcard->entityRefId);
+    Log().Log(Welmo::LEVEL_VERBOSE, "wildcard query: %1", wildcard->entityRefId);
 
     const Ref<Ardel::Array<std::string>> paths = Call(callable, arguments);
     const Ref<EntityArray> merged(new EntityArray);

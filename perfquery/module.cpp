@@ -49,12 +49,12 @@ Arguments ReadArguments(PyObject* positional, PyObject* named) {
     const char* folder = nullptr;
     if (PyArg_ParseTupleAndKeywords(positional, named, "Oi|s", const_cast<char**>(names), &specifications,
                                     &arguments.returnType, &folder) == 0) {
-        Log().Log(4, "No parameters provided: %1", PyCppArdel::PyErrFormatter(false, true));
+        Log().Log(Welmo::LEVEL_WARNING, "No parameters provided: %1", PyCppArdel::PyErrFormatter(false, true));
         throw QueryError("Invalid parameters", 0);
     }
-    Log().Log(6, "Read query parameters correctly, return type: %1", arguments.returnType);
+    Log().Log(Welmo::LEVEL_VERBOSE, "Read query parameters correctly, return type: %1", arguments.returnType);
     if (arguments.returnType != AsObject && arguments.returnType != AsDocument) {
-        Log().Log(4, "Invalid return type %1 received", arguments.returnType);
+        Log().Log(Welmo::LEVEL_WARNING, "Invalid return type %1 received", arguments.returnType);
         throw QueryError("Invalid parameters", 0);
     }
     if (folder != nullptr) arguments.folder = folder;

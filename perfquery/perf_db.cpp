@@ -27,24 +27,24 @@ PerfDb OpenPerfDb(const std::string& path) {
     const int result = sqlite3_open_v2(Welmo::System::RealPath(path).c_str(), &opened, flags, nullptr);
     if (result != SQLITE_OK) {
         sqlite3_close(opened);
-        Log().Log(3, "Failed to open sqlite DB: %1, error code: %2", path, result);
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to open sqlite DB: %1, error code: %2", path, result);
         return nullptr;
     }
     sqlite3_busy_handler(opened, &WaitForWriter, nullptr);
-    Log().Log(5, "Open sqlite DB: %1 successfully", path);
+    Log().Log(Welmo::LEVEL_INFO, "Open sqlite DB: %1 successfully", path);
     return PerfDb(opened);
 }
 
 void ClosePerfDb::operator()(sqlite3* database) const {
     sqlite3_close(database);
-    Log().Log(5, "Close opened sqlite DB successfully");
+    Log().Log(Welmo::LEVEL_INFO, "Close opened sqlite DB successfully");
 }
 
 int Row::FindColumn(const char* name, const char* reason) const {
     for (int i = 0; i < GetColumnCount(); i++) {
         if (std::strcmp(GetName(i), name) == 0) return i;
     }
-    Log().Log(3, reason);
+    Log().Log(Welmo::LEVEL_ERROR, reason);
     throw QueryError(sqlite3_errstr(SQLITE_ABORT), SQLITE_ABORT);
 }
 
@@ -87,15 +87,15 @@ void RunStatements(sqlite3* database, const std::string& sql, const std::functio
 }  // namespace
 
 void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin) {
-    Log().Log(6, "Ready to exec query: %1", sql);
+    Log().Log(Welmo::LEVEL_VERBOSE, "Ready to exec query: %1", sql);
     try {
         RunStatements(database, sql, begin);
     } catch (const QueryError& error) {
-        Log().Log(4, "Failed to perform query: %1, error code: %2, error message: %3", sql, error.GetCode(),
-                  error.GetMessage());
+        Log().Log(Welmo::LEVEL_WARNING, "Failed to perform query: %1, error code: %2, error message: %3", sql,
+                  error.GetCode(), error.GetMessage());
         throw;
     }
-    Log().Log(6, "Performed query successfully");
+    Log().Log(Welmo::LEVEL_VERBOSE, "Performed query successfully");
 }
 
 }  // namespace PexaPerfQuery

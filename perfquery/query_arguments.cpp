@@ -16,14 +16,14 @@ constexpr int kDefaultInterval = 300;
 
 template <class... Arguments>
 [[noreturn]] void Refuse(std::string_view reason, const Arguments&... arguments) {
-    Log().Log(4, reason, arguments...);
-    Log().Log(4, "Invalid querySpecDict received");
+    Log().Log(Welmo::LEVEL_WARNING, reason, arguments...);
+    Log().Log(Welmo::LEVEL_WARNING, "Invalid querySpecDict received");
     throw QueryError("Invalid parameters", 0);
 }
 
 std::vector<SqlSource> ReadSqlList(PyObject* list) {
     if (!PyList_Check(list)) Refuse("Invalid value for sqlList");
-    Log().Log(6, "Get list size %1", PyList_GET_SIZE(list));
+    Log().Log(Welmo::LEVEL_VERBOSE, "Get list size %1", PyList_GET_SIZE(list));
     std::vector<SqlSource> sources;
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); i++) {
         PyObject* pair = PyList_GET_ITEM(list, i);
@@ -55,13 +55,13 @@ QuerySpecEntry ReadEntry(const std::string& entityId, PyObject* specification) {
         }
         if (!PyUnicode_Check(value)) Refuse("Invalid inner value at %1", position);
         const std::string text = GetText(value);
-        Log().Log(6, "Get key %1, value %2 at %3", name, text, position);
+        Log().Log(Welmo::LEVEL_VERBOSE, "Get key %1, value %2 at %3", name, text, position);
         if (name == "group") {
             entry.metrics.group = text;
         } else if (name == "interval") {
             entry.metrics.interval = ReadInterval(text);
         } else {
-            Log().Log(4, "Unsupported key %1, value %2", name, text);
+            Log().Log(Welmo::LEVEL_WARNING, "Unsupported key %1, value %2", name, text);
         }
     }
     return entry;
@@ -77,11 +77,11 @@ std::vector<QuerySpecEntry> ReadQuerySpecs(PyObject* specifications) {
     for (Py_ssize_t position = 0; PyDict_Next(specifications, &position, &key, &value) != 0;) {
         if (!PyUnicode_Check(key)) Refuse("Invalid key at %1", position);
         const std::string entityId = GetText(key);
-        Log().Log(6, "Get entity %1 at %2", entityId, position);
+        Log().Log(Welmo::LEVEL_VERBOSE, "Get entity %1 at %2", entityId, position);
         if (!PyDict_Check(value)) Refuse("Invalid value at %1", position);
         entries.push_back(ReadEntry(entityId, value));
     }
-    Log().Log(6, "Got %1 query spec", entries.size());
+    Log().Log(Welmo::LEVEL_VERBOSE, "Got %1 query spec", entries.size());
     return entries;
 }
 

@@ -33,7 +33,7 @@ void ExecWildcardQuery(const QuerySpecEntry& entry, EntityArray& result) {
         const PerfDb database = OpenPerfDb(source.database);
         if (!database) continue;
         if (entityType.empty()) {
-            Log().Log(3, "Invalid entityId: %1", entry.entityId);
+            Log().Log(Welmo::LEVEL_ERROR, "Invalid entityId: %1", entry.entityId);
             throw QueryError("", -1);
         }
         ExecQuery(database.get(), source.sql, [&](const Row& row) { return entities.Begin(row); });
@@ -41,7 +41,7 @@ void ExecWildcardQuery(const QuerySpecEntry& entry, EntityArray& result) {
     const std::size_t before = result.size();
     entities.MoveTo(result);
     if (result.size() > before) return;
-    Log().Log(5, "Add empty results for: %1", entry.entityId);
+    Log().Log(Welmo::LEVEL_INFO, "Add empty results for: %1", entry.entityId);
     const Ref<Kor::Cluster::PexaPerfEntityMetricCSV> nothing(new Kor::Cluster::PexaPerfEntityMetricCSV);
     nothing->entityRefId = entry.entityId;
     nothing->sampleInfo.SetValue("");
@@ -54,14 +54,14 @@ void ExecWildcardQuery(const QuerySpecEntry& entry, EntityArray& result) {
 Ref<EntityArray> RunQuerySpecs(const std::vector<QuerySpecEntry>& entries) {
     Ref<EntityArray> result(new EntityArray);
     for (const QuerySpecEntry& entry : entries) {
-        Log().Log(5, "Ready to process: %1", entry.entityId);
+        Log().Log(Welmo::LEVEL_INFO, "Ready to process: %1", entry.entityId);
         if (entry.entityId.find('*') == std::string::npos) {
             result->push_back(ExecPlainQuery(entry));
         } else {
             ExecWildcardQuery(entry, *result);
         }
     }
-    Log().Log(5, "Processed: %1 query spec successfully", entries.size());
+    Log().Log(Welmo::LEVEL_INFO, "Processed: %1 query spec successfully", entries.size());
     return result;
 }
 

@@ -26,15 +26,15 @@ constexpr int kVersion = 15;  // any would do: a document holds all properties
 
 /// False, with a line in the log, when there is no folder for documents afterwards.
 bool InitPerfQueryDirectory() {
-    Log().Log(6, "Init PexaPerfQuery directory");
+    Log().Log(Welmo::LEVEL_VERBOSE, "Init PexaPerfQuery directory");
     try {
         const Ref<File> folder = SystemFactory::CreateFile(kFolder);
         if (folder->Exists() && !folder->IsDirectory()) folder->Delete();
         if (folder->CreateDirectory(true)) return true;
-        Log().Log(3, "Failed to create directory: %1, the canonical path of TEKU log path %2: %3", kFolder, kLogFolder,
-                  Welmo::System::GetCanonicalPath(kLogFolder));
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to create directory: %1, the canonical path of TEKU log path %2: %3",
+                  kFolder, kLogFolder, Welmo::System::GetCanonicalPath(kLogFolder));
     } catch (const Welmo::Exception& e) {
-        Log().Log(3, "Failed to init pexaperfquery directory: %1", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to init pexaperfquery directory: %1", e);
     }
     return false;
 }
@@ -61,7 +61,7 @@ Document CreateDocument(const std::string& folder) {
 }
 
 Document CreateDocumentInOwnFolder() {
-    Log().Log(4, "No temp folder specified, use %1", kFolder);
+    Log().Log(Welmo::LEVEL_WARNING, "No temp folder specified, use %1", kFolder);
     try {
         return CreateDocument(kFolder);
     } catch (const Welmo::FileIONotFoundException&) {
@@ -79,11 +79,11 @@ std::string WriteResultDocument(Ref<EntityArray> entities, const std::optional<s
     Ardel::SerializeObjectToSoap(entities.Get(), writer.Get(), Pexa::officialVersions[kVersion]);
     writer->Close();
     removal.Dismiss();
-    Log().Log(5, "Wrote soap string to %1", document.path);
+    Log().Log(Welmo::LEVEL_INFO, "Wrote soap string to %1", document.path);
 
     const std::size_t count = entities->size();
     entities = nullptr;
-    Log().Log(5, "Deleted ardl obj with %1 entries", count);
+    Log().Log(Welmo::LEVEL_INFO, "Deleted ardl obj with %1 entries", count);
     return document.path;
 }
 
@@ -92,14 +92,14 @@ Ref<EntityArray> TakeResultDocument(const std::string& path) {
     try {
         value = Ardel::DeserializeSoapToObject(SystemFactory::CreateFileReader(path).Get());
     } catch (const Ardel::MethodFault::Exception& e) {
-        Log().Log(3, "Failed to deserialize from file: %1: %2", path, e.GetFault());
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to deserialize from file: %1: %2", path, e.GetFault());
     } catch (const Welmo::Exception& e) {
-        Log().Log(3, "Failed to deserialize from file: %1", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to deserialize from file: %1", e);
     }
     try {
         SystemFactory::CreateFile(path)->Delete();
     } catch (const Welmo::Exception& e) {
-        Log().Log(3, "Failed to delete file %1: %2", path, e);
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to delete file %1: %2", path, e);
     }
     return Ref<EntityArray>(Ardel::NarrowAnyTo<EntityArray>(value.Get()));
 }

@@ -102,7 +102,8 @@ void WildcardEntities::MoveTo(Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetri
         result.push_back(std::move(metrics).MakeApiObject(_entityType + key, _source));
     _entities.clear();
     if (_rowsWithoutEntity > 0) {
-        Log().Log(4, "Left out %1 rows for %2* that name no entity", _rowsWithoutEntity, _entityType);
+        Log().Log(Welmo::LEVEL_WARNING, "Left out %1 rows for %2* that name no entity", _rowsWithoutEntity,
+                  _entityType);
     }
 }
 

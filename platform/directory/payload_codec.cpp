@@ -162,7 +162,7 @@ KELM_ReturnStatus Finish(const ExpressionReader& reader, const ExprAllocator* al
     if (status == KELM_OK && !reader.AtEnd()) status = KELM_BAD_PARAM;
     if (status != KELM_OK) {
         ExprMsh_DeallocStructure(allocator, descriptors, record);
-        Welmo::Service::Logger::sDefaultLogger->Log(6, "The payload is no %1", name);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_VERBOSE, "The payload is no %1", name);
     }
     return status;
 }

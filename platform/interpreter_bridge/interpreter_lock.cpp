@@ -102,7 +102,8 @@ public:
         }
         WaitWhile([this] { return _taking > 0; });
         PyEval_RestoreThread(_finisher);
-        if (left > 0) Logger::sDefaultLogger->Log(4, "%1 calls into scripts are still under way", left);
+        if (left > 0)
+            Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 calls into scripts are still under way", left);
     }
 
 private:
@@ -238,7 +239,7 @@ bool PyCppArdelLib_Init() {
     if (isRegistered) return true;
     isRegistered = RegisterExitFunction();
     if (isRegistered) return true;
-    Logger::sDefaultLogger->Log(3, "Failed to register the exit function of the bridge: %1",
+    Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "Failed to register the exit function of the bridge: %1",
                                 PyErrFormatter(false, true));
     return false;
 }

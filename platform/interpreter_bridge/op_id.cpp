@@ -29,13 +29,13 @@ std::string OpIdOnStack::GetOpId() { return tInnermost != nullptr ? tInnermost->
 
 OpTracer::OpTracer(Welmo::Service::Logger* logger, std::string name, int, bool)
     : _logger(logger), _name(std::move(name)) {
-    if (_logger) _logger->Log(7, "%1 begins", _name);
+    if (_logger) _logger->Log(Welmo::LEVEL_TRIVIA, "%1 begins", _name);
 }
 
 OpTracer::OpTracer(std::string name, Welmo::Service::Logger* logger, int, bool) : OpTracer(logger, std::move(name)) {}
 
 OpTracer::~OpTracer() {
-    if (_logger) _logger->Log(7, "%1 ends", _name);
+    if (_logger) _logger->Log(Welmo::LEVEL_TRIVIA, "%1 ends", _name);
 }
 
 }  // namespace PyCppArdel

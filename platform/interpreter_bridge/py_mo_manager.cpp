@@ -74,7 +74,7 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     const PyRef returned = CallFunction(function.Get(), tuple.Get());
     if (!returned && PyErr_ExceptionMatches(faultClass) == 0) {
         // The caller learns what it was, but not where.
-        Welmo::Service::Logger::sDefaultLogger->Log(3, "%1 of %2 failed: %3", name, _GetRef()->GetId(),
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "%1 of %2 failed: %3", name, _GetRef()->GetId(),
                                                     PyErrFormatter(true, false));
     }
     CheckPy(returned.Get());

@@ -19,7 +19,7 @@ namespace {
 void RestampGroup(const std::string& cacheDisk, const RestampProgressInfo& info) {
     size_t mounted = 0;
     World::Get().Apply([&](HostState& state) { mounted = SimulatedHost::RestampGroup(state, cacheDisk); });
-    LogLibraryLine(5, "Took the disk group of " + cacheDisk + " back");
+    LogLibraryLine(Welmo::LEVEL_INFO, "Took the disk group of " + cacheDisk + " back");
     const HostCtl::Pexa::EqualSequentialProgress progress{info.task, info.count};
     ReportFinishedDisks(SequentialProgressStep(info.index, progress), mounted);
 }
@@ -60,14 +60,14 @@ void PexaInfoDisk::RemoveCapacityDisk(const std::string& name, const std::string
                                       const SequentialProgressStep& step) const {
     EnterGate("PexaInfoDisk.RemoveCapacityDisk", name);
     ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::RemoveCapacityDisk(state, name); });
-    LogLibraryLine(5, "Removed disk " + name + ", reason: " + reason);
+    LogLibraryLine(Welmo::LEVEL_INFO, "Removed disk " + name + ", reason: " + reason);
 }
 
 void PexaInfoDisk::RemoveDiskGroup(const std::string& cacheDisk, const std::string& mode, const std::string& reason,
                                    const SequentialProgressStep& step) const {
     EnterGate("PexaInfoDisk.RemoveDiskGroup", cacheDisk);
     ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::RemoveGroup(state, cacheDisk); });
-    LogLibraryLine(5, "Removed the disk group of " + cacheDisk + ", reason: " + reason);
+    LogLibraryLine(Welmo::LEVEL_INFO, "Removed the disk group of " + cacheDisk + ", reason: " + reason);
 }
 
 void PexaInfoDisk::RestampDiskGroupByUuid(const std::string& cacheDiskUuid, const RestampProgressInfo& info) const {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/kernel_control/progress.h"
+#include "platform/runtime/log.h"
 #include "platform/simulated_host/world.h"
 
 namespace KelmCtl::Pexa {
@@ -16,7 +17,7 @@ void EnterGate(std::string_view call, const std::string& disk = {});
 void EnterGate(std::string_view call, const std::vector<std::string>& disks);
 
 /// Writes a line through the function of InitLibLogger.
-void LogLibraryLine(int level, const std::string& text);
+void LogLibraryLine(Welmo::LogLevel level, const std::string& text);
 
 /// Moves the data off when the mode says so, then changes the host's state. What would be refused is refused first.
 void ChangeAfterEvacuation(const std::string& mode, const HostCtl::Pexa::SequentialProgressStep& step,

@@ -26,7 +26,8 @@ void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<s
         SimulatedHost::FormatGroup(state, cacheDisk, capacityDisks);
         formatted = state.formatCount - before;
     });
-    LogLibraryLine(5, "Formatted " + std::to_string(formatted) + " disks for the disk group of " + cacheDisk);
+    LogLibraryLine(Welmo::LEVEL_INFO,
+                   "Formatted " + std::to_string(formatted) + " disks for the disk group of " + cacheDisk);
     ReportFinishedDisks(step, formatted);
 }
 
@@ -34,20 +35,20 @@ void PexaInfo::UnmountDiskGroup(const std::string& cacheDisk, const std::string&
                                 const SequentialProgressStep& step, const std::string& reason, bool) const {
     EnterGate("PexaInfo.UnmountDiskGroup", cacheDisk);
     ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
-    LogLibraryLine(5, "Unmounted the disk group of " + cacheDisk + ", reason: " + reason);
+    LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted the disk group of " + cacheDisk + ", reason: " + reason);
 }
 
 void PexaInfo::UnmountDiskGroupByCacheName(const std::string& cacheDisk, bool) const {
     EnterGate("PexaInfo.UnmountDiskGroupByCacheName", cacheDisk);
     World::Get().Apply([&](HostState& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
-    LogLibraryLine(5, "Unmounted the disk group of " + cacheDisk);
+    LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted the disk group of " + cacheDisk);
 }
 
 void PexaInfo::RemoveByUuid(const std::string& uuid, const SequentialProgressStep& step, const std::string& mode,
                             const std::string& reason) const {
     EnterGate("PexaInfo.RemoveByUuid", uuid);
     ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::RemoveByUuid(state, uuid); });
-    LogLibraryLine(5, "Removed what has the storage uuid " + uuid + ", reason: " + reason);
+    LogLibraryLine(Welmo::LEVEL_INFO, "Removed what has the storage uuid " + uuid + ", reason: " + reason);
 }
 
 bool PexaInfo::IsAutoMountRequired() const {

@@ -26,7 +26,7 @@ bool ReadSwitch(const char* name) {
 
 }  // namespace
 
-void LogLibraryLine(int level, const std::string& text) {
+void LogLibraryLine(Welmo::LogLevel level, const std::string& text) {
     auto log = libraryLog.load();
     if (log != nullptr && level <= libraryLogLevel) log(level, text.c_str());
 }

@@ -181,6 +181,8 @@ void FlushLog() {
 
 }  // namespace Service
 
-void BaseLogFunc(int level, const char* text) { Service::Logger::sDefaultLogger->Log(level, "%1", text); }
+void BaseLogFunc(int level, const char* text) {
+    Service::Logger::sDefaultLogger->Log(static_cast<LogLevel>(level), "%1", text);
+}
 
 }  // namespace Welmo

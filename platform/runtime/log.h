@@ -95,7 +95,7 @@ public:
     /// "%1" to "%9" stand for the arguments. One without an argument, and any other "%", stay as they are.
     /// An argument that can't be shown is no failure of the caller's: the line says so.
     template <class... Arguments>
-    void Log(int level, std::string_view text, const Arguments&... arguments) const {
+    void Log(LogLevel level, std::string_view text, const Arguments&... arguments) const {
         if (!IsEnabled(level)) return;
         const LogDetail::Argument list[] = {{static_cast<const void*>(&arguments), &LogDetail::Render<Arguments>}...,
                                             {nullptr, nullptr}};

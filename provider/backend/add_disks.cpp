@@ -56,7 +56,7 @@ PexaManagerImpl::DiskInventory PexaManagerImpl::ReadInventory(const HostDisks& h
         }
         return inventory;
     } catch (const PexaCtlException& e) {
-        Log().Log(3, "Failed to read the PEXA disks: %1", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to read the PEXA disks: %1", e);
         MapPexaCtlExceptionToFault(e)->Raise();
     }
 }
@@ -75,7 +75,8 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
     std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) { return disk.state != PexaDiskRecord::ELIGIBLE; });
     GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
     std::ranges::move(returned, std::back_inserter(plan.groups));
-    Log().Log(5, "Computed %1 mappings from the given %2 disks for PEXA", plan.groups.size(), names.size());
+    Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the given %2 disks for PEXA", plan.groups.size(),
+              names.size());
 
     if (plan.groups.empty() && (plan.isAllFlashExceeded || plan.isHybridExceeded)) {
         MakePexaMessageFault(plan.isAllFlashExceeded ? "kor.quayd.pexaDiskOperation.allFlashExceed"
@@ -83,7 +84,7 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
             ->Raise();
     }
     results = InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks);
-    Log().Log(5, "DONE");
+    Log().Log(Welmo::LEVEL_INFO, "DONE");
 }
 
 void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
@@ -92,9 +93,10 @@ void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
     std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) {
         return disk.state != PexaDiskRecord::ELIGIBLE || disk.reason != PexaDiskRecord::NONE;
     });
-    Log().Log(5, "Queried %1 eligible disks to be added to PEXA", inventory.disks.size());
+    Log().Log(Welmo::LEVEL_INFO, "Queried %1 eligible disks to be added to PEXA", inventory.disks.size());
     const GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
-    Log().Log(5, "Computed %1 mappings from the queried %2 disks for PEXA", plan.groups.size(), inventory.disks.size());
+    Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the queried %2 disks for PEXA", plan.groups.size(),
+              inventory.disks.size());
     if (plan.groups.empty()) return;
     InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks);
 }
@@ -126,7 +128,7 @@ Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& 
             result->diskResults =
                 MarshalMappingDiskResults(ReadDiskRecords(*_info, GetDiskNames(*mappings[i])), hostDisks);
         } catch (const PexaCtlException& e) {
-            Log().Log(3, "The disks are in use now, but could not be read: %1", e);
+            Log().Log(Welmo::LEVEL_ERROR, "The disks are in use now, but could not be read: %1", e);
         }
         results->push_back(result);
     }
@@ -140,7 +142,7 @@ Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mappi
         PexaSynchronized turn(_changeLock);
         const DiskRecordList records = ReadDiskRecords(*_info, GetDiskNames(mapping));
         if (Ref<MethodFault> fault = ValidateDiskMapping(mapping, records)) {
-            Log().Log(3, "Given mapping is invalid: %1", &mapping);
+            Log().Log(Welmo::LEVEL_ERROR, "Given mapping is invalid: %1", &mapping);
             return fault;
         }
         const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
@@ -151,7 +153,7 @@ Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mappi
         }
         return nullptr;
     } catch (const PexaCtlException& e) {
-        Log().Log(3, "Error formatting PEXA disks: %1", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Error formatting PEXA disks: %1", e);
         return MapPexaCtlExceptionToFault(e);
     } catch (const MethodFault::Exception& e) {
         return e.GetFault();
@@ -160,10 +162,10 @@ Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mappi
 
 void PexaManagerImpl::RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                                        const HostCtl::Pexa::RestampProgressInfo& progress) {
-    Log().Log(5, "Restamping disks %1", cacheDisk);
+    Log().Log(Welmo::LEVEL_INFO, "Restamping disks %1", cacheDisk);
     if (HasPexaDiskPrefix(cacheDisk)) {
         const std::string uuid = ExtractPexaDiskUuid(cacheDisk);
-        Log().Log(5, "Given PDL'd disk input (PEXA UUID: '%1')", uuid);
+        Log().Log(Welmo::LEVEL_INFO, "Given PDL'd disk input (PEXA UUID: '%1')", uuid);
         _info->GetInfoDisk().RestampDiskGroupByUuid(uuid, progress);
     } else {
         _info->GetInfoDisk().RestampDiskGroupMembers(cacheDisk, capacityDisks);

@@ -100,7 +100,7 @@ void AccumulateDiskOpFault(MethodFault* fault, Ref<MethodFault>& collected) {
 
 Ref<MethodFault> CheckDiskName(const std::string& name) {
     if (!HasPexaDiskPrefix(name) || !ExtractPexaDiskUuid(name).empty()) return nullptr;
-    Log().Log(3, "Disk name without a storage uuid: %1", name);
+    Log().Log(Welmo::LEVEL_ERROR, "Disk name without a storage uuid: %1", name);
     Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
     fault->invalidProperty = name;
     return fault;
@@ -114,7 +114,7 @@ Ref<MethodFault> MakeDiskMappingNotFound(const std::string& mapping) {
 }
 
 void ThrowDuplicateDisk(const std::string& disk) {
-    Log().Log(3, "Error checking disk uniqueness, duplicate disks found in mappings: %1", disk);
+    Log().Log(Welmo::LEVEL_ERROR, "Error checking disk uniqueness, duplicate disks found in mappings: %1", disk);
     const Ref<MethodFault> fault = MakeDiskFault<Kor::Fault::DuplicateDisks>(disk);
     fault->Raise();
 }

@@ -84,7 +84,7 @@ Ref<ScsiDisk> DescribeDisk(const PexaDiskRecord& record, const HostDisks& hostDi
         disk = TrimScsiDiskCopy(*hostDisk);
     }
     if (!disk) {
-        Log().Log(4, "%1: Failed to marshal disk: %2", "MarshalHostCtlDiskResults", record.name);
+        Log().Log(Welmo::LEVEL_WARNING, "%1: Failed to marshal disk: %2", "MarshalHostCtlDiskResults", record.name);
         return nullptr;
     }
     if (record.capacityFlash && !keepCapacityFlashSsd) disk->ssd = false;

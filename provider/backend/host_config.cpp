@@ -70,7 +70,7 @@ bool PexaManagerImpl::GetConfigInfoEx(Ref<ConfigInfoEx>& configInfo) {
         try {
             part.marshal(*_info, *configInfo);
         } catch (const PexaCtlException& e) {
-            Log().Log(3, part.failure, e.GetMessage());
+            Log().Log(Welmo::LEVEL_ERROR, part.failure, e.GetMessage());
             isComplete = false;
         }
     }

@@ -33,28 +33,28 @@ const std::string* FindDuplicate(std::vector<std::string>& names) {
 Ref<MethodFault> CheckNames(const DiskMapping& mapping) {
     std::vector<std::string> names = GetDiskNames(mapping);
     if (names.empty()) {
-        Log().Log(3, "Given invalid empty mapping");
+        Log().Log(Welmo::LEVEL_ERROR, "Given invalid empty mapping");
         return new Kor::Fault::InsufficientDisks;
     }
-    Log().Log(5, "Checking %1 disks for uniqueness", names.size());
+    Log().Log(Welmo::LEVEL_INFO, "Checking %1 disks for uniqueness", names.size());
     const std::string* duplicate = FindDuplicate(names);
-    if (duplicate != nullptr) Log().Log(3, "Duplicate disks found in mapping: %1", *duplicate);
-    Log().Log(5, "Done checking disk uniqueness: %1", duplicate != nullptr ? "FAIL" : "OK");
+    if (duplicate != nullptr) Log().Log(Welmo::LEVEL_ERROR, "Duplicate disks found in mapping: %1", *duplicate);
+    Log().Log(Welmo::LEVEL_INFO, "Done checking disk uniqueness: %1", duplicate != nullptr ? "FAIL" : "OK");
     return duplicate != nullptr ? MakeDiskFault<Kor::Fault::DuplicateDisks>(*duplicate) : nullptr;
 }
 
 Ref<MethodFault> CheckDiskTypes(const DiskMapping& mapping) {
     if (GetCapacityDiskNames(mapping).empty()) {
-        Log().Log(3, "Error checking disk count: insufficient non-SSD disks in mapping");
+        Log().Log(Welmo::LEVEL_ERROR, "Error checking disk count: insufficient non-SSD disks in mapping");
         return new Kor::Fault::InsufficientDisks;
     }
     const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
     const bool isValid = !cacheDisk.empty() && mapping.ssd->ssd;
     if (!isValid) {
-        Log().Log(3, "Error with SSD: invalid SSD in mapping (disk is not an SSD): %1",
+        Log().Log(Welmo::LEVEL_ERROR, "Error with SSD: invalid SSD in mapping (disk is not an SSD): %1",
                   cacheDisk.empty() ? "<unset>" : cacheDisk);
     }
-    Log().Log(5, "Done checking disk types: %1", isValid ? "OK" : "FAIL");
+    Log().Log(Welmo::LEVEL_INFO, "Done checking disk types: %1", isValid ? "OK" : "FAIL");
     return isValid ? nullptr : new Ardel::Fault::InvalidArgument;
 }
 
@@ -63,12 +63,12 @@ Ref<MethodFault> CheckRecords(const DiskMapping& mapping, const DiskRecordList& 
         if (Ref<MethodFault> fault = CheckDiskName(name)) return fault;
         const PexaDiskRecord* record = FindDiskRecord(records, name);
         if (record == nullptr) {
-            Log().Log(3, "Found unknown disk in mapping: %1", name);
+            Log().Log(Welmo::LEVEL_ERROR, "Found unknown disk in mapping: %1", name);
             return MakeDiskFault<Kor::Fault::PexaDiskFault>(name);
         }
         if (record->state == PexaDiskRecord::IN_USE || record->state == PexaDiskRecord::ELIGIBLE) continue;
         if (Ref<MethodFault> fault = DiskReasonToFault(name, record->reason)) {
-            Log().Log(3, "Found ineligible disk in mapping: %1", name);
+            Log().Log(Welmo::LEVEL_ERROR, "Found ineligible disk in mapping: %1", name);
             return fault;
         }
     }
@@ -100,7 +100,8 @@ void CheckDiskUniqueness(const Ardel::DataArray<DiskMapping>& mappings) {
     std::vector<std::string> names;
     for (const DiskMapping* mapping : mappings) std::ranges::move(GetDiskNames(*mapping), std::back_inserter(names));
     if (names.size() < 2) {
-        Log().Log(3, "Error checking disks (only found %1): insufficient disks in given mappings", names.size());
+        Log().Log(Welmo::LEVEL_ERROR, "Error checking disks (only found %1): insufficient disks in given mappings",
+                  names.size());
         Kor::Fault::InsufficientDisks::Exception().Throw();
     }
     if (const std::string* duplicate = FindDuplicate(names)) ThrowDuplicateDisk(*duplicate);
@@ -111,7 +112,7 @@ Ref<MethodFault> ValidateDiskMapping(const DiskMapping& mapping, const DiskRecor
     if (!fault) fault = CheckDiskTypes(mapping);
     if (!fault) {
         fault = CheckRecords(mapping, records);
-        Log().Log(5, "Done checking for ineligible disks: %1", fault ? "FAIL" : "OK");
+        Log().Log(Welmo::LEVEL_INFO, "Done checking for ineligible disks: %1", fault ? "FAIL" : "OK");
     }
     return fault;
 }
@@ -145,7 +146,7 @@ std::string DescribeDiskMapping(const DiskMapping& mapping) {
 void LogDiskMappings(const Ardel::DataArray<DiskMapping>& mappings) {
     size_t index = 0;
     for (const DiskMapping* mapping : mappings) {
-        Log().Log(5, "%1: Mapping[%2]: { SSD: %3, MDs: %4 }", "LogDiskMappings", index++,
+        Log().Log(Welmo::LEVEL_INFO, "%1: Mapping[%2]: { SSD: %3, MDs: %4 }", "LogDiskMappings", index++,
                   GetCanonicalName(mapping->ssd.Get()), Join(GetCapacityDiskNames(*mapping)));
     }
 }

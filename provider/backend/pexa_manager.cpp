@@ -30,10 +30,10 @@ Welmo::Service::Logger& Log() {
 
 bool InitPexaPluginMgr(const Ref<KelmCtl::Pexa::PexaInfo>& info) {
     if (!info) return false;
-    Log().Log(5, "CreatePexaManagerImpl instantiating kelmkernel provider.");
+    Log().Log(Welmo::LEVEL_INFO, "CreatePexaManagerImpl instantiating kelmkernel provider.");
     if (Instance()) Welmo::Panic("VERIFY %s:%d \n", "PexaLibManager", 214);
     Instance() = new PexaManagerImpl(info);
-    Log().Log(5, "CreatePexaManagerImpl instantiated kelmkernel provider.");
+    Log().Log(Welmo::LEVEL_INFO, "CreatePexaManagerImpl instantiated kelmkernel provider.");
     return true;
 }
 
@@ -54,10 +54,10 @@ bool PexaManagerImpl::ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request
     PexaSynchronized turn(_changeLock);
     try {
         if (!_info->IsAutoMountRequired()) return true;
-        Log().Log(5, "Running auto-mount logic");
+        Log().Log(Welmo::LEVEL_INFO, "Running auto-mount logic");
         return _info->GetInfoDisk().ClaimUnmountedDiskgroup();
     } catch (const PexaCtlException& e) {
-        Log().Log(3, "Mount diskgroup failed with exception %1 ", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Mount diskgroup failed with exception %1 ", e);
         return false;
     }
 }

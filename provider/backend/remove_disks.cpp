@@ -24,7 +24,7 @@ Ref<MethodFault> Try(const char* failure, const Change& change) {
     try {
         return change();
     } catch (const PexaCtlException& e) {
-        Log().Log(3, failure, e);
+        Log().Log(Welmo::LEVEL_ERROR, failure, e);
         return MapPexaCtlExceptionToFault(e);
     }
 }
@@ -34,7 +34,7 @@ constexpr char kUnmountFailure[] = "Error unmounting PEXA disk mapping: %1";
 
 Ref<MethodFault> MakeUnknownMapping(const DiskMapping& mapping) {
     const std::string description = DescribeDiskMapping(mapping);
-    Log().Log(5, "Failed to find disk mapping: %1", description);
+    Log().Log(Welmo::LEVEL_INFO, "Failed to find disk mapping: %1", description);
     Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
     fault->invalidProperty = description;
     return fault;
@@ -52,7 +52,7 @@ void PexaManagerImpl::RemoveDisks(const std::string& disk, const std::string& mo
     fault = Try("Error removing PEXA disks: %1", [&]() -> Ref<MethodFault> {
         if (HasPexaDiskPrefix(disk)) {
             const std::string uuid = ExtractPexaDiskUuid(disk);
-            Log().Log(5, kLostDisk, uuid);
+            Log().Log(Welmo::LEVEL_INFO, kLostDisk, uuid);
             _info->RemoveByUuid(uuid, step, mode, "User");
         } else {
             _info->GetInfoDisk().RemoveCapacityDisk(disk, mode, "User", step);
@@ -74,7 +74,7 @@ void PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const std::string&
     if (HasPexaDiskPrefix(cacheDisk)) {
         fault = Try("Error removing PDL'd PEXA disk mapping: %1", [&]() -> Ref<MethodFault> {
             const std::string uuid = ExtractPexaDiskUuid(cacheDisk);
-            Log().Log(5, kLostDisk, uuid);
+            Log().Log(Welmo::LEVEL_INFO, kLostDisk, uuid);
             _info->RemoveByUuid(uuid, step, mode, "");
             return nullptr;
         });
@@ -83,7 +83,7 @@ void PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const std::string&
     fault = Try("Error removing PEXA disk mapping: %1", [&]() -> Ref<MethodFault> {
         if (!IsExistingDiskMapping(*mapping, ReadDiskGroups(*_info))) {
             const std::string description = DescribeDiskMapping(*mapping);
-            Log().Log(3, "Failed to validate existing disk mapping: %1", description);
+            Log().Log(Welmo::LEVEL_ERROR, "Failed to validate existing disk mapping: %1", description);
             return MakeDiskMappingNotFound(description);
         }
         _info->GetInfoDisk().RemoveDiskGroup(cacheDisk, mode, reason.empty() ? "User" : reason, step);

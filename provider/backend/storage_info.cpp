@@ -32,7 +32,7 @@ public:
         const std::string& name = group.cacheDiskName;
         const Ref<ScsiDisk> cacheDisk = name.empty() ? DescribeLost(group.cacheDiskUuid, true) : DescribePresent(name);
         if (!cacheDisk) {
-            Log().Log(4, "SSD disk object is not found from input disk array: %1", name);
+            Log().Log(Welmo::LEVEL_WARNING, "SSD disk object is not found from input disk array: %1", name);
             return nullptr;
         }
         cacheDisk->pexaDiskInfo = MakeDiskInfo(group.cacheDiskUuid, group.formatVersion);
@@ -45,7 +45,8 @@ public:
             mapping->GetNonSsd()->push_back(disk);
         }
         if (mapping->GetNonSsd()->empty()) {
-            Log().Log(4, "Error marshaling disk maping for SSD: %1", GetCanonicalName(cacheDisk.Get()));
+            Log().Log(Welmo::LEVEL_WARNING, "Error marshaling disk maping for SSD: %1",
+                      GetCanonicalName(cacheDisk.Get()));
             return nullptr;
         }
         Ref<DiskMapInfo> info(new DiskMapInfo);
@@ -85,7 +86,7 @@ private:
         try {
             return _info.GetInfoDisk().IsPexaDiskMounted(_luns, name, cacheDisk);
         } catch (const PexaCtlException& e) {
-            Log().Log(4, "Error when querying disks for PEXA: %1", e);
+            Log().Log(Welmo::LEVEL_WARNING, "Error when querying disks for PEXA: %1", e);
             _isIncomplete = true;
             return true;
         }
@@ -113,11 +114,11 @@ void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::Stora
         }
         if (!groups.empty() && !disks) disks = Util::GetDisksFromQuayd();
     } catch (const PexaCtlException& e) {
-        Log().Log(3, "Error retrieving storage info: %1", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Error retrieving storage info: %1", e);
         groups.clear();
         needCacheRefresh = true;
     } catch (const Ardel::MethodFault::Exception& e) {
-        Log().Log(3, "GetDisksFromQuayd error %1", e.GetFault());
+        Log().Log(Welmo::LEVEL_ERROR, "GetDisksFromQuayd error %1", e.GetFault());
         groups.clear();
         needCacheRefresh = true;
     }
@@ -136,7 +137,8 @@ void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::Stora
         }
         needCacheRefresh = describer.IsIncomplete();
     }
-    if (needCacheRefresh) Log().Log(4, "The storage information is incomplete. Rescheduling PEXA cache refresh.");
+    if (needCacheRefresh)
+        Log().Log(Welmo::LEVEL_WARNING, "The storage information is incomplete. Rescheduling PEXA cache refresh.");
     storageInfo = info;
 }
 

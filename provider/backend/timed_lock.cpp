@@ -9,7 +9,7 @@ constexpr int64_t kTimeout = 240'000'000;
 
 PexaSynchronized::PexaSynchronized(Welmo::System::MutexValue& mutex, Welmo::System::Place place) : _mutex(mutex) {
     if (mutex.LockFor(kTimeout, place)) return;
-    Log().Log(6, "Exit PexaSynchronized timeout %1", static_cast<const void*>(&mutex));
+    Log().Log(Welmo::LEVEL_VERBOSE, "Exit PexaSynchronized timeout %1", static_cast<const void*>(&mutex));
     Kor::Fault::Timedout::Exception().Throw();
 }
 

@@ -19,7 +19,7 @@ namespace {
 
 // Logs the reason and throws it.
 [[noreturn]] void Fail(const Logger& logger, const std::string& reason) {
-    logger.Log(3, "%1", reason);
+    logger.Log(Welmo::LEVEL_ERROR, "%1", reason);
     ThrowSystemError(reason);
 }
 
@@ -29,17 +29,17 @@ QuilmHandles::QuilmHandles() : _logger(Logger::CreateLogger(Logger::sDefaultLogg
     const KELM_ReturnStatus opened = QUILM_Initialize(1, 0, &_directoryHandle);
     if (opened != KELM_OK) _directoryHandle = kNotOurs;
     if (opened != KELM_OK && opened != KELM_ALREADY_IN_PROGRESS) {
-        _logger->Log(3, "Error initializing QUILM: %1", KelmStatusToString(opened));
+        _logger->Log(Welmo::LEVEL_ERROR, "Error initializing QUILM: %1", KelmStatusToString(opened));
         ThrowSystemError(KelmStatusToString(opened));
     }
-    _logger->Log(7, "Initialized QUILM library.");
+    _logger->Log(Welmo::LEVEL_TRIVIA, "Initialized QUILM library.");
 
     if (const KELM_ReturnStatus status = PexaCompliance_Init(&_complianceHandle)) {
-        _logger->Log(3, "Error initializing PEXA Compliance library: %1", KelmStatusToString(status));
+        _logger->Log(Welmo::LEVEL_ERROR, "Error initializing PEXA Compliance library: %1", KelmStatusToString(status));
         if (_directoryHandle != kNotOurs) QUILM_Deinitialize(_directoryHandle);
         ThrowSystemError(KelmStatusToString(status));
     }
-    _logger->Log(5, "Initialized PEXA Compliance library.");
+    _logger->Log(Welmo::LEVEL_INFO, "Initialized PEXA Compliance library.");
 }
 
 QuilmHandles::~QuilmHandles() {
@@ -56,8 +56,8 @@ QuilmHandles* QuilmHandles::GetInstance() {
 bool QuilmUtil::IsObjectAccessible(const PEXAUUID& object) const {
     bool accessible = false;
     if (const auto status = PexaCompliance_IsObjectAccessible(GetComplianceHandle(), &object, &accessible))
-        _handles->Log().Log(3, "Failed to check accessibility state for object '%1': %2", FormatUuidLogArg(&object),
-                            KelmStatusToString(status));
+        _handles->Log().Log(Welmo::LEVEL_ERROR, "Failed to check accessibility state for object '%1': %2",
+                            FormatUuidLogArg(&object), KelmStatusToString(status));
     return accessible;
 }
 

@@ -53,7 +53,8 @@ KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntr
                                                    PEXAUUID cluster, KELM_ReturnStatus status) {
     auto& record = *static_cast<PendingQuilmSubscription*>(cookie);
     const auto report = [&](const char* text) {
-        Log().Log(6, text, QuilmEntryTypeToString(record.entryType), FormatUuidLogArg(&cluster), record.enabledCount);
+        Log().Log(Welmo::LEVEL_VERBOSE, text, QuilmEntryTypeToString(record.entryType), FormatUuidLogArg(&cluster),
+                  record.enabledCount);
     };
     if (status == KELM_IS_ENABLED) {
         ++record.enabledCount;
@@ -69,8 +70,8 @@ bool IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
     if (record.skipNodeType1Or2) {
         uint32_t nodeType = 0;
         if (const auto status = QUILM_GetPexaNodeType(&cluster, &nodeType)) {
-            Log().Log(3, "Failed to get QUILM node type for cluster '%1': %2", FormatUuidLogArg(&cluster),
-                      KelmStatusToString(status));
+            Log().Log(Welmo::LEVEL_ERROR, "Failed to get QUILM node type for cluster '%1': %2",
+                      FormatUuidLogArg(&cluster), KelmStatusToString(status));
             return false;
         }
         if (nodeType == 1 || nodeType == 2) return false;
@@ -78,11 +79,12 @@ bool IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
     if (record.skipClientClusters) {
         bool isClient = false;
         if (const auto status = QUILM_IsClientNode(&cluster, &isClient)) {
-            Log().Log(3, "QUILM_IsClientNode %1 fails with %2", FormatUuidLogArg(&cluster), KelmStatusToString(status));
+            Log().Log(Welmo::LEVEL_ERROR, "QUILM_IsClientNode %1 fails with %2", FormatUuidLogArg(&cluster),
+                      KelmStatusToString(status));
             return false;
         }
         if (isClient) {
-            Log().Log(6, "Skip installing subscription %1 on client cluster %2",
+            Log().Log(Welmo::LEVEL_VERBOSE, "Skip installing subscription %1 on client cluster %2",
                       QuilmEntryTypeToString(record.entryType), FormatUuidLogArg(&cluster));
             return false;
         }
@@ -110,7 +112,7 @@ KELM_ReturnStatus SubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallba
     const QuilmQuery query = MakeQuery(entryType, owner, uuid, cluster);
     const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&query, callback, context);
     if (status != KELM_OK && status != KELM_EXISTS)
-        Log().Log(3, "Failed to subscribe to quilm for %1 %2: %3", QuilmEntryTypeToString(entryType),
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to subscribe to quilm for %1 %2: %3", QuilmEntryTypeToString(entryType),
                   FormatUuidLogArg(&cluster), KelmStatusToString(status));
     return status;
 }
@@ -130,16 +132,16 @@ void AddPendingQuilmSubscription(uint8_t entryType, QuilmClusterCallback callbac
 void RegisterQuilmStatusCallback() {
     static std::atomic<bool> registered{false};
     if (registered) {
-        Log().Log(6, "Already registered quilm status callback.");
+        Log().Log(Welmo::LEVEL_VERBOSE, "Already registered quilm status callback.");
         return;
     }
     const KELM_ReturnStatus status = QUILM_RegisterStatusCallbackForCluster(OnQuilmClusterStatus, nullptr, 0, 0);
     if (status == KELM_OK) {
         registered = true;
-        Log().Log(6, "Registered quilm status callback.");
+        Log().Log(Welmo::LEVEL_VERBOSE, "Registered quilm status callback.");
     } else if (status == KELM_EXISTS) {
-        Log().Log(6, "Quilm status callback already exists.");
+        Log().Log(Welmo::LEVEL_VERBOSE, "Quilm status callback already exists.");
     } else {
-        Log().Log(4, "Failed to register quilm status callback: %1", KelmStatusToString(status));
+        Log().Log(Welmo::LEVEL_WARNING, "Failed to register quilm status callback: %1", KelmStatusToString(status));
     }
 }

@@ -5,7 +5,7 @@
 
 #include "platform/directory/quilm.h"
 
-/// A uuid as the log shows it: Log(5, "cluster %1", FormatUuidLogArg(&cluster)).
+/// A uuid as the log shows it: Log(Welmo::LEVEL_INFO, "cluster %1", FormatUuidLogArg(&cluster)).
 struct FormatUuidLogArg {
     explicit FormatUuidLogArg(const void* uuid) : uuid(static_cast<const PEXAUUID*>(uuid)) {}
     const PEXAUUID* uuid;

@@ -89,7 +89,7 @@ TEST_F(ArdelBridge, AScenarioMovesTimeAndSeesWhatHappens) {
         const std::string text = Ardel::Unbox<std::string>(arguments.at("text").Get());
         Welmo::Ref<Welmo::System::ScheduledItem> item;
         Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-            [text](auto*) { Welmo::Service::Logger::sDefaultLogger->Log(5, "Reminder: %1", text); },
+            [text](auto*) { Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_INFO, "Reminder: %1", text); },
             Ardel::Unbox<long>(arguments.at("seconds").Get()) * 1'000'000, item);
         return Welmo::Ref<Ardel::Any>(arguments.at("seconds"));
     });
