@@ -15,6 +15,8 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
+constexpr uint32_t kClient = 3;  // of QUILM_GetPexaNodeType
+
 uint32_t StatusWord(bool ready) { return ready ? kQuilmClusterReady : 0; }
 
 }  // namespace
@@ -31,13 +33,13 @@ void Directory::SetNodeUuid(const PEXAUUID& uuid) {
     _self = uuid;
 }
 
-void Directory::JoinCluster(const PEXAUUID& cluster, uint32_t nodeType) {
+void Directory::JoinCluster(const PEXAUUID& cluster, uint32_t nodeType, bool ready) {
     ScopedLock lock(_lock);
     if (_self.IsZero()) throw Welmo::InvalidStateException("The host has no node uuid yet");
     if (cluster.IsZero() || FindCluster(cluster) != nullptr)
         throw Welmo::InvalidStateException("The host cannot join cluster " + PexaUuidToText(cluster));
     ScheduleCalls();
-    _clusters.push_back({cluster, nodeType, true});
+    _clusters.push_back({cluster, nodeType, ready});
     ReportStatus(_clusters.back());
 }
 
@@ -84,7 +86,11 @@ Directory::Cluster& Directory::GetCluster(const PEXAUUID& cluster) {
 
 KELM_ReturnStatus Directory::ChooseCluster(PEXAUUID& cluster) {
     if (_clusters.empty()) return KELM_SHUTTING_DOWN;
-    if (cluster.IsZero()) cluster = _clusters.front().uuid;
+    if (cluster.IsZero()) {
+        const auto own =
+            std::ranges::find_if(_clusters, [](const Cluster& known) { return known.nodeType != kClient; });
+        cluster = own != _clusters.end() ? own->uuid : _clusters.front().uuid;
+    }
     return FindCluster(cluster) != nullptr ? KELM_OK : KELM_NOT_FOUND;
 }
 
@@ -195,17 +201,50 @@ void Directory::WriteEntry(const PEXAUUID& cluster, const QUILMEntryHeader& head
     WriteLocked(cluster, header, std::move(payload));
 }
 
-KELM_ReturnStatus Directory::Update(const QUILMEntryHeader& entry, Subscriptions::Call completion) {
+void Directory::RemoveEntry(const PEXAUUID& cluster, const QUILMEntryHeader& header) {
     ScopedLock lock(_lock);
+    RemoveLocked(cluster, header);
+}
+
+bool Directory::RemoveLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header) {
+    ScheduleCalls();
+    const std::optional<Entry> deleted = _entries.Remove(cluster, WithRealUuids(header));
+    if (deleted) _subscriptions.Publish(cluster, deleted->header, KELM_NOT_FOUND);
+    return deleted.has_value();
+}
+
+void Directory::SetKeeper(Keeper keeper) {
+    ScopedLock lock(_lock);
+    _keeper.swap(keeper);
+}
+
+KELM_ReturnStatus Directory::Update(const QUILMEntryHeader& entry, Subscriptions::Call completion) {
     PEXAUUID cluster{};
-    const KELM_ReturnStatus status = ChooseCluster(cluster);
-    if (status != KELM_OK) return status;
-    if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
     // Who writes is alive, and so its entries are healthy.
     QUILMEntryHeader header = entry;
     header.flags |= QUILMEntryHeader::kHealthy;
-    WriteLocked(cluster, header, {entry.Payload(), entry.Payload() + entry.payloadLength});
+    std::vector<uint8_t> payload(entry.Payload(), entry.Payload() + entry.payloadLength);
+    ScopedLock lock(_lock);
+    if (const KELM_ReturnStatus status = ChooseCluster(cluster)) return status;
+    if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
+    if (const Keeper keeper = _keeper) {
+        header = WithRealUuids(header);
+        lock.Unlock();
+        const KELM_ReturnStatus status = keeper(cluster, header, &payload);
+        lock.Lock();
+        if (status != KELM_OK) return status;
+        if (!ScheduleCalls()) return KELM_OK;
+    } else {
+        WriteLocked(cluster, header, std::move(payload));
+    }
     if (completion != nullptr) _subscriptions.Push(std::move(completion));
+    return KELM_OK;
+}
+
+KELM_ReturnStatus Directory::Push(Subscriptions::Call call) {
+    ScopedLock lock(_lock);
+    if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
+    _subscriptions.Push(std::move(call));
     return KELM_OK;
 }
 
@@ -214,10 +253,12 @@ KELM_ReturnStatus Directory::Delete(const QUILMEntryHeader& header, PEXAUUID clu
     const KELM_ReturnStatus status = ChooseCluster(cluster);
     if (status != KELM_OK) return status;
     if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
-    const std::optional<Entry> deleted = _entries.Remove(cluster, WithRealUuids(header));
-    if (!deleted) return KELM_NOT_FOUND;
-    _subscriptions.Publish(cluster, deleted->header, KELM_NOT_FOUND);
-    return KELM_OK;
+    if (const Keeper keeper = _keeper) {
+        const QUILMEntryHeader real = WithRealUuids(header);
+        lock.Unlock();
+        return keeper(cluster, real, nullptr);
+    }
+    return RemoveLocked(cluster, header) ? KELM_OK : KELM_NOT_FOUND;
 }
 
 // ---- Subscriptions and calls

@@ -26,10 +26,10 @@ public:
     /// The simulated host does this when it starts. Comes before all others.
     void SetNodeUuid(const PEXAUUID& uuid);
 
-    /// Makes the host the only member of a new and ready cluster. The first one joined is the host's first cluster.
-    /// Node types are those of QUILM_GetPexaNodeType. Throws InvalidStateException without a node uuid, or when the
-    /// host is in that cluster.
-    void JoinCluster(const PEXAUUID& cluster, uint32_t nodeType = 0);
+    /// The directory follows a cluster from now on. The first one joined that the host isn't only a client of is its
+    /// first cluster. Node types are those of QUILM_GetPexaNodeType. Throws InvalidStateException without a node uuid,
+    /// or when the host is in that cluster.
+    void JoinCluster(const PEXAUUID& cluster, uint32_t nodeType = 0, bool ready = true);
     /// Ends its subscriptions and forgets its entries. Throws NotFoundException, as the next three do.
     void LeaveCluster(const PEXAUUID& cluster);
     void SetClusterReady(const PEXAUUID& cluster, bool ready);
@@ -38,6 +38,14 @@ public:
 
     /// Writes an entry as any node would: the owner, the flags and all else are the header's.
     void WriteEntry(const PEXAUUID& cluster, const QUILMEntryHeader& header, std::vector<uint8_t> payload = {});
+    /// Nothing when there is none.
+    void RemoveEntry(const PEXAUUID& cluster, const QUILMEntryHeader& header);
+
+    /// Who keeps the entries: whatever this host's programs write or delete (without payload) goes there, and comes
+    /// back through the two calls above. Called without a lock held. Null: everything is written at once.
+    using Keeper = std::function<KELM_ReturnStatus(const PEXAUUID& cluster, const QUILMEntryHeader& header,
+                                                   const std::vector<uint8_t>* payload)>;
+    void SetKeeper(Keeper keeper);
 
     // ---- What quilm.h offers. A null cluster leaves the choice to the query; a zero one is the host's first.
 
@@ -47,6 +55,8 @@ public:
     KELM_ReturnStatus WaitForEntry(const QuilmQuery& query, int64_t micros);
 
     KELM_ReturnStatus Update(const QUILMEntryHeader& entry, Subscriptions::Call completion);
+    /// Makes a call when its turn comes among the events.
+    KELM_ReturnStatus Push(Subscriptions::Call call);
     KELM_ReturnStatus Delete(const QUILMEntryHeader& header, PEXAUUID cluster);
 
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, const Subscriber& subscriber);
@@ -74,6 +84,7 @@ private:
 
     void WriteLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header, std::vector<uint8_t> payload)
         REQUIRES(_lock);
+    bool RemoveLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header) REQUIRES(_lock);
     QUILMEntryHeader WithRealUuids(QUILMEntryHeader header) REQUIRES(_lock);
     void ReportStatus(const Cluster& cluster) REQUIRES(_lock);
     /// Sees to it that what becomes due before the lock is given back will be called. First step of every change:
@@ -87,6 +98,7 @@ private:
     std::vector<Cluster> _clusters GUARDED_BY(_lock);  // in the order in which they were joined
     EntryStore _entries GUARDED_BY(_lock);
     Subscriptions _subscriptions GUARDED_BY(_lock);
+    Keeper _keeper GUARDED_BY(_lock);
     QuilmStatusCallback _statusCallback GUARDED_BY(_lock) = nullptr;
     void* _statusCookie GUARDED_BY(_lock) = nullptr;
 };

@@ -45,6 +45,7 @@ const Entry& EntryStore::Write(const PEXAUUID& cluster, const QUILMEntryHeader& 
     entry.header.revision = revision;
     entry.header.payloadLength = static_cast<uint32_t>(entry.payload.size());
     SetDigest(entry);
+    if (isNew) _byType[header.Type()][place->second] = &entry;
     return entry;
 }
 
@@ -52,11 +53,15 @@ std::optional<Entry> EntryStore::Remove(const PEXAUUID& cluster, const QUILMEntr
     const auto place = _numbers.find(KeyOf(cluster, header));
     if (place == _numbers.end()) return std::nullopt;
     auto entry = _entries.extract(place->second);
+    _byType[header.Type()].erase(place->second);
     _numbers.erase(place);
     return std::move(entry.mapped());
 }
 
 void EntryStore::RemoveCluster(const PEXAUUID& cluster) {
+    for (auto& entries : _byType) {
+        std::erase_if(entries, [&](const auto& item) { return item.second->cluster == cluster; });
+    }
     std::erase_if(_entries, [&](const auto& item) { return item.second.cluster == cluster; });
     std::erase_if(_numbers, [&](const auto& item) { return std::get<3>(item.first) == cluster; });
 }
@@ -75,6 +80,15 @@ const Entry* EntryStore::Next(const Selection& selection, uint64_t& number) cons
         }
         if (found != nullptr) number = next;
         return found;
+    }
+    if (selection.type) {
+        const auto& entries = _byType[*selection.type];
+        for (auto place = entries.upper_bound(number); place != entries.end(); ++place) {
+            if (!selection.Matches(place->second->cluster, place->second->header)) continue;
+            number = place->first;
+            return place->second;
+        }
+        return nullptr;
     }
     for (auto place = _entries.upper_bound(number); place != _entries.end(); ++place) {
         if (!selection.Matches(place->second.cluster, place->second.header)) continue;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -50,7 +51,10 @@ private:
     using Key = std::tuple<PEXAUUID, uint8_t, PEXAUUID, PEXAUUID>;
     static Key KeyOf(const PEXAUUID& cluster, const QUILMEntryHeader& header);
 
+    static constexpr size_t kTypes = 128;
+
     std::map<uint64_t, Entry> _entries;
+    std::array<std::map<uint64_t, const Entry*>, kTypes> _byType;
     std::map<Key, uint64_t> _numbers;
     uint64_t _lastNumber = 0;
 };

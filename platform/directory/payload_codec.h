@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "types/directory/kernel_status_codes.h"
 #include "types/directory/payload_records.h"
@@ -38,3 +39,14 @@ void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDe
 /// One element of the resync record's sequence.
 KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload, uint32_t length,
                                                              SlackSpaceResyncBytesPerIntent* element);
+
+/// The payload of a record, as its writer makes it.
+template <class Record>
+std::vector<uint8_t> MakePayload(const Record& record) {
+    using Schema = PayloadSchema<Record>;
+    uint32_t length = 0;
+    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, nullptr);
+    std::vector<uint8_t> payload(length);
+    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, payload.data());
+    return payload;
+}

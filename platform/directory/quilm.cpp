@@ -140,7 +140,13 @@ KELM_ReturnStatus QUILM_UnsubscribeForCluster(const QuilmQuery* query, QuilmClus
 KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback completion, void* cookie) {
     if (const auto status = Enter("QUILM_UpdateEntry", entry->Type())) return status;
     if (completion == nullptr) return Directory::Get().Update(*entry, nullptr);
-    return Directory::Get().Update(*entry, [=] { completion(cookie, entry, entry->Type(), KELM_OK); });
+    const auto complete = [=](KELM_ReturnStatus outcome) {
+        return [=] { completion(cookie, entry, entry->Type(), outcome); };
+    };
+    if (const auto refused = Enter("QUILM_UpdateEntry.completion", entry->Type())) {
+        return Directory::Get().Push(complete(refused));  // the cluster refuses it later
+    }
+    return Directory::Get().Update(*entry, complete(KELM_OK));
 }
 
 KELM_ReturnStatus QUILM_DeleteEntry(const QUILMEntryHeader* header, int, int) {

@@ -23,48 +23,61 @@ void Subscriber::Call(const QUILMEntryHeader* entry, uint32_t type, const PEXAUU
         std::get<QuilmClusterCallback>(callback)(cookie, entry, type, cluster, status);
 }
 
-Subscriptions::Iterator Subscriptions::Find(const Selection& selection, const PEXAUUID& givenCluster,
-                                            const Subscriber& subscriber) {
-    return std::find_if(_subscriptions.begin(), _subscriptions.end(), [&](const Subscription& known) {
+Subscriptions::List::iterator Subscriptions::Find(List& list, const Selection& selection, const PEXAUUID& givenCluster,
+                                                  const Subscriber& subscriber) {
+    return std::ranges::find_if(list, [&](const Subscription& known) {
         return known.subscriber == subscriber && known.givenCluster == givenCluster && known.selection == selection;
     });
 }
 
 bool Subscriptions::Add(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber) {
-    if (Find(selection, givenCluster, subscriber) != _subscriptions.end()) return false;
-    _subscriptions.push_back({selection, givenCluster, subscriber});
+    List& list = _subscriptions[selection.uuid];
+    if (Find(list, selection, givenCluster, subscriber) != list.end()) return false;
+    list.push_back({selection, givenCluster, subscriber});
     // The first and the last notice are always delivered, so that subscribers can count on them in pairs.
     Push(MakeNotice(selection, subscriber, KELM_IS_ENABLED));
     return true;
 }
 
 bool Subscriptions::Remove(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber) {
-    const auto known = Find(selection, givenCluster, subscriber);
-    if (known == _subscriptions.end()) return false;
-    End(known);
+    const auto list = _subscriptions.find(selection.uuid);
+    if (list == _subscriptions.end()) return false;
+    const auto known = Find(list->second, selection, givenCluster, subscriber);
+    if (known == list->second.end()) return false;
+    End(list->second, known);
+    if (list->second.empty()) _subscriptions.erase(list);
     return true;
 }
 
 void Subscriptions::RemoveCluster(const PEXAUUID& cluster) {
-    for (auto known = _subscriptions.begin(); known != _subscriptions.end();)
-        known = known->selection.cluster == cluster ? End(known) : std::next(known);
+    for (auto& [uuid, list] : _subscriptions) {
+        for (auto known = list.begin(); known != list.end();)
+            known = known->selection.cluster == cluster ? End(list, known) : std::next(known);
+    }
+    std::erase_if(_subscriptions, [](const auto& item) { return item.second.empty(); });
 }
 
 void Subscriptions::Publish(const PEXAUUID& cluster, const QUILMEntryHeader& entry, KELM_ReturnStatus status) {
-    for (Subscription& known : _subscriptions) {
-        if (!known.selection.Matches(cluster, entry)) continue;
-        if (known.waiting == kMostWaiting)
-            LoseEvents(known);
-        else
-            PushEvent(known, [subscriber = known.subscriber, cluster, entry, status] {
-                subscriber.Call(&entry, entry.Type(), cluster, status);
-            });
+    for (const std::optional<PEXAUUID>& uuid : {std::optional<PEXAUUID>(), std::optional(entry.uuid)}) {
+        const auto list = _subscriptions.find(uuid);
+        if (list == _subscriptions.end()) continue;
+        for (Subscription& known : list->second) {
+            if (!known.selection.Matches(cluster, entry)) continue;
+            if (known.waiting == kMostWaiting)
+                LoseEvents(known);
+            else
+                PushEvent(known, [subscriber = known.subscriber, cluster, entry, status] {
+                    subscriber.Call(&entry, entry.Type(), cluster, status);
+                });
+        }
     }
 }
 
 void Subscriptions::LoseEvents(const PEXAUUID& cluster) {
-    for (Subscription& known : _subscriptions)
-        if (known.selection.cluster == cluster) LoseEvents(known);
+    for (auto& [uuid, list] : _subscriptions) {
+        for (Subscription& known : list)
+            if (known.selection.cluster == cluster) LoseEvents(known);
+    }
 }
 
 void Subscriptions::LoseEvents(Subscription& subscription) {
@@ -78,14 +91,15 @@ void Subscriptions::PushEvent(Subscription& subscription, Call call) {
 }
 
 void Subscriptions::DropEvents(Subscription& subscription) {
+    if (subscription.waiting == 0) return;
     std::erase_if(_due, [&](const Due& due) { return due.follower == &subscription; });
     subscription.waiting = 0;
 }
 
-Subscriptions::Iterator Subscriptions::End(Iterator subscription) {
+Subscriptions::List::iterator Subscriptions::End(List& list, List::iterator subscription) {
     DropEvents(*subscription);
     Push(MakeNotice(subscription->selection, subscription->subscriber, KELM_IS_DISABLED));
-    return _subscriptions.erase(subscription);
+    return list.erase(subscription);
 }
 
 Subscriptions::Call Subscriptions::Pop() {

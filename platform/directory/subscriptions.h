@@ -4,6 +4,8 @@
 #include <deque>
 #include <functional>
 #include <list>
+#include <map>
+#include <optional>
 #include <variant>
 
 #include "platform/directory/entry_store.h"
@@ -54,15 +56,17 @@ private:
         Subscription* follower;  // of an entry's event; null for calls that are made in any case
         Call call;
     };
-    using Iterator = std::list<Subscription>::iterator;
+    using List = std::list<Subscription>;
 
-    Iterator Find(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber);
+    List::iterator Find(List& list, const Selection& selection, const PEXAUUID& givenCluster,
+                        const Subscriber& subscriber);
     void PushEvent(Subscription& subscription, Call call);
     void DropEvents(Subscription& subscription);
     void LoseEvents(Subscription& subscription);
-    Iterator End(Iterator subscription);
+    List::iterator End(List& list, List::iterator subscription);
 
-    std::list<Subscription> _subscriptions;
+    /// By the uuid that they select, or none: thousands may each follow one object.
+    std::map<std::optional<PEXAUUID>, List> _subscriptions;
     std::deque<Due> _due;
 };
 

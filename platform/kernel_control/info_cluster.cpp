@@ -1,48 +1,154 @@
 #include "platform/kernel_control/info_cluster.h"
 
-#include "platform/kernel_control/operation.h"
+#include <algorithm>
 
-// This host is in no cluster.
+#include "platform/kernel_control/operation.h"
+#include "platform/simulated_host/clusters.h"
+
 namespace KelmCtl::Pexa {
 
-std::shared_ptr<HostCtl::Pexa::PexaClusterInfo> PexaInfoCluster::GetClusterInfo(bool) const {
-    EnterGate("PexaInfoCluster.GetClusterInfo");
-    return std::make_shared<HostCtl::Pexa::PexaClusterInfo>();
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::PexaClusterInfo;
+using HostCtl::Pexa::PexaClusterInfoDetailed;
+using HostCtl::Pexa::PexaConfigGeneration;
+using SimulatedHost::Cluster;
+using SimulatedHost::ConfigGeneration;
+using SimulatedHost::Host;
+using SimulatedHost::Node;
+using SimulatedHost::World;
+
+namespace {
+
+/// The cluster of this uuid that the host is a node of; null for none.
+const Cluster* FindOwn(const Host& state, const std::string& uuid) {
+    if (uuid.empty()) return SimulatedHost::GetOwnCluster(state);
+    const Cluster* cluster = SimulatedHost::FindCluster(state, uuid);
+    return cluster != nullptr && SimulatedHost::FindSelf(state, *cluster) != nullptr ? cluster : nullptr;
 }
 
-void PexaInfoCluster::GetClusterInfoDetailed(HostCtl::Pexa::PexaClusterInfoDetailed& info, const std::string&) const {
+std::string GetNodeState(const Host& state, const Cluster& cluster) {
+    const Node* self = SimulatedHost::FindSelf(state, cluster);
+    if (self == SimulatedHost::GetLeader(cluster)) return "MASTER";
+    return self == SimulatedHost::GetBackup(cluster) ? "BACKUP" : "AGENT";
+}
+
+}  // namespace
+
+std::shared_ptr<PexaClusterInfo> PexaInfoCluster::GetClusterInfo(bool) const {
+    EnterGate("PexaInfoCluster.GetClusterInfo");
+    return std::make_shared<PexaClusterInfo>(PexaClusterInfo{FindOwn(*World::Get().Read(), "") != nullptr});
+}
+
+void PexaInfoCluster::GetClusterInfoDetailed(PexaClusterInfoDetailed& info, const std::string& clusterUuid) const {
     EnterGate("PexaInfoCluster.GetClusterInfoDetailed");
     info = {};
+    const World::Snapshot host = World::Get().Read();
+    const Cluster* cluster = FindOwn(*host, clusterUuid);
+    if (cluster == nullptr) return;
+    info.enabled = true;
+    info.nodeState = GetNodeState(*host, *cluster);
+    info.nodeUuid = host->nodeUuid;
+    info.health = std::ranges::all_of(cluster->nodes, &Node::alive) ? "HEALTHY" : "UNHEALTHY";
+    for (const Node& node : cluster->nodes) {
+        const Node member = SimulatedHost::Describe(*host, node);
+        if (member.alive) info.members.push_back({member.uuid, member.name});
+    }
 }
 
 std::string PexaInfoCluster::GetFirstClusterUuid() const {
     EnterGate("PexaInfoCluster.GetFirstClusterUuid");
-    return "";
+    const World::Snapshot host = World::Get().Read();
+    const Cluster* cluster = FindOwn(*host, "");
+    return cluster != nullptr ? cluster->uuid : "";
+}
+
+std::vector<std::string> PexaInfoCluster::GetPexaClusterUuidList() const {
+    EnterGate("PexaInfoCluster.GetPexaClusterUuidList");
+    std::vector<std::string> uuids;
+    const World::Snapshot host = World::Get().Read();
+    for (const Cluster& cluster : host->clusters) {
+        if (SimulatedHost::FindSelf(*host, cluster) != nullptr) uuids.push_back(cluster.uuid);
+    }
+    return uuids;
+}
+
+bool PexaInfoCluster::IsNodeInPexaCluster(const std::string& clusterUuid) const {
+    EnterGate("PexaInfoCluster.IsNodeInPexaCluster");
+    return !clusterUuid.empty() && FindOwn(*World::Get().Read(), clusterUuid) != nullptr;
 }
 
 std::string PexaInfoCluster::GetModeConfig() const {
     EnterGate("PexaInfoCluster.GetModeConfig");
-    return SimulatedHost::World::Get().Read().mode;
+    return World::Get().Read()->mode;
 }
 
 bool PexaInfoCluster::IsComputeMode() const {
     EnterGate("PexaInfoCluster.IsComputeMode");
-    return SimulatedHost::World::Get().Read().mode == "Mode_Compute";
+    return World::Get().Read()->mode == "Mode_Compute";
 }
 
 bool PexaInfoCluster::IsPexaKrennEnabled(bool) const {
     EnterGate("PexaInfoCluster.IsPexaKrennEnabled");
-    return false;
+    return World::Get().Read()->personality == 2;
 }
 
-std::vector<HostCtl::Pexa::PexaKelmNicConfig> PexaInfoNetwork::GetKelmNicConfigs() const {
-    EnterGate("PexaInfoNetwork.GetKelmNicConfigs");
-    return {};
+bool PexaInfoCluster::IsLargeScaleClusterSupport() const {
+    EnterGate("PexaInfoCluster.IsLargeScaleClusterSupport");
+    return World::Get().Read()->largeScale;
+}
+
+PexaConfigGeneration PexaInfoCluster::GetConfigGeneration(const std::string& clusterUuid) const {
+    EnterGate("PexaInfoCluster.GetConfigGeneration");
+    const World::Snapshot host = World::Get().Read();
+    const auto found = std::ranges::find(host->generations, clusterUuid, &ConfigGeneration::cluster);
+    if (found == host->generations.end()) return {.clusterUuid = clusterUuid};
+    return {found->saldUuid, found->number, found->time, clusterUuid};
 }
 
 std::string PexaInfoFaultDomain::GetHostFaultDomain() const {
     EnterGate("PexaInfoFaultDomain.GetHostFaultDomain");
-    return "";
+    return World::Get().Read()->faultDomain;
+}
+
+void PexaInfoFaultDomain::SetHostFaultDomain(const std::string& name) const {
+    EnterGate("PexaInfoFaultDomain.SetHostFaultDomain");
+    World::Get().Apply([&](Host& state) { state.faultDomain = name; });
+}
+
+void PexaInfoFaultDomain::SetDefaultHostFaultDomain() const {
+    EnterGate("PexaInfoFaultDomain.SetDefaultHostFaultDomain");
+    World::Get().Apply([](Host& state) { state.faultDomain.clear(); });
+}
+
+void PexaInfoFaultDomain::SetPreferredFaultDomain(const std::string& name, const std::string& clusterUuid) const {
+    EnterGate("PexaInfoFaultDomain.SetPreferredFaultDomain");
+    World::Get().Apply([&](Host& state) {
+        const Cluster* cluster = FindOwn(state, clusterUuid);
+        if (cluster == nullptr) throw PexaCtlException("The host is not in cluster " + clusterUuid);
+        const_cast<Cluster*>(cluster)->preferredFaultDomain = name;
+    });
+}
+
+void PexaInfoFaultDomain::GetPreferredFaultDomainInfo(const std::string& clusterUuid, std::string& name,
+                                                      std::string& id) const {
+    EnterGate("PexaInfoFaultDomain.GetPreferredFaultDomainInfo");
+    const World::Snapshot host = World::Get().Read();
+    const Cluster* cluster = FindOwn(*host, clusterUuid);
+    if (cluster == nullptr) throw PexaCtlException("The host is not in cluster " + clusterUuid);
+    name = cluster->preferredFaultDomain;
+    id = name.empty() ? "" : SimulatedHost::GetFaultDomainId(Node{.faultDomain = name});
+}
+
+void PexaInfoDatastore::ClearDatastoreConfig(bool) const { EnterGate("PexaInfoDatastore.ClearDatastoreConfig"); }
+
+uint64_t PexaInfoDatastore::CalcLocalDatastoreCapability() const {
+    EnterGate("PexaInfoDatastore.CalcLocalDatastoreCapability");
+    return World::Get().Read()->personality;
+}
+
+void PexaInfoDatastore::SetDatastoreCapabilityForCluster(const std::string& clusterUuid, uint64_t capability) const {
+    EnterGate("PexaInfoDatastore.SetDatastoreCapabilityForCluster", clusterUuid);
+    World::Get().Apply([&](Host& state) { state.capabilities[clusterUuid] = capability; });
 }
 
 }  // namespace KelmCtl::Pexa

@@ -1,6 +1,7 @@
-// The host's place in the storage cluster and its network.
+// The host's place in the storage clusters, its fault domain and their datastores.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -9,29 +10,42 @@
 
 namespace KelmCtl::Pexa {
 
-/// All operations throw PexaCtlException.
+// All operations throw PexaCtlException. An empty cluster uuid means the host's first cluster.
+
 class PexaInfoCluster {
 public:
     std::shared_ptr<HostCtl::Pexa::PexaClusterInfo> GetClusterInfo(bool refresh) const;
-    /// An empty uuid means the first cluster.
     void GetClusterInfoDetailed(HostCtl::Pexa::PexaClusterInfoDetailed& info, const std::string& clusterUuid) const;
     /// Empty when the host is in no cluster.
     std::string GetFirstClusterUuid() const;
+    /// The clusters that the host is a node of.
+    std::vector<std::string> GetPexaClusterUuidList() const;
+    bool IsNodeInPexaCluster(const std::string& clusterUuid) const;
     /// "Mode_None", "Mode_Storage" or "Mode_Compute".
     std::string GetModeConfig() const;
     bool IsComputeMode() const;
     bool IsPexaKrennEnabled(bool refresh) const;
-};
-
-class PexaInfoNetwork {
-public:
-    std::vector<HostCtl::Pexa::PexaKelmNicConfig> GetKelmNicConfigs() const;
+    bool IsLargeScaleClusterSupport() const;
+    /// Empty when none was set.
+    HostCtl::Pexa::PexaConfigGeneration GetConfigGeneration(const std::string& clusterUuid) const;
 };
 
 class PexaInfoFaultDomain {
 public:
     /// Empty for none.
     std::string GetHostFaultDomain() const;
+    void SetHostFaultDomain(const std::string& name) const;
+    void SetDefaultHostFaultDomain() const;
+    void SetPreferredFaultDomain(const std::string& name, const std::string& clusterUuid) const;
+    void GetPreferredFaultDomainInfo(const std::string& clusterUuid, std::string& name, std::string& id) const;
+};
+
+class PexaInfoDatastore {
+public:
+    /// Removes all but the default datastores. The flag has no effect.
+    void ClearDatastoreConfig(bool flag) const;
+    uint64_t CalcLocalDatastoreCapability() const;
+    void SetDatastoreCapabilityForCluster(const std::string& clusterUuid, uint64_t capability) const;
 };
 
 }  // namespace KelmCtl::Pexa

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/kernel_control/operation.h"
+#include "platform/simulated_host/disks.h"
 
 namespace KelmCtl::Pexa {
 
@@ -11,14 +12,14 @@ using HostCtl::Pexa::PexaDiskRecord;
 using HostCtl::Pexa::RestampProgressInfo;
 using HostCtl::Pexa::SequentialProgressStep;
 using SimulatedHost::Disk;
-using SimulatedHost::HostState;
+using SimulatedHost::Host;
 using SimulatedHost::World;
 
 namespace {
 
 void RestampGroup(const std::string& cacheDisk, const RestampProgressInfo& info) {
     size_t mounted = 0;
-    World::Get().Apply([&](HostState& state) { mounted = SimulatedHost::RestampGroup(state, cacheDisk); });
+    World::Get().Apply([&](Host& state) { mounted = SimulatedHost::RestampGroup(state, cacheDisk); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Took the disk group of " + cacheDisk + " back");
     const HostCtl::Pexa::EqualSequentialProgress progress{info.task, info.count};
     ReportFinishedDisks(SequentialProgressStep(info.index, progress), mounted);
@@ -29,7 +30,7 @@ void RestampGroup(const std::string& cacheDisk, const RestampProgressInfo& info)
 void PexaInfoDisk::QueryDisks(const std::vector<std::string>& names, std::vector<PexaDiskRecord>& records,
                               bool withLost) const {
     EnterGate("PexaInfoDisk.QueryDisks", names);
-    const HostState state = World::Get().Read();
+    const Host state = *World::Get().Read();
     records.clear();
     for (const Disk& disk : state.disks) {
         // Of a lost disk the host knows only the storage uuid.
@@ -43,30 +44,30 @@ void PexaInfoDisk::QueryDisks(const std::vector<std::string>& names, std::vector
 
 void PexaInfoDisk::ListDiskGroups(std::vector<DiskGroupRecord>& groups, bool withLostCacheDisk) const {
     EnterGate("PexaInfoDisk.ListDiskGroups");
-    groups = SimulatedHost::DescribeGroups(World::Get().Read(), withLostCacheDisk);
+    groups = SimulatedHost::DescribeGroups(*World::Get().Read(), withLostCacheDisk);
 }
 
 void PexaInfoDisk::ListDiskMappings(const Luns&, std::vector<DiskGroupRecord>& groups, bool) const {
     EnterGate("PexaInfoDisk.ListDiskMappings");
-    groups = SimulatedHost::DescribeGroups(World::Get().Read(), true);
+    groups = SimulatedHost::DescribeGroups(*World::Get().Read(), true);
 }
 
 bool PexaInfoDisk::IsPexaDiskMounted(const Luns&, const std::string& name, const std::string& cacheDisk) const {
     EnterGate("PexaInfoDisk.IsPexaDiskMounted", name);
-    return SimulatedHost::IsMounted(World::Get().Read(), name, cacheDisk);
+    return SimulatedHost::IsMounted(*World::Get().Read(), name, cacheDisk);
 }
 
 void PexaInfoDisk::RemoveCapacityDisk(const std::string& name, const std::string& mode, const std::string& reason,
                                       const SequentialProgressStep& step) const {
     EnterGate("PexaInfoDisk.RemoveCapacityDisk", name);
-    ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::RemoveCapacityDisk(state, name); });
+    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::RemoveCapacityDisk(state, name); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Removed disk " + name + ", reason: " + reason);
 }
 
 void PexaInfoDisk::RemoveDiskGroup(const std::string& cacheDisk, const std::string& mode, const std::string& reason,
                                    const SequentialProgressStep& step) const {
     EnterGate("PexaInfoDisk.RemoveDiskGroup", cacheDisk);
-    ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::RemoveGroup(state, cacheDisk); });
+    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::RemoveGroup(state, cacheDisk); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Removed the disk group of " + cacheDisk + ", reason: " + reason);
 }
 
@@ -79,7 +80,7 @@ void PexaInfoDisk::RestampDiskGroupMembers(const std::string& cacheDisk,
                                            const std::vector<std::string>& capacityDisks) const {
     EnterGate("PexaInfoDisk.RestampDiskGroupMembers", cacheDisk);
     if (!capacityDisks.empty()) EnterGate("PexaInfoDisk.RestampDiskGroupMembers", capacityDisks);
-    World::Get().Apply([&](HostState& state) { SimulatedHost::RestampMembers(state, cacheDisk, capacityDisks); });
+    World::Get().Apply([&](Host& state) { SimulatedHost::RestampMembers(state, cacheDisk, capacityDisks); });
 }
 
 void PexaInfoDisk::RestampDiskGroup(const std::string& cacheDisk, const RestampProgressInfo& info, bool) const {
@@ -90,7 +91,7 @@ void PexaInfoDisk::RestampDiskGroup(const std::string& cacheDisk, const RestampP
 bool PexaInfoDisk::ClaimUnmountedDiskgroup() const {
     EnterGate("PexaInfoDisk.ClaimUnmountedDiskgroup");
     bool done = false;
-    World::Get().Apply([&](HostState& state) {
+    World::Get().Apply([&](Host& state) {
         SimulatedHost::MountDisks(state);
         done = !SimulatedHost::HasDisksToMount(state);
     });
@@ -99,12 +100,12 @@ bool PexaInfoDisk::ClaimUnmountedDiskgroup() const {
 
 void PexaInfoDisk::TagCapacityFlash(const std::string& name) const {
     EnterGate("PexaInfoDisk.TagCapacityFlash", name);
-    World::Get().Apply([&](HostState& state) { SimulatedHost::SetCapacityFlash(state, name, true); });
+    World::Get().Apply([&](Host& state) { SimulatedHost::SetCapacityFlash(state, name, true); });
 }
 
 void PexaInfoDisk::UntagCapacityFlash(const std::string& name) const {
     EnterGate("PexaInfoDisk.UntagCapacityFlash", name);
-    World::Get().Apply([&](HostState& state) { SimulatedHost::SetCapacityFlash(state, name, false); });
+    World::Get().Apply([&](Host& state) { SimulatedHost::SetCapacityFlash(state, name, false); });
 }
 
 void PexaInfoDisk::SetDiskOpEnqueuer(std::function<void(std::function<void()>)> enqueuer) const {

@@ -2,13 +2,18 @@
 
 #include <functional>
 
+#include "platform/kernel_control/advanced_options.h"
+#include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/kernel_control/pexa_util.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/kernel_control/uuids.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread_pool.h"
+#include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 
 namespace KelmCtl::Pexa {
@@ -20,7 +25,7 @@ using HostCtl::Pexa::EqualSequentialProgress;
 using HostCtl::Pexa::PexaDiskRecord;
 using HostCtl::Pexa::RestampProgressInfo;
 using HostCtl::Pexa::SequentialProgressStep;
-using SimulatedHost::HostState;
+using SimulatedHost::Host;
 using SimulatedHost::World;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -31,7 +36,7 @@ class KernelControl : public testing::Test {
 protected:
     KernelControl() {
         World::Get().Apply(
-            [](HostState& state) { SimulatedHost::FormatGroup(state, "naa.ssd0", {"naa.cap0", "naa.cap1"}); });
+            [](Host& state) { SimulatedHost::FormatGroup(state, "naa.ssd0", {"naa.cap0", "naa.cap1"}); });
         PexaInfoDisk::diskOpProgFun = [this](const std::string& task, int count, int index, int percent) {
             const int64_t second = (Welmo::Clock::MonotonicMicros() - start) / 1'000'000;
             reports.push_back(task + " " + std::to_string(index) + "/" + std::to_string(count) + " " +
@@ -40,10 +45,10 @@ protected:
     }
 
     static std::string Uuid(const std::string& disk) {
-        return SimulatedHost::FindDisk(World::Get().Read(), disk)->storageUuid;
+        return SimulatedHost::FindDisk(*World::Get().Read(), disk)->storageUuid;
     }
     static void SetEvacuationSeconds(int64_t seconds) {
-        World::Get().Apply([&](HostState& state) { state.evacuationSeconds = seconds; });
+        World::Get().Apply([&](Host& state) { state.evacuationSeconds = seconds; });
     }
 
     const Welmo::Test::RootFolder root;
@@ -57,7 +62,7 @@ protected:
 };
 
 TEST_F(KernelControl, FindsDisksByNameOrUuid) {
-    World::Get().Apply([](HostState& state) {
+    World::Get().Apply([](Host& state) {
         SimulatedHost::PullDisk(state, "naa.cap1");
         SimulatedHost::PullDisk(state, "naa.cap3");
     });
@@ -123,23 +128,23 @@ TEST_F(KernelControl, SucceedsWhenAReportFails) {
 
 TEST_F(KernelControl, MountsWhatIsUnmounted) {
     EXPECT_FALSE(info->IsAutoMountRequired());
-    World::Get().Apply([](HostState& state) { SimulatedHost::PullDisk(state, "naa.ssd0"); });
+    World::Get().Apply([](Host& state) { SimulatedHost::PullDisk(state, "naa.ssd0"); });
     EXPECT_TRUE(info->IsAutoMountRequired());
     EXPECT_FALSE(disks.ClaimUnmountedDiskgroup());
-    World::Get().Apply([](HostState& state) { SimulatedHost::ReturnDisk(state, "naa.ssd0"); });
+    World::Get().Apply([](Host& state) { SimulatedHost::ReturnDisk(state, "naa.ssd0"); });
     EXPECT_TRUE(disks.ClaimUnmountedDiskgroup());
     EXPECT_TRUE(disks.IsPexaDiskMounted({}, "naa.cap1"));
 }
 
 TEST_F(KernelControl, HasNoClusterAndTheSwitchesThatWereSet) {
-    World::Get().Apply([](HostState& state) {
+    World::Get().Apply([](Host& state) {
         state.mode = "Mode_Storage";
         state.switches["IsPexaScClientEnabled"] = true;
     });
     EXPECT_FALSE(info->GetInfoCluster().GetClusterInfo(true)->enabled);
     EXPECT_EQ(info->GetInfoCluster().GetModeConfig(), "Mode_Storage");
     EXPECT_FALSE(info->GetInfoCluster().IsComputeMode());
-    World::Get().Apply([](HostState& state) { state.mode = "Mode_Compute"; });
+    World::Get().Apply([](Host& state) { state.mode = "Mode_Compute"; });
     EXPECT_TRUE(info->GetInfoCluster().IsComputeMode());
     EXPECT_TRUE(PexaUtil::IsPexaScClientEnabled());
     EXPECT_FALSE(PexaUtil::IsPexaDP2FssEnabled());
@@ -161,6 +166,10 @@ TEST_F(KernelControl, OperationsPassTheGate) {
     HostCtl::Pexa::PexaClusterInfoDetailed cluster;
     std::set<std::string> nodes;
     const PexaInfoCluster& clusterInfo = info->GetInfoCluster();
+    const PexaInfoNetwork& network = info->GetInfoNetwork();
+    const auto address = HostCtl::Pexa::PexaIpAddress::Ipv4("10.0.0.1");
+    const HostCtl::Pexa::PexaKelmNicConfig2 nic("kelm1", address, {}, address, {}, 1, 2, true, false, false);
+    const PEXAUUID uuid{{1, 2}};
 
     struct Case {
         const char* call;
@@ -200,6 +209,20 @@ TEST_F(KernelControl, OperationsPassTheGate) {
         {"PexaInfoCluster.IsComputeMode", "", [&] { clusterInfo.IsComputeMode(); }},
         {"PexaInfoCluster.IsPexaKrennEnabled", "", [&] { clusterInfo.IsPexaKrennEnabled(true); }},
         {"PexaInfoNetwork.GetKelmNicConfigs", "", [&] { info->GetInfoNetwork().GetKelmNicConfigs(); }},
+        {"PexaInfoNetwork.GetKelmNicConfigs2", "", [&] { network.GetKelmNicConfigs2(); }},
+        {"PexaInfoNetwork.AddKelmNic", "kelm1", [&] { network.AddKelmNic(nic); }},
+        {"PexaInfoNetwork.RemoveKelmNic", "kelm1", [&] { network.RemoveKelmNic("kelm1", false, "pexa"); }},
+        {"PexaInfoNetwork.AddUnicastAgent", "10.0.0.1",
+         [&] { network.AddUnicastAgent("", 3, true, address, 1, false, "", "", "", "", ""); }},
+        {"PexaInfo.RemoveUnicastAgent", "10.0.0.1",
+         [&] { info->RemoveUnicastAgent("", address, 1, 3, false, "", false); }},
+        {"PexaInfo.JoinCluster", "", [&] { info->JoinCluster(uuid, false, 0, "", 1, true, false, false); }},
+        {"PexaInfo.JoinAsComputeClient", "", [&] { info->JoinAsComputeClient(PexaUuidToText(uuid), false); }},
+        {"PexaInfo.SetTivfs", "", [&] { info->SetTivfs(true); }},
+        {"PexaInfo.SetConfigGeneration", "", [&] { info->SetConfigGeneration({.number = 1}, false); }},
+        {"AdvancedOptionApi.AdvOptGetIntegerValue", "hostCapacityUpdateTimeout",
+         [&] { Adv::AdvancedOptionApi::AdvOptGetIntegerValue("PEXA", "hostCapacityUpdateTimeout"); }},
+        {"PexaInfoFaultDomain.SetHostFaultDomain", "", [&] { info->GetInfoFaultDomain().SetHostFaultDomain("a"); }},
         {"PexaInfoFaultDomain.GetHostFaultDomain", "", [&] { info->GetInfoFaultDomain().GetHostFaultDomain(); }},
         {"PexaUtil.GetPexaDisks", "", [&] { PexaUtil::GetPexaDisks(1, false); }},
         {"PexaUtil.GetNodeUuid", "", [&] { PexaUtil::GetNodeUuid(); }},
@@ -216,7 +239,7 @@ TEST_F(KernelControl, OperationsPassTheGate) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.call);
         CallGate::Reset();
-        const HostState before = World::Get().Read();
+        const Host before = *World::Get().Read();
         CallGate::Fail(c.call, c.disk,
                        [](std::string_view disk) { throw PexaStorageException("injected", std::string(disk)); });
         try {
@@ -228,7 +251,7 @@ TEST_F(KernelControl, OperationsPassTheGate) {
         }
         CallGate::Fail(c.call, c.disk, 5);
         EXPECT_THROW(c.run(), PexaCtlException);
-        EXPECT_EQ(World::Get().Read(), before);
+        EXPECT_EQ(*World::Get().Read(), before);
         EXPECT_THAT(reports, IsEmpty());
     }
 }

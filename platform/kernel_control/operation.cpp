@@ -31,7 +31,7 @@ void ChangeAfterEvacuation(const std::string& mode, const SequentialProgressStep
     }
     World& world = World::Get();
     world.Try(change);
-    const int64_t seconds = mode == "NoAction" ? 0 : world.Read().evacuationSeconds;
+    const int64_t seconds = mode == "NoAction" ? 0 : world.Read()->evacuationSeconds;
     for (int tenth = 1; tenth <= 10 && seconds > 0; tenth++) {
         if (!Welmo::Clock::Sleep(seconds * 100'000)) {
             throw PexaCtlException("The data evacuation ended early, because the process stops");
@@ -43,7 +43,7 @@ void ChangeAfterEvacuation(const std::string& mode, const SequentialProgressStep
 }
 
 void ReportFinishedDisks(const SequentialProgressStep& step, size_t count) {
-    const int64_t seconds = World::Get().Read().formatSeconds;
+    const int64_t seconds = World::Get().Read()->formatSeconds;
     for (size_t finished = 1; finished <= count; finished++) {
         if (seconds > 0) Welmo::Clock::Sleep(seconds * 1'000'000);
         step.Report(static_cast<int>(finished * 100 / count));

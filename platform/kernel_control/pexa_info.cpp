@@ -1,11 +1,12 @@
 #include "platform/kernel_control/pexa_info.h"
 
 #include "platform/kernel_control/operation.h"
+#include "platform/simulated_host/disks.h"
 
 namespace KelmCtl::Pexa {
 
 using HostCtl::Pexa::SequentialProgressStep;
-using SimulatedHost::HostState;
+using SimulatedHost::Host;
 using SimulatedHost::World;
 
 Welmo::Ref<PexaInfo> PexaPluginImpl::GetPexaInfo() const {
@@ -21,7 +22,7 @@ void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<s
     EnterGate("PexaInfo.FormatDiskGroup", cacheDisk);
     if (!capacityDisks.empty()) EnterGate("PexaInfo.FormatDiskGroup", capacityDisks);
     size_t formatted = 0;
-    World::Get().Apply([&](HostState& state) {
+    World::Get().Apply([&](Host& state) {
         const uint32_t before = state.formatCount;
         SimulatedHost::FormatGroup(state, cacheDisk, capacityDisks);
         formatted = state.formatCount - before;
@@ -34,26 +35,26 @@ void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<s
 void PexaInfo::UnmountDiskGroup(const std::string& cacheDisk, const std::string& mode,
                                 const SequentialProgressStep& step, const std::string& reason, bool) const {
     EnterGate("PexaInfo.UnmountDiskGroup", cacheDisk);
-    ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
+    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted the disk group of " + cacheDisk + ", reason: " + reason);
 }
 
 void PexaInfo::UnmountDiskGroupByCacheName(const std::string& cacheDisk, bool) const {
     EnterGate("PexaInfo.UnmountDiskGroupByCacheName", cacheDisk);
-    World::Get().Apply([&](HostState& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
+    World::Get().Apply([&](Host& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted the disk group of " + cacheDisk);
 }
 
 void PexaInfo::RemoveByUuid(const std::string& uuid, const SequentialProgressStep& step, const std::string& mode,
                             const std::string& reason) const {
     EnterGate("PexaInfo.RemoveByUuid", uuid);
-    ChangeAfterEvacuation(mode, step, [&](HostState& state) { SimulatedHost::RemoveByUuid(state, uuid); });
+    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::RemoveByUuid(state, uuid); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Removed what has the storage uuid " + uuid + ", reason: " + reason);
 }
 
 bool PexaInfo::IsAutoMountRequired() const {
     EnterGate("PexaInfo.IsAutoMountRequired");
-    return SimulatedHost::HasDisksToMount(World::Get().Read());
+    return SimulatedHost::HasDisksToMount(*World::Get().Read());
 }
 
 }  // namespace KelmCtl::Pexa

@@ -9,8 +9,10 @@
 #include "platform/kernel_control/hooks.h"
 #include "platform/kernel_control/info_cluster.h"
 #include "platform/kernel_control/info_disk.h"
+#include "platform/kernel_control/info_network.h"
 #include "platform/kernel_control/progress.h"
 #include "platform/runtime/object.h"
+#include "types/directory/pexa_uuid.h"
 
 namespace KelmCtl::Pexa {
 
@@ -21,6 +23,7 @@ public:
     const PexaInfoCluster& GetInfoCluster() const { return _cluster; }
     const PexaInfoNetwork& GetInfoNetwork() const { return _network; }
     const PexaInfoFaultDomain& GetInfoFaultDomain() const { return _faultDomain; }
+    const PexaInfoDatastore& GetInfoDatastore() const { return _datastore; }
 
     /// Reads the kernel's state anew.
     void Refresh() const;
@@ -40,11 +43,44 @@ public:
     /// Disks are unmounted that were not unmounted on purpose.
     bool IsAutoMountRequired() const;
 
+    // Membership. Each change of the daemon's own services calls serviceControlCallback, which is not waited for.
+
+    /// This host becomes the cluster's last node; an unknown cluster is made, and the first one starts the services.
+    /// The personality counts for a host without one: 1 disk groups, 2 Krenn. The flags have no effect.
+    void JoinCluster(const PEXAUUID& cluster, bool flag, uint32_t nodeType, const std::string& preferredFaultDomain,
+                     uint32_t personality, bool flag2, bool flag3, bool flag4) const;
+    /// After the last one the services are stopped.
+    void LeaveCluster(const PEXAUUID& cluster, bool flag) const;
+    /// The first cluster.
+    void LeaveCluster(bool flag) const;
+    void ControlServices(HostCtl::Pexa::ServiceControlAction action) const;
+    /// The host only uses the cluster, in "Mode_Compute".
+    void JoinAsComputeClient(const std::string& cluster, bool flag) const;
+    void ClearComputeMode() const;
+    /// 0 data node, 1 witness, 2 metadata node.
+    uint32_t GetNodeType() const;
+
+    /// Of this cluster, or of all for an empty one.
+    void ListUnicastAgents(std::vector<HostCtl::Pexa::UnicastAgentRecord>& agents, bool flag,
+                           const std::string& cluster) const;
+    void RemoveUnicastAgent(const std::string& node, const HostCtl::Pexa::PexaIpAddress& address, uint32_t port,
+                            uint32_t type, bool flag, const std::string& cluster, bool flag2) const;
+
+    // What is kept as it was set.
+
+    bool IsStretchedClient() const;
+    void SetStretchedClient(bool isClient) const;
+    bool GetTivfs() const;
+    void SetTivfs(bool isEnabled) const;
+    void SetConfigGeneration(const HostCtl::Pexa::PexaConfigGeneration& generation, bool flag) const;
+    void RefreshKelmnic(const std::string& name) const;
+
 private:
     PexaInfoDisk _disk;
     PexaInfoCluster _cluster;
     PexaInfoNetwork _network;
     PexaInfoFaultDomain _faultDomain;
+    PexaInfoDatastore _datastore;
 };
 
 class PexaPluginImpl {
@@ -53,3 +89,10 @@ public:
 };
 
 }  // namespace KelmCtl::Pexa
+
+namespace HostCtl::PexaPluginFactory {
+
+/// The way to the kernel for whoever has no information object.
+Welmo::Ref<KelmCtl::Pexa::PexaInfo> GetPexaPlugin();
+
+}  // namespace HostCtl::PexaPluginFactory

@@ -5,7 +5,7 @@
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/operation.h"
 #include "platform/runtime/application.h"
-#include "types/directory/pexa_uuid.h"
+#include "platform/simulated_host/clusters.h"
 
 namespace KelmCtl::Pexa {
 
@@ -17,13 +17,6 @@ namespace {
 std::atomic<void (*)(int, const char*)> libraryLog = nullptr;
 std::atomic<int> libraryLogLevel = 0;
 
-bool ReadSwitch(const char* name) {
-    EnterGate(std::string("PexaUtil.") + name);
-    const auto switches = World::Get().Read().switches;
-    const auto found = switches.find(name);
-    return found != switches.end() && found->second;
-}
-
 }  // namespace
 
 void LogLibraryLine(Welmo::LogLevel level, const std::string& text) {
@@ -31,21 +24,11 @@ void LogLibraryLine(Welmo::LogLevel level, const std::string& text) {
     if (log != nullptr && level <= libraryLogLevel) log(level, text.c_str());
 }
 
-#define SWITCH(name) \
-    bool PexaUtil::name() { return ReadSwitch(#name); }
-#include "platform/kernel_control/switches.def"
-#undef SWITCH
-
 bool PexaUtil::InitLibLogger(void (*log)(int, const char*), int level) {
     EnterGate("PexaUtil.InitLibLogger");
     libraryLogLevel = level;
     libraryLog = log;
     return log != nullptr;
-}
-
-bool PexaUtil::IsValidUuid(const std::string& text) {
-    PEXAUUID uuid;
-    return PexaUuidFromText(text, uuid);
 }
 
 bool PexaUtil::IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type) {
@@ -55,7 +38,8 @@ bool PexaUtil::IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type) {
 std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> PexaUtil::GetPexaDisks(int, bool) {
     EnterGate("PexaUtil.GetPexaDisks");
     std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> luns;
-    for (const Disk& disk : World::Get().Read().disks) {
+    const auto host = World::Get().Read();
+    for (const Disk& disk : host->disks) {
         if (!disk.present || !disk.IsClaimed()) continue;
         luns.push_back(std::make_shared<HostCtl::Pexa::PexaDiskLun>(disk.name, disk.storageUuid));
     }
@@ -64,15 +48,26 @@ std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> PexaUtil::GetPexaDisks(
 
 std::string PexaUtil::GetNodeUuid() {
     EnterGate("PexaUtil.GetNodeUuid");
-    return World::Get().Read().nodeUuid;
+    return World::Get().Read()->nodeUuid;
 }
 
 uint32_t PexaUtil::GetNodeType() {
     EnterGate("PexaUtil.GetNodeType");
-    return 0;
+    const World::Snapshot host = World::Get().Read();
+    const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(*host);
+    return cluster != nullptr ? SimulatedHost::GetNodeType(*host, *cluster) : SimulatedHost::DATA_NODE;
 }
 
-void PexaUtil::GetWitnessNodesFromQuilm(std::set<std::string>&) { EnterGate("PexaUtil.GetWitnessNodesFromQuilm"); }
+uint8_t PexaUtil::GetPexaPersonality() {
+    EnterGate("PexaUtil.GetPexaPersonality");
+    return static_cast<uint8_t>(World::Get().Read()->personality);
+}
+
+uint32_t PexaUtil::GetPexaMaxClusterSize() {
+    constexpr uint32_t kMostHosts = 64;
+    EnterGate("PexaUtil.GetPexaMaxClusterSize");
+    return kMostHosts;
+}
 
 bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry&, bool) {
     EnterGate("PexaUtil.FindDiskDecommEntryWithoutUuid");

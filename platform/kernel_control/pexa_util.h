@@ -1,9 +1,7 @@
-// What the storage kernel answers without its information object.
 #pragma once
 
 #include <cstdint>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -17,35 +15,35 @@ void ObjLib_Exit();
 
 namespace KelmCtl::Pexa {
 
-/// All operations throw PexaCtlException, except those that only look at their arguments.
-class PexaUtil {
-public:
-#define SWITCH(name) static bool name();
-#include "platform/kernel_control/switches.def"
-#undef SWITCH
+/// What the kernel answers without its information object. Other headers add to it, by subject. All operations throw
+/// PexaCtlException, except those that only look at their arguments.
+namespace PexaUtil {
 
-    /// The library's own lines go to this function from now on, up to the given level. False: refused.
-    static bool InitLibLogger(void (*log)(int level, const char* text), int level);
-    /// 8-4-4-4-12 hexadecimal digits.
-    static bool IsValidUuid(const std::string& text);
-    static bool IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type);
+/// The library's own lines go to this function from now on, up to the given level. False: refused.
+bool InitLibLogger(void (*log)(int level, const char* text), int level);
+bool IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type);
 
-    /// The present disks that the product uses. Type 1 stands for disk groups; the flag has no effect.
-    static std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> GetPexaDisks(int type, bool flag);
-    static std::string GetNodeUuid();
-    /// 0 data node, 1 witness, 2 metadata node.
-    static uint32_t GetNodeType();
-    static void GetWitnessNodesFromQuilm(std::set<std::string>& nodeUuids);
-    /// This host's disk decommission. False: there is none, and the entry is untouched.
-    static bool FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool flag);
+/// The present disks that the product uses. Type 1 stands for disk groups; the flag has no effect.
+std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> GetPexaDisks(int type, bool flag);
 
-    /// How long the kernel waits for devices that this process opens.
-    static void SetOpenDeviceTimeout(int processId, int milliseconds);
-    static void ResetMatchInUseDiskOption();
-    static void OnPexaSystemRefresh();
+std::string GetNodeUuid();
+/// 0 data node, 1 witness, 2 metadata node.
+uint32_t GetNodeType();
+/// 0 none, 1 disk groups, 2 Krenn.
+uint8_t GetPexaPersonality();
+uint32_t GetPexaMaxClusterSize();
 
-    /// Asks the management daemon to stop, and returns at once.
-    static void StopPexaMgmtDaemon();
-};
+/// This host's disk decommission. False: there is none, and the entry is untouched.
+bool FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool flag);
+
+/// How long the kernel waits for devices that this process opens.
+void SetOpenDeviceTimeout(int processId, int milliseconds);
+void ResetMatchInUseDiskOption();
+void OnPexaSystemRefresh();
+
+/// Asks the management daemon to stop, and returns at once.
+void StopPexaMgmtDaemon();
+
+}  // namespace PexaUtil
 
 }  // namespace KelmCtl::Pexa

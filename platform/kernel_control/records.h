@@ -84,28 +84,12 @@ struct PexaClusterInfoDetailed {
     std::vector<Member> members;
 };
 
-struct PexaIpAddress {
-    bool isIpv6 = false;
-    std::string ipv4;
-    std::string ipv6;
-
-    const std::string& ToString() const { return isIpv6 ? ipv6 : ipv4; }
-};
-
-/// A kernel network interface that carries the product's traffic.
-class PexaKelmNicConfig {
-public:
-    PexaKelmNicConfig(std::string name, PexaIpAddress agentGroup, PexaIpAddress primaryGroup)
-        : _name(std::move(name)), _agentGroup(std::move(agentGroup)), _primaryGroup(std::move(primaryGroup)) {}
-
-    const std::string& GetKelmnicName() const { return _name; }
-    const PexaIpAddress& GetAgentMulticastGroup() const { return _agentGroup; }
-    const PexaIpAddress& GetPrimaryMulticastGroup() const { return _primaryGroup; }
-
-private:
-    std::string _name;
-    PexaIpAddress _agentGroup;
-    PexaIpAddress _primaryGroup;
+/// How far a node's configuration has come, as the central server counts it.
+struct PexaConfigGeneration {
+    std::string saldUuid{};
+    int64_t number = 0;
+    int64_t time = 0;
+    std::string clusterUuid{};
 };
 
 }  // namespace HostCtl::Pexa

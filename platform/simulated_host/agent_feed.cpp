@@ -33,7 +33,8 @@ Welmo::Ref<ScsiDisk> MakeScsiDisk(const Disk& disk) {
 
 Welmo::Ref<Ardel::DataArray<ScsiLun>> AgentFeed::Luns() {
     const Welmo::Ref<Ardel::DataArray<ScsiLun>> luns = new Ardel::DataArray<ScsiLun>;
-    for (const Disk& disk : World::Get().Read().disks) {
+    const auto host = World::Get().Read();
+    for (const Disk& disk : host->disks) {
         if (disk.present) luns->push_back(MakeScsiDisk(disk).Get());
     }
     return luns;

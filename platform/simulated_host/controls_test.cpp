@@ -9,6 +9,8 @@
 #include "platform/interpreter_bridge/test_controls.h"
 #include "platform/object_framework/fault.h"
 #include "platform/runtime/call_gate.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 
 namespace SimulatedHost {
@@ -28,7 +30,7 @@ class ControlledHost : public testing::Test {
 protected:
     ControlledHost() { HostAgent::GetHostInventory(); }
 
-    static HostState Read() { return World::Get().Read(); }
+    static Host Read() { return *World::Get().Read(); }
 
     const Welmo::Test::RootFolder _root;
 };
@@ -62,25 +64,40 @@ TEST_F(ControlledHost, TakesSettings) {
     CallControl("set", {{"name", Text("mode")}, {"value", Text("Mode_Storage")}});
     CallControl("set", {{"name", Text("IsPexaScClientEnabled")}, {"value", True()}});
     CallControl("setDisk", {{"name", Text("naa.cap0")}, {"field", Text("partitions")}, {"value", True()}});
-    const HostState state = Read();
+    const Host state = Read();
     EXPECT_EQ(state.evacuationSeconds, 100);
     EXPECT_EQ(state.mode, "Mode_Storage");
     EXPECT_TRUE(state.switches.at("IsPexaScClientEnabled"));
     EXPECT_TRUE(FindDisk(state, "naa.cap0")->partitions);
 }
 
-TEST_F(ControlledHost, JoinsACluster) {
-    const char* text = "c1000000-0000-0000-0000-000000000001";
-    CallControl("joinCluster", {{"cluster", Text(text)}});
-    PEXAUUID cluster;
-    ASSERT_TRUE(PexaUuidFromText(text, cluster));
-    uint32_t status = 0;
-    EXPECT_EQ(QUILM_GetStatusForCluster(&cluster, &status), KELM_OK);
-    EXPECT_EQ(status, kQuilmClusterReady);
+TEST_F(ControlledHost, ShowsAndWritesEntriesLikeAnyNode) {
+    const std::string cluster = "c1000000-0000-0000-0000-000000000001";
+    World::Get().Apply([&](Host& state) { JoinCluster(state, cluster, DATA_NODE, "", 1); });
+    CallControl("addNode", {{"cluster", Text(cluster.c_str())}, {"name", Text("host-b")}, {"gb", Number(8)}});
+    const auto list = [](const char* type) {
+        const auto texts = CallControl("entries", {{"type", Text(type)}});
+        return std::vector<std::string>(dynamic_cast<const Ardel::Array<std::string>&>(*texts));
+    };
+    ASSERT_EQ(list("HOSTNAME").size(), 2U);
+    EXPECT_THAT(list("HOSTNAME")[1], testing::HasSubstr(R"("hostname":"host-b")"));
+
+    const auto put = [&](const char* field, int value) {
+        CallControl("putEntry", {{"type", Text("NODE_FITNESS")},
+                                 {"uuid", Text(cluster.c_str())},
+                                 {"owner", Text(cluster.c_str())},
+                                 {field, Number(value)}});
+    };
+    put("fitness", 7);
+    EXPECT_THAT(list("NODE_FITNESS")[0], testing::HasSubstr(R"({"fitness":7,)"));
+    EXPECT_THROW(put("fatness", 7), Welmo::Exception);
+    CallControl("deleteEntry",
+                {{"type", Text("NODE_FITNESS")}, {"uuid", Text(cluster.c_str())}, {"owner", Text(cluster.c_str())}});
+    EXPECT_TRUE(list("NODE_FITNESS").empty());
 }
 
 TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
-    const HostState before = Read();
+    const Host before = Read();
     struct Case {
         const char* control;
         PyCppArdel::ControlArguments arguments;
@@ -92,7 +109,8 @@ TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
              Case{"setDisk", {{"name", Text("naa.none")}, {"field", Text("usb")}, {"value", True()}}},
              Case{"setDisk", {{"name", Text("naa.cap0")}, {"field", Text("usb")}, {"value", Text("yes")}}},
              Case{"setDisk", {{"name", Text("naa.cap0")}, {"field", Text("mounted")}, {"value", True()}}},
-             Case{"joinCluster", {{"cluster", Text("nowhere")}}},
+             Case{"addNode", {{"cluster", Text("nowhere")}, {"name", Text("host-b")}}},
+             Case{"set", {{"name", Text("nodeUuid")}, {"value", Text("0a000000-0000-0000-0000-000000000002")}}},
              Case{"pullDisk", {{"disk", Text("naa.cap0")}}},
              Case{"returnDisk", {{"name", Text("naa.cap0")}}},
              Case{"set", {{"name", Text("IsPexaUnheardOf")}, {"value", True()}}},

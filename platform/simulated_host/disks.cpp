@@ -4,8 +4,6 @@
 #include <cstdio>
 #include <set>
 
-#include "types/directory/pexa_uuid.h"
-
 namespace SimulatedHost {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
@@ -30,19 +28,19 @@ template <class Exception = PexaStorageException>
     throw Exception("Disk " + disk + " " + reason, disk);
 }
 
-Disk& GetDisk(HostState& state, const std::string& name) {
+Disk& GetDisk(Host& state, const std::string& name) {
     const Disk* disk = FindDisk(state, name);
     if (disk == nullptr) Refuse(name, "is unknown on this host");
     return const_cast<Disk&>(*disk);
 }
 
-Disk& GetPresentDisk(HostState& state, const std::string& name) {
+Disk& GetPresentDisk(Host& state, const std::string& name) {
     Disk& disk = GetDisk(state, name);
     if (!disk.present) Refuse(name, "is lost");
     return disk;
 }
 
-DiskGroup* FindGroup(HostState& state, const Disk& cacheDisk) {
+DiskGroup* FindGroup(Host& state, const Disk& cacheDisk) {
     auto found = std::find_if(state.groups.begin(), state.groups.end(),
                               [&](const DiskGroup& group) { return group.cacheDisk == cacheDisk.name; });
     return found == state.groups.end() ? nullptr : &*found;
@@ -53,14 +51,14 @@ bool Contains(const DiskGroup& group, const std::string& capacityDisk) {
 }
 
 /// The group of this cache disk, which is present.
-DiskGroup& GetGroup(HostState& state, const std::string& cacheDisk) {
+DiskGroup& GetGroup(Host& state, const std::string& cacheDisk) {
     DiskGroup* group = FindGroup(state, GetPresentDisk(state, cacheDisk));
     if (group == nullptr) Refuse(cacheDisk, "is no disk group's cache disk");
     return *group;
 }
 
 template <class Action>
-void ForEachDisk(HostState& state, const DiskGroup& group, Action action) {
+void ForEachDisk(Host& state, const DiskGroup& group, Action action) {
     action(GetDisk(state, group.cacheDisk));
     for (const std::string& name : group.capacityDisks) action(GetDisk(state, name));
 }
@@ -75,7 +73,7 @@ int32_t GetIneligibility(const Disk& disk) {
     return PexaDiskRecord::NONE;
 }
 
-Disk& GetFreeDisk(HostState& state, const std::string& name) {
+Disk& GetFreeDisk(Host& state, const std::string& name) {
     Disk& disk = GetPresentDisk(state, name);
     if (disk.IsClaimed()) Refuse(name, "is in use");
     int32_t reason = GetIneligibility(disk);
@@ -84,7 +82,7 @@ Disk& GetFreeDisk(HostState& state, const std::string& name) {
     return disk;
 }
 
-void Claim(HostState& state, Disk& disk) {
+void Claim(Host& state, Disk& disk) {
     char prefix[9];
     std::snprintf(prefix, sizeof prefix, "%08x", 0xd0000000U + ++state.formatCount);
     disk.storageUuid = prefix + state.nodeUuid.substr(8);
@@ -99,12 +97,12 @@ void Free(Disk& disk) {
     disk.heldUnmounted = false;
 }
 
-void FreeGroup(HostState& state, const DiskGroup& group) {
+void FreeGroup(Host& state, const DiskGroup& group) {
     ForEachDisk(state, group, Free);
     std::erase(state.groups, DiskGroup(group));
 }
 
-void FreeCapacityDisk(HostState& state, const std::string& name) {
+void FreeCapacityDisk(Host& state, const std::string& name) {
     Disk& disk = GetDisk(state, name);
     for (DiskGroup& group : state.groups) {
         auto found = std::find(group.capacityDisks.begin(), group.capacityDisks.end(), disk.name);
@@ -126,25 +124,10 @@ void Mount(Disk& disk) {
 
 }  // namespace
 
-HostState MakeDefaultHost() {
-    HostState state;
-    state.nodeUuid = "0a000000-0000-0000-0000-000000000001";
-    for (const char* name : {"naa.ssd0", "naa.ssd1"}) {
-        state.disks.push_back({.name = name, .size = 400 * kGigabyte, .ssd = true});
-    }
-    for (const char* name : {"naa.cap0", "naa.cap1", "naa.cap2", "naa.cap3"}) {
-        state.disks.push_back({.name = name, .size = 1000 * kGigabyte});
-    }
-    return state;
-}
-
-void CheckState(const HostState& state) {
+void CheckDisks(const Host& state) {
     auto require = [](bool condition, const std::string& complaint) {
         if (!condition) throw PexaCtlException(complaint);
     };
-    PEXAUUID node;
-    require(PexaUuidFromText(state.nodeUuid, node), "The node uuid \"" + state.nodeUuid + "\" is malformed");
-    require(state.evacuationSeconds >= 0 && state.formatSeconds >= 0, "A time is negative");
     require(state.groups.size() <= kMaxGroups, "There are more than 5 disk groups");
 
     std::set<std::string> names;
@@ -175,7 +158,7 @@ bool IsCalled(const Disk& disk, const std::string& name) {
     return (disk.present && disk.name == name) || (disk.IsClaimed() && kUuidPrefix + disk.storageUuid == name);
 }
 
-const Disk* FindDisk(const HostState& state, const std::string& name) {
+const Disk* FindDisk(const Host& state, const std::string& name) {
     for (const Disk& disk : state.disks) {
         if (disk.name == name || IsCalled(disk, name)) return &disk;
     }
@@ -204,7 +187,7 @@ PexaDiskRecord DescribeDisk(const Disk& disk) {
     return record;
 }
 
-std::vector<DiskGroupRecord> DescribeGroups(const HostState& state, bool withLostCacheDisk) {
+std::vector<DiskGroupRecord> DescribeGroups(const Host& state, bool withLostCacheDisk) {
     std::vector<DiskGroupRecord> records;
     for (const DiskGroup& group : state.groups) {
         const Disk& cacheDisk = *FindDisk(state, group.cacheDisk);
@@ -224,7 +207,7 @@ std::vector<DiskGroupRecord> DescribeGroups(const HostState& state, bool withLos
     return records;
 }
 
-bool IsMounted(const HostState& state, const std::string& name, const std::string& cacheDisk) {
+bool IsMounted(const Host& state, const std::string& name, const std::string& cacheDisk) {
     const Disk* disk = FindDisk(state, name);
     if (disk == nullptr) Refuse(name, "is unknown on this host");
     if (cacheDisk.empty()) return disk->mounted;
@@ -233,7 +216,7 @@ bool IsMounted(const HostState& state, const std::string& name, const std::strin
            });
 }
 
-void FormatGroup(HostState& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
+void FormatGroup(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
     Disk& cache = GetPresentDisk(state, cacheDisk);
     if (!cache.ssd) Refuse(cacheDisk, "is no flash disk and can't be a cache disk");
     if (capacityDisks.empty()) Refuse(cacheDisk, "is given without capacity disks");
@@ -258,14 +241,14 @@ void FormatGroup(HostState& state, const std::string& cacheDisk, const std::vect
     }
 }
 
-void RemoveCapacityDisk(HostState& state, const std::string& name) {
+void RemoveCapacityDisk(Host& state, const std::string& name) {
     GetPresentDisk(state, name);
     FreeCapacityDisk(state, name);
 }
 
-void RemoveGroup(HostState& state, const std::string& cacheDisk) { FreeGroup(state, GetGroup(state, cacheDisk)); }
+void RemoveGroup(Host& state, const std::string& cacheDisk) { FreeGroup(state, GetGroup(state, cacheDisk)); }
 
-void RemoveByUuid(HostState& state, const std::string& uuid) {
+void RemoveByUuid(Host& state, const std::string& uuid) {
     const std::string name = kUuidPrefix + uuid;
     if (const DiskGroup* group = FindGroup(state, GetDisk(state, name))) {
         FreeGroup(state, *group);
@@ -274,7 +257,7 @@ void RemoveByUuid(HostState& state, const std::string& uuid) {
     }
 }
 
-void UnmountGroup(HostState& state, const std::string& cacheDisk) {
+void UnmountGroup(Host& state, const std::string& cacheDisk) {
     const DiskGroup& group = GetGroup(state, cacheDisk);
     if (!GetDisk(state, cacheDisk).mounted) Refuse(cacheDisk, "is not mounted");
     ForEachDisk(state, group, [](Disk& disk) {
@@ -283,7 +266,7 @@ void UnmountGroup(HostState& state, const std::string& cacheDisk) {
     });
 }
 
-size_t RestampGroup(HostState& state, const std::string& cacheDisk) {
+size_t RestampGroup(Host& state, const std::string& cacheDisk) {
     size_t mounted = 0;
     ForEachDisk(state, GetGroup(state, cacheDisk), [&](Disk& disk) {
         Mount(disk);
@@ -292,7 +275,7 @@ size_t RestampGroup(HostState& state, const std::string& cacheDisk) {
     return mounted;
 }
 
-void RestampMembers(HostState& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
+void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
     const DiskGroup& group = GetGroup(state, cacheDisk);
     Mount(GetDisk(state, cacheDisk));
     for (const std::string& name : capacityDisks) {
@@ -302,13 +285,13 @@ void RestampMembers(HostState& state, const std::string& cacheDisk, const std::v
     }
 }
 
-bool HasDisksToMount(const HostState& state) {
+bool HasDisksToMount(const Host& state) {
     return std::any_of(state.disks.begin(), state.disks.end(), [](const Disk& disk) {
         return disk.IsClaimed() && disk.present && !disk.mounted && !disk.heldUnmounted;
     });
 }
 
-void MountDisks(HostState& state) {
+void MountDisks(Host& state) {
     for (const DiskGroup& group : state.groups) {
         const Disk& cacheDisk = GetDisk(state, group.cacheDisk);
         ForEachDisk(state, group, [&](Disk& disk) {
@@ -318,7 +301,7 @@ void MountDisks(HostState& state) {
     }
 }
 
-void SetCapacityFlash(HostState& state, const std::string& name, bool tagged) {
+void SetCapacityFlash(Host& state, const std::string& name, bool tagged) {
     Disk& disk = GetPresentDisk(state, name);
     if (!tagged && !disk.capacityFlash) {
         throw PexaStorageException("Disk is not marked as capacity flash: " + name, name);
@@ -328,7 +311,7 @@ void SetCapacityFlash(HostState& state, const std::string& name, bool tagged) {
     disk.capacityFlash = tagged;
 }
 
-void PullDisk(HostState& state, const std::string& name) {
+void PullDisk(Host& state, const std::string& name) {
     Disk& disk = GetPresentDisk(state, name);
     disk.present = disk.mounted = false;
     if (const DiskGroup* group = FindGroup(state, disk)) {
@@ -336,7 +319,7 @@ void PullDisk(HostState& state, const std::string& name) {
     }
 }
 
-void ReturnDisk(HostState& state, const std::string& name) {
+void ReturnDisk(Host& state, const std::string& name) {
     Disk& disk = GetDisk(state, name);
     if (disk.present) Refuse(name, "is present");
     disk.present = true;

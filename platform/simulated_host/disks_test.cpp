@@ -13,8 +13,8 @@ using HostCtl::Lib::Pexa::PexaExceptionLastRemainingHDD;
 using HostCtl::Lib::Pexa::PexaStorageException;
 
 /// s1 to s6 are flash disks, h1 to h9 hard disks.
-HostState MakeHost() {
-    HostState state = MakeDefaultHost();
+Host MakeHost() {
+    Host state = MakeDefaultHost();
     state.disks.clear();
     auto add = [&](char kind, int count) {
         for (int i = 1; i <= count; i++) {
@@ -29,11 +29,11 @@ HostState MakeHost() {
     return state;
 }
 
-Disk& Get(HostState& state, const std::string& name) { return const_cast<Disk&>(*FindDisk(state, name)); }
-std::string Uuid(const HostState& state, const std::string& name) { return FindDisk(state, name)->storageUuid; }
+Disk& Get(Host& state, const std::string& name) { return const_cast<Disk&>(*FindDisk(state, name)); }
+std::string Uuid(const Host& state, const std::string& name) { return FindDisk(state, name)->storageUuid; }
 
 /// "s1: h1 h2- | s2: h3?", where "-" is unmounted, "--" unmounted on purpose and "?" lost.
-std::string Describe(const HostState& state) {
+std::string Describe(const Host& state) {
     auto mark = [&](const std::string& name) {
         const Disk& disk = *FindDisk(state, name);
         return name + (disk.present ? "" : "?") +
@@ -50,7 +50,7 @@ std::string Describe(const HostState& state) {
 }
 
 /// The exception's class and disk, or the groups as they are afterwards.
-std::string Act(HostState& state, const std::function<void(HostState&)>& action) {
+std::string Act(Host& state, const std::function<void(Host&)>& action) {
     try {
         action(state);
         CheckState(state);
@@ -69,29 +69,28 @@ std::string Act(HostState& state, const std::function<void(HostState&)>& action)
 TEST(SimulatedDisks, ShowTheirStateAndReason) {
     struct Case {
         const char* name;
-        std::function<void(HostState&)> change;
+        std::function<void(Host&)> change;
         int state, reason, state2, reason2;
     };
-    auto claim = [](HostState& state) { FormatGroup(state, "s1", {"h1", "h2"}); };
+    auto claim = [](Host& state) { FormatGroup(state, "s1", {"h1", "h2"}); };
     for (const Case& c : {
-             Case{"free", [](HostState&) {}, 1, 0, 1, 0},
-             Case{"usb wins over all", [](HostState& s) { Get(s, "h1").usb = Get(s, "h1").sector4k = true; }, 2, 3, 2,
-                  3},
-             Case{"not local", [](HostState& s) { Get(s, "h1").local = false; }, 2, 1, 2, 1},
-             Case{"partitions", [](HostState& s) { Get(s, "h1").partitions = true; }, 2, 2, 2, 2},
-             Case{"under 5 GB", [](HostState& s) { Get(s, "h1").size = 4'999'999'999; }, 2, 5, 2, 5},
-             Case{"5 GB", [](HostState& s) { Get(s, "h1").size = 5'000'000'000; }, 1, 0, 1, 0},
-             Case{"4K sectors", [](HostState& s) { Get(s, "h1").sector4k = true; }, 2, 8, 2, 8},
+             Case{"free", [](Host&) {}, 1, 0, 1, 0},
+             Case{"usb wins over all", [](Host& s) { Get(s, "h1").usb = Get(s, "h1").sector4k = true; }, 2, 3, 2, 3},
+             Case{"not local", [](Host& s) { Get(s, "h1").local = false; }, 2, 1, 2, 1},
+             Case{"partitions", [](Host& s) { Get(s, "h1").partitions = true; }, 2, 2, 2, 2},
+             Case{"under 5 GB", [](Host& s) { Get(s, "h1").size = 4'999'999'999; }, 2, 5, 2, 5},
+             Case{"5 GB", [](Host& s) { Get(s, "h1").size = 5'000'000'000; }, 1, 0, 1, 0},
+             Case{"4K sectors", [](Host& s) { Get(s, "h1").sector4k = true; }, 2, 8, 2, 8},
              Case{"in a group", claim, 0, 0, 2, 9},
-             Case{"unmounted", [&](HostState& s) { claim(s), UnmountGroup(s, "s1"); }, 0, 6, 2, 9},
-             Case{"lost", [&](HostState& s) { claim(s), PullDisk(s, "h1"); }, 0, 6, 2, 9},
-             Case{"back", [&](HostState& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"); }, 0, 6, 2, 9},
+             Case{"unmounted", [&](Host& s) { claim(s), UnmountGroup(s, "s1"); }, 0, 6, 2, 9},
+             Case{"lost", [&](Host& s) { claim(s), PullDisk(s, "h1"); }, 0, 6, 2, 9},
+             Case{"back", [&](Host& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"); }, 0, 6, 2, 9},
              Case{"restamped",
-                  [&](HostState& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"), RestampGroup(s, "s1"); }, 0, 0,
-                  2, 9},
+                  [&](Host& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"), RestampGroup(s, "s1"); }, 0, 0, 2,
+                  9},
          }) {
         SCOPED_TRACE(c.name);
-        HostState state = MakeHost();
+        Host state = MakeHost();
         c.change(state);
         const Disk& disk = Get(state, "h1");
         const auto record = DescribeDisk(disk);
@@ -108,13 +107,13 @@ TEST(SimulatedDisks, ShowTheirStateAndReason) {
 TEST(SimulatedDisks, FormatWithinTheRules) {
     struct Case {
         const char* name;
-        std::function<void(HostState&)> before;
+        std::function<void(Host&)> before;
         const char* cacheDisk;
         std::vector<std::string> capacityDisks;
         const char* result;
     };
-    auto none = [](HostState&) {};
-    auto group = [](HostState& s) { FormatGroup(s, "s1", {"h1"}); };
+    auto none = [](Host&) {};
+    auto group = [](Host& s) { FormatGroup(s, "s1", {"h1"}); };
     for (const Case& c : {
              Case{"hybrid", none, "s1", {"h1", "h2"}, "s1: h1 h2"},
              Case{"all flash", none, "s1", {"s2", "s3"}, "s1: s2 s3"},
@@ -122,7 +121,7 @@ TEST(SimulatedDisks, FormatWithinTheRules) {
              Case{"second group", group, "s2", {"h2"}, "s1: h1 | s2: h2"},
              Case{"unknown cache disk", none, "x1", {"h1"}, "refused x1"},
              Case{"unknown capacity disk", none, "s1", {"h1", "x1"}, "refused x1"},
-             Case{"lost", [](HostState& s) { PullDisk(s, "h1"); }, "s1", {"h1"}, "refused h1"},
+             Case{"lost", [](Host& s) { PullDisk(s, "h1"); }, "s1", {"h1"}, "refused h1"},
              Case{"claimed", group, "s2", {"h1"}, "refused h1"},
              Case{"claimed by its uuid",
                   group,
@@ -131,17 +130,13 @@ TEST(SimulatedDisks, FormatWithinTheRules) {
                   "refused pexa:d0000002-0000-0000-0000-000000000001"},
              Case{"given twice", none, "s1", {"h1", "h1"}, "refused h1"},
              Case{"cache disk as its own capacity", none, "s1", {"s1"}, "refused s1"},
-             Case{"capacity disk as cache",
-                  [](HostState& s) { FormatGroup(s, "s1", {"s2"}); },
-                  "s2",
-                  {"s3"},
-                  "refused s2"},
+             Case{"capacity disk as cache", [](Host& s) { FormatGroup(s, "s1", {"s2"}); }, "s2", {"s3"}, "refused s2"},
              Case{"cache disk not flash", none, "h1", {"h2"}, "refused h1"},
              Case{"no capacity disk", none, "s1", {}, "refused s1"},
              Case{"seven", none, "s1", {"h1", "h2", "h3", "h4", "h5", "h6", "h7"}, "s1: h1 h2 h3 h4 h5 h6 h7"},
              Case{"eight", group, "s1", {"h2", "h3", "h4", "h5", "h6", "h7", "h8"}, "refused h8"},
              Case{"sixth group",
-                  [](HostState& s) {
+                  [](Host& s) {
                       for (const char* i : {"1", "2", "3", "4", "5"}) {
                           FormatGroup(s, std::string("s") + i, {std::string("h") + i});
                       }
@@ -149,78 +144,72 @@ TEST(SimulatedDisks, FormatWithinTheRules) {
                   "s6",
                   {"h6"},
                   "refused s6"},
-             Case{"partitions",
-                  [](HostState& s) { Get(s, "h2").partitions = true; },
-                  "s1",
-                  {"h1", "h2"},
-                  "partitions h2"},
-             Case{"ineligible", [](HostState& s) { Get(s, "h1").usb = true; }, "s1", {"h1"}, "refused h1"},
+             Case{"partitions", [](Host& s) { Get(s, "h2").partitions = true; }, "s1", {"h1", "h2"}, "partitions h2"},
+             Case{"ineligible", [](Host& s) { Get(s, "h1").usb = true; }, "s1", {"h1"}, "refused h1"},
              Case{"mixed", none, "s1", {"h1", "s2"}, "incompatible s2"},
              Case{"mixed with what is there", group, "s1", {"s2"}, "incompatible s2"},
              Case{"more capacity for an unmounted group",
-                  [&](HostState& s) { group(s), UnmountGroup(s, "s1"); },
+                  [&](Host& s) { group(s), UnmountGroup(s, "s1"); },
                   "s1",
                   {"h2"},
                   "refused s1"},
          }) {
         SCOPED_TRACE(c.name);
-        HostState state = MakeHost();
+        Host state = MakeHost();
         c.before(state);
-        EXPECT_EQ(Act(state, [&](HostState& s) { FormatGroup(s, c.cacheDisk, c.capacityDisks); }), c.result);
+        EXPECT_EQ(Act(state, [&](Host& s) { FormatGroup(s, c.cacheDisk, c.capacityDisks); }), c.result);
     }
 }
 
 TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
     struct Case {
         const char* name;
-        std::function<void(HostState&)> action;
+        std::function<void(Host&)> action;
         const char* result;
     };
     for (const Case& c : {
-             Case{"remove a disk", [](HostState& s) { RemoveCapacityDisk(s, "h1"); }, "s1: h2 | s2: h3"},
-             Case{"remove the last", [](HostState& s) { RemoveCapacityDisk(s, "h3"); }, "last h3"},
-             Case{"remove a free disk", [](HostState& s) { RemoveCapacityDisk(s, "h4"); }, "refused h4"},
-             Case{"remove a cache disk alone", [](HostState& s) { RemoveCapacityDisk(s, "s1"); }, "refused s1"},
-             Case{"remove a lost disk by name", [](HostState& s) { PullDisk(s, "h1"), RemoveCapacityDisk(s, "h1"); },
+             Case{"remove a disk", [](Host& s) { RemoveCapacityDisk(s, "h1"); }, "s1: h2 | s2: h3"},
+             Case{"remove the last", [](Host& s) { RemoveCapacityDisk(s, "h3"); }, "last h3"},
+             Case{"remove a free disk", [](Host& s) { RemoveCapacityDisk(s, "h4"); }, "refused h4"},
+             Case{"remove a cache disk alone", [](Host& s) { RemoveCapacityDisk(s, "s1"); }, "refused s1"},
+             Case{"remove a lost disk by name", [](Host& s) { PullDisk(s, "h1"), RemoveCapacityDisk(s, "h1"); },
                   "refused h1"},
-             Case{"remove a lost disk by uuid", [](HostState& s) { PullDisk(s, "h1"), RemoveByUuid(s, Uuid(s, "h1")); },
+             Case{"remove a lost disk by uuid", [](Host& s) { PullDisk(s, "h1"), RemoveByUuid(s, Uuid(s, "h1")); },
                   "s1: h2 | s2: h3"},
-             Case{"remove a lost group by uuid",
-                  [](HostState& s) { PullDisk(s, "s1"), RemoveByUuid(s, Uuid(s, "s1")); }, "s2: h3"},
-             Case{"remove the last by uuid", [](HostState& s) { PullDisk(s, "h3"), RemoveByUuid(s, Uuid(s, "h3")); },
+             Case{"remove a lost group by uuid", [](Host& s) { PullDisk(s, "s1"), RemoveByUuid(s, Uuid(s, "s1")); },
+                  "s2: h3"},
+             Case{"remove the last by uuid", [](Host& s) { PullDisk(s, "h3"), RemoveByUuid(s, Uuid(s, "h3")); },
                   "last pexa:d0000005-0000-0000-0000-000000000001"},
-             Case{"remove an unknown uuid", [](HostState& s) { RemoveByUuid(s, ""); }, "refused pexa:"},
-             Case{"remove a group", [](HostState& s) { RemoveGroup(s, "s1"); }, "s2: h3"},
-             Case{"remove no group", [](HostState& s) { RemoveGroup(s, "h1"); }, "refused h1"},
-             Case{"unmount", [](HostState& s) { UnmountGroup(s, "s1"); }, "s1--: h1-- h2-- | s2: h3"},
-             Case{"unmount twice", [](HostState& s) { UnmountGroup(s, "s1"), UnmountGroup(s, "s1"); }, "refused s1"},
-             Case{"lose a capacity disk", [](HostState& s) { PullDisk(s, "h1"); }, "s1: h1? h2 | s2: h3"},
-             Case{"lose a cache disk", [](HostState& s) { PullDisk(s, "s1"); }, "s1?: h1- h2- | s2: h3"},
-             Case{"lose twice", [](HostState& s) { PullDisk(s, "h1"), PullDisk(s, "h1"); }, "refused h1"},
-             Case{"return a present disk", [](HostState& s) { ReturnDisk(s, "h1"); }, "refused h1"},
-             Case{"back and not taken back", [](HostState& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"); },
+             Case{"remove an unknown uuid", [](Host& s) { RemoveByUuid(s, ""); }, "refused pexa:"},
+             Case{"remove a group", [](Host& s) { RemoveGroup(s, "s1"); }, "s2: h3"},
+             Case{"remove no group", [](Host& s) { RemoveGroup(s, "h1"); }, "refused h1"},
+             Case{"unmount", [](Host& s) { UnmountGroup(s, "s1"); }, "s1--: h1-- h2-- | s2: h3"},
+             Case{"unmount twice", [](Host& s) { UnmountGroup(s, "s1"), UnmountGroup(s, "s1"); }, "refused s1"},
+             Case{"lose a capacity disk", [](Host& s) { PullDisk(s, "h1"); }, "s1: h1? h2 | s2: h3"},
+             Case{"lose a cache disk", [](Host& s) { PullDisk(s, "s1"); }, "s1?: h1- h2- | s2: h3"},
+             Case{"lose twice", [](Host& s) { PullDisk(s, "h1"), PullDisk(s, "h1"); }, "refused h1"},
+             Case{"return a present disk", [](Host& s) { ReturnDisk(s, "h1"); }, "refused h1"},
+             Case{"back and not taken back", [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"); },
                   "s1-: h1- h2- | s2: h3"},
-             Case{"taken back", [](HostState& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), RestampGroup(s, "s1"); },
+             Case{"taken back", [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), RestampGroup(s, "s1"); },
                   "s1: h1 h2 | s2: h3"},
              Case{"taken back by uuid, a disk still lost",
-                  [](HostState& s) {
-                      PullDisk(s, "h1"), UnmountGroup(s, "s1"), RestampGroup(s, "pexa:" + Uuid(s, "s1"));
-                  },
+                  [](Host& s) { PullDisk(s, "h1"), UnmountGroup(s, "s1"), RestampGroup(s, "pexa:" + Uuid(s, "s1")); },
                   "s1: h1? h2 | s2: h3"},
-             Case{"not taken back without the cache disk",
-                  [](HostState& s) { PullDisk(s, "s1"), RestampGroup(s, "s1"); }, "refused s1"},
-             Case{"some members", [](HostState& s) { UnmountGroup(s, "s1"), RestampMembers(s, "s1", {"h2"}); },
+             Case{"not taken back without the cache disk", [](Host& s) { PullDisk(s, "s1"), RestampGroup(s, "s1"); },
+                  "refused s1"},
+             Case{"some members", [](Host& s) { UnmountGroup(s, "s1"), RestampMembers(s, "s1", {"h2"}); },
                   "s1: h1-- h2 | s2: h3"},
-             Case{"another group's member", [](HostState& s) { RestampMembers(s, "s1", {"h3"}); }, "refused h3"},
-             Case{"mounted by itself", [](HostState& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), MountDisks(s); },
+             Case{"another group's member", [](Host& s) { RestampMembers(s, "s1", {"h3"}); }, "refused h3"},
+             Case{"mounted by itself", [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), MountDisks(s); },
                   "s1: h1 h2 | s2: h3"},
-             Case{"not what is held unmounted", [](HostState& s) { UnmountGroup(s, "s1"), MountDisks(s); },
+             Case{"not what is held unmounted", [](Host& s) { UnmountGroup(s, "s1"), MountDisks(s); },
                   "s1--: h1-- h2-- | s2: h3"},
-             Case{"not without the cache disk", [](HostState& s) { PullDisk(s, "s1"), MountDisks(s); },
+             Case{"not without the cache disk", [](Host& s) { PullDisk(s, "s1"), MountDisks(s); },
                   "s1?: h1- h2- | s2: h3"},
          }) {
         SCOPED_TRACE(c.name);
-        HostState state = MakeHost();
+        Host state = MakeHost();
         FormatGroup(state, "s1", {"h1", "h2"});
         FormatGroup(state, "s2", {"h3"});
         const std::string uuid = Uuid(state, "h2");
@@ -231,7 +220,7 @@ TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
 }
 
 TEST(SimulatedDisks, TellWhatIsLeftToMount) {
-    HostState state = MakeHost();
+    Host state = MakeHost();
     FormatGroup(state, "s1", {"h1"});
     EXPECT_FALSE(HasDisksToMount(state));
     PullDisk(state, "s1");
@@ -244,7 +233,7 @@ TEST(SimulatedDisks, TellWhatIsLeftToMount) {
 }
 
 TEST(SimulatedDisks, AreMarkedAsCapacityFlash) {
-    HostState state = MakeHost();
+    Host state = MakeHost();
     SetCapacityFlash(state, "s1", true);
     EXPECT_TRUE(DescribeDisk(Get(state, "s1")).capacityFlash);
     SetCapacityFlash(state, "s1", false);
@@ -262,7 +251,7 @@ TEST(SimulatedDisks, AreMarkedAsCapacityFlash) {
 }
 
 TEST(SimulatedDisks, ListGroupsInTheOrderOfClaiming) {
-    HostState state = MakeHost();
+    Host state = MakeHost();
     FormatGroup(state, "s2", {"s3"});
     FormatGroup(state, "s1", {"h1", "h2"});
     PullDisk(state, "s2");

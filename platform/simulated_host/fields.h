@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/state.h"
 
 namespace SimulatedHost {
 

@@ -21,9 +21,9 @@ void StateFile::Fail(const std::string& action, const std::string& reason) const
     throw HostCtl::Lib::Pexa::PexaCtlException("The simulated host's state " + _path + " " + action + ": " + reason);
 }
 
-HostState StateFile::Load() const {
+Host StateFile::Load() const {
     try {
-        HostState state;
+        Host state;
         ReadFields(boost::json::parse(Welmo::System::ReadFile(_path)), state);
         CheckState(state);
         return state;
@@ -36,7 +36,7 @@ HostState StateFile::Load() const {
     }
 }
 
-void StateFile::Save(HostState& state) const {
+void StateFile::Save(Host& state) const {
     const std::string newPath = _path + ".new";
     try {
         auto writer = Welmo::System::SystemFactory::CreateFileWriter(newPath);

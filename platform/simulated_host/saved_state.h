@@ -4,7 +4,8 @@
 #include <string>
 #include <utility>
 
-#include "platform/simulated_host/disks.h"
+#include "platform/kernel_control/exceptions.h"
+#include "platform/simulated_host/state.h"
 
 namespace SimulatedHost {
 
@@ -17,9 +18,9 @@ public:
     StateFile& operator=(const StateFile&) = delete;
 
     /// The default host when nothing has been saved yet.
-    HostState Load() const;
+    Host Load() const;
     /// Replaces the file in one step: a process that dies meanwhile leaves the old state.
-    void Save(HostState& state) const;
+    void Save(Host& state) const;
 
     /// Who changes the state holds the lock. False: another process has it.
     bool Lock();

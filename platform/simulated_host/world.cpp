@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "platform/directory/directory.h"
+#include "platform/simulated_host/entries.h"
 
 namespace SimulatedHost {
 
@@ -28,25 +29,56 @@ struct BorrowedLock {
 World& World::Get() {
     static World* const world = [] {
         auto host = std::make_unique<World>("/etc/orvanta/simulated_host.json");
-        PEXAUUID node{};
-        PexaUuidFromText(host->Read().nodeUuid, node);
-        Quilm::Directory::Get().SetNodeUuid(node);
+        host->ShowInDirectory();
         return host.release();
     }();
     return *world;
 }
 
-World::World(const std::string& path) : _file(path), _state(_file.Load()) {}
+World::World(const std::string& path) : _file(path), _state(std::make_shared<Host>(_file.Load())) {}
 
-bool World::Own() {
+void World::ShowInDirectory() {
     ScopedLock lock(_mutex);
-    if (!_file.IsLocked() && _file.Lock()) _state = _file.Load();
-    return _file.IsLocked();
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    PEXAUUID node{};
+    PexaUuidFromText(_state->nodeUuid, node);
+    directory.SetNodeUuid(node);
+    _directory = std::make_unique<DirectoryFeed>();
+    _directory->Show(*_state);
+    directory.SetKeeper(
+        [this](const PEXAUUID& cluster, const QUILMEntryHeader& header, const std::vector<uint8_t>* payload) {
+            bool isThere = true;
+            try {
+                Apply([&](Host& state) {
+                    if (payload != nullptr) {
+                        WriteEntry(state, cluster, header, *payload, true);
+                    } else {
+                        isThere = DeleteEntry(state, cluster, header);
+                    }
+                });
+            } catch (const HostCtl::Lib::Pexa::PexaCtlException&) {
+                return KELM_FAILURE;
+            }
+            return isThere ? KELM_OK : KELM_NOT_FOUND;
+        });
 }
 
-HostState World::Read() {
+bool World::Own() {
+    {
+        ScopedLock lock(_mutex);
+        if (_file.IsLocked()) return true;
+        if (!_file.Lock()) return false;
+        _state = std::make_shared<Host>(_file.Load());
+    }
+    Apply([](Host& state) {
+        if (state.rebooting) Reboot(state);
+    });
+    return true;
+}
+
+World::Snapshot World::Read() {
     ScopedLock lock(_mutex);
-    return _file.IsLocked() ? _state : _file.Load();
+    return _file.IsLocked() ? _state : std::make_shared<Host>(_file.Load());
 }
 
 void World::Apply(const Change& change, bool save) {
@@ -55,13 +87,15 @@ void World::Apply(const Change& change, bool save) {
     if (!_file.Lock()) {
         throw HostCtl::Lib::Pexa::PexaCtlException("Another process manages this host's disks; nothing was changed");
     }
-    HostState state = borrowed.wasLocked ? _state : _file.Load();
-    const HostState before = state;
-    change(state);
-    CheckState(state);
-    if (!save || state == before) return;
-    _file.Save(state);
-    _state = std::move(state);
+    if (!borrowed.wasLocked) _state = std::make_shared<Host>(_file.Load());
+    const auto state = std::make_shared<Host>(*_state);
+    change(*state);
+    DropOutdatedEntries(*state);
+    CheckState(*state);
+    if (!save || *state == *_state) return;
+    _file.Save(*state);
+    _state = state;
+    if (_directory) _directory->Show(*state);
 }
 
 void World::ApplyToDevices(const Change& change) {

@@ -2,29 +2,35 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 
+#include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/locks.h"
-#include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/directory_feed.h"
 #include "platform/simulated_host/saved_state.h"
 
 namespace SimulatedHost {
 
-/// Every change is saved before it counts; one that throws, or can't be saved, changes nothing.
+/// Every change is saved before it counts; one that throws, or can't be saved, changes nothing. Then it shows in the
+/// directory, before the call returns.
 class World {
 public:
-    using Change = std::function<void(HostState& state)>;
+    using Change = std::function<void(Host& state)>;
+    /// The state at one moment, shared by its readers. Keep it while you look into it.
+    using Snapshot = std::shared_ptr<const Host>;
 
-    /// The host of this process, from /etc/orvanta/simulated_host.json. Throws when that file is damaged.
+    /// The host of this process, from /etc/orvanta/simulated_host.json, with its clusters in the directory. Throws when
+    /// that file is damaged.
     static World& Get();
 
     explicit World(const std::string& path);
 
     /// Keeps other processes from changing the state as long as this one lives. They see its changes. False: another
-    /// process was first.
+    /// process was first. A reboot that was asked for takes place now.
     bool Own();
 
-    HostState Read();
+    Snapshot Read();
     /// Throws PexaCtlException while another process owns the state.
     void Apply(const Change& change) { Apply(change, true); }
     /// Throws what Apply would throw now, and changes nothing.
@@ -37,10 +43,12 @@ public:
 
 private:
     void Apply(const Change& change, bool save);
+    void ShowInDirectory();
 
     Welmo::System::MutexValue _mutex;
     StateFile _file GUARDED_BY(_mutex);
-    HostState _state GUARDED_BY(_mutex);  // current while the file is locked
+    Snapshot _state GUARDED_BY(_mutex);                            // current while the file is locked
+    std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);  // null: the state shows nowhere
     std::function<void()> _deviceHandler GUARDED_BY(_mutex);
 };
 

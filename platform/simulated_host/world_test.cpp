@@ -10,6 +10,7 @@
 
 #include "platform/directory/quilm.h"
 #include "platform/runtime/files.h"
+#include "platform/simulated_host/disks.h"
 
 namespace SimulatedHost {
 namespace {
@@ -20,8 +21,8 @@ constexpr const char* kPath = "/etc/orvanta/simulated_host.json";
 
 class SavedHost : public testing::Test {
 protected:
-    static void FormatOne(HostState& state) { FormatGroup(state, "naa.ssd0", {"naa.cap0"}); }
-    static void FormatTwo(HostState& state) { FormatGroup(state, "naa.ssd1", {"naa.cap1"}); }
+    static void FormatOne(Host& state) { FormatGroup(state, "naa.ssd0", {"naa.cap0"}); }
+    static void FormatTwo(Host& state) { FormatGroup(state, "naa.ssd1", {"naa.cap1"}); }
     static void Write(const std::string& text) {
         std::filesystem::create_directories(Welmo::System::RealPath("/etc/orvanta"));
         std::ofstream(Welmo::System::RealPath(kPath)) << text;
@@ -31,16 +32,15 @@ protected:
 };
 
 TEST_F(SavedHost, OutlivesItsProcess) {
-    HostState saved;
+    Host saved;
     {
         World world(kPath);
-        EXPECT_EQ(world.Read(), MakeDefaultHost());
+        EXPECT_EQ(*world.Read(), MakeDefaultHost());
         world.Apply(FormatOne);
-        world.Apply(
-            [](HostState& state) { state.switches["IsPexaScClientEnabled"] = true, PullDisk(state, "naa.cap0"); });
-        saved = world.Read();
+        world.Apply([](Host& state) { state.switches["IsPexaScClientEnabled"] = true, PullDisk(state, "naa.cap0"); });
+        saved = *world.Read();
     }
-    EXPECT_EQ(World(kPath).Read(), saved);
+    EXPECT_EQ(*World(kPath).Read(), saved);
 }
 
 TEST_F(SavedHost, TellsTheDirectoryWhichNodeItIs) {
@@ -52,7 +52,7 @@ TEST_F(SavedHost, TellsTheDirectoryWhichNodeItIs) {
 
 TEST_F(SavedHost, KeepsTheOldStateWhenTheProcessDiesWhileItWrites) {
     World(kPath).Apply(FormatOne);
-    const HostState before = World(kPath).Read();
+    const Host before = *World(kPath).Read();
     auto dieWhileWriting = [] {
         const rlimit limit{100, 100};
         setrlimit(RLIMIT_FSIZE, &limit);  // the write that crosses it ends the process
@@ -62,16 +62,16 @@ TEST_F(SavedHost, KeepsTheOldStateWhenTheProcessDiesWhileItWrites) {
     EXPECT_TRUE(std::filesystem::exists(Welmo::System::RealPath(kPath) + ".new"));
 
     World world(kPath);
-    EXPECT_EQ(world.Read(), before);
+    EXPECT_EQ(*world.Read(), before);
     world.Apply(FormatTwo);
-    EXPECT_EQ(World(kPath).Read().groups.size(), 2U);
+    EXPECT_EQ(World(kPath).Read()->groups.size(), 2U);
 }
 
 TEST_F(SavedHost, ChangesNothingWhenItCantBeSaved) {
     World world(kPath);
     ASSERT_TRUE(world.Own());
     world.Apply(FormatOne);
-    const HostState before = world.Read();
+    const Host before = *world.Read();
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit limit{};
     getrlimit(RLIMIT_FSIZE, &limit);
@@ -79,8 +79,8 @@ TEST_F(SavedHost, ChangesNothingWhenItCantBeSaved) {
     setrlimit(RLIMIT_FSIZE, &tooSmall);
     EXPECT_THROW(world.Apply(FormatTwo), PexaCtlException);
     setrlimit(RLIMIT_FSIZE, &limit);
-    EXPECT_EQ(world.Read(), before);
-    EXPECT_EQ(World(kPath).Read(), before);
+    EXPECT_EQ(*world.Read(), before);
+    EXPECT_EQ(*World(kPath).Read(), before);
 }
 
 TEST_F(SavedHost, DoesNotStartFromADamagedFile) {
@@ -119,9 +119,9 @@ TEST_F(SavedHost, IsReadByOthersAndChangedByItsOwner) {
     ASSERT_TRUE(owner.Own());
     EXPECT_FALSE(other.Own());
     owner.Apply(FormatOne);
-    EXPECT_EQ(other.Read(), owner.Read());
+    EXPECT_EQ(*other.Read(), *owner.Read());
     EXPECT_THROW(other.Apply(FormatTwo), PexaCtlException);
-    EXPECT_EQ(owner.Read().groups.size(), 1U);
+    EXPECT_EQ(owner.Read()->groups.size(), 1U);
 }
 
 TEST_F(SavedHost, WithoutAnOwnerIsChangedByAnyone) {
@@ -129,9 +129,9 @@ TEST_F(SavedHost, WithoutAnOwnerIsChangedByAnyone) {
     World other(kPath);
     one.Apply(FormatOne);
     other.Apply(FormatTwo);
-    EXPECT_EQ(one.Read().groups.size(), 2U);
+    EXPECT_EQ(one.Read()->groups.size(), 2U);
     EXPECT_TRUE(one.Own());
-    EXPECT_EQ(one.Read().groups.size(), 2U);
+    EXPECT_EQ(one.Read()->groups.size(), 2U);
 }
 
 TEST_F(SavedHost, TellsOfChangedDevices) {
@@ -139,10 +139,10 @@ TEST_F(SavedHost, TellsOfChangedDevices) {
     int calls = 0;
     world.SetDeviceHandler([&] {
         calls++;
-        EXPECT_FALSE(FindDisk(world.Read(), "naa.cap0")->present);
+        EXPECT_FALSE(FindDisk(*world.Read(), "naa.cap0")->present);
     });
-    world.ApplyToDevices([](HostState& state) { PullDisk(state, "naa.cap0"); });
-    EXPECT_THROW(world.ApplyToDevices([](HostState& state) { PullDisk(state, "naa.cap0"); }), PexaCtlException);
+    world.ApplyToDevices([](Host& state) { PullDisk(state, "naa.cap0"); });
+    EXPECT_THROW(world.ApplyToDevices([](Host& state) { PullDisk(state, "naa.cap0"); }), PexaCtlException);
     EXPECT_EQ(calls, 1);
 }
 

@@ -3,13 +3,14 @@
 #include <algorithm>
 
 #include "platform/kernel_control/pexa_util.h"
+#include "platform/kernel_control/switches.h"
 #include "provider/backend/disk_names.h"
 
 namespace Pexasvc {
 
 using HostCtl::Pexa::PexaDiskRecord;
 using KelmCtl::Pexa::PexaInfo;
-using KelmCtl::Pexa::PexaUtil;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
 DiskRecordList ReadDiskRecords(const PexaInfo& info, const std::vector<std::string>& names) {
     DiskRecordList records;

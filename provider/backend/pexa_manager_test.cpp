@@ -19,7 +19,7 @@ using Kor::Pexa::Host::ConfigInfo;
 using Kor::Pexa::Host::DiskMapping;
 using Kor::Pexa::Host::DiskResult;
 using Kor::Pexa::Host::DiskResultEx;
-using SimulatedHost::HostState;
+using SimulatedHost::Host;
 using Welmo::CallGate;
 using Welmo::Ref;
 
@@ -73,7 +73,8 @@ protected:
     }
     static size_t CountClaimedDisks() {
         size_t count = 0;
-        for (const SimulatedHost::Disk& disk : SimulatedHost::World::Get().Read().disks) count += disk.IsClaimed();
+        const auto host = SimulatedHost::World::Get().Read();
+        for (const SimulatedHost::Disk& disk : host->disks) count += disk.IsClaimed();
         return count;
     }
 
@@ -92,7 +93,7 @@ TEST_F(PexaManager, AddsDisks) {
         EXPECT_EQ(result->pexaUuid.GetValue(), Uuid(GetCanonicalName(result->disk.Get())));
         EXPECT_EQ(result->disk->pexaDiskInfo->pexaUuid, result->pexaUuid.GetValue());
     }
-    ChangeHost([](HostState& state) { state.disks.push_back({.name = "h4", .size = 400'000'000'000}); });
+    ChangeHost([](Host& state) { state.disks.push_back({.name = "h4", .size = 400'000'000'000}); });
     EXPECT_EQ(Add({"h4"}), "");
     EXPECT_EQ(Groups(), "s1: h1 h2 h3 h4");
 
@@ -132,7 +133,7 @@ TEST_F(PexaManager, FormsTheOtherGroupsWhenOneDiskIsRefused) {
 
 TEST_F(PexaManager, FormatsOnlyWhatIsValid) {
     SetHost({"s1", "s2", "h1", "h2"});
-    ChangeHost([](HostState& state) { state.disks[3].partitions = true; });
+    ChangeHost([](Host& state) { state.disks[3].partitions = true; });
     EXPECT_EQ(Initialize({Mapping("s1", {"h1"}), Mapping("s2", {"h1"})}), "DuplicateDisks h1");
     EXPECT_EQ(Initialize({Mapping("h1", {"h2"})}), "InvalidArgument");
     EXPECT_EQ(Initialize({Mapping("pexa:1234", {"h1"})}), "InvalidArgument");
@@ -145,18 +146,18 @@ TEST_F(PexaManager, FormatsOnlyWhatIsValid) {
 TEST_F(PexaManager, TakesAReturnedGroupBackWithItsData) {
     SetHost({"s1", "h1", "h2"}, {{"s1", {"h1", "h2"}}});
     const std::string uuid = Uuid("s1");
-    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "s1"); });
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     EXPECT_EQ(Groups(), "s1?: h1 h2 (unmounted)");
     EXPECT_EQ(Add({"s1", "h1"}), "InsufficientDisks");
     EXPECT_EQ(Initialize({Mapping("pexa:" + uuid, {"h1", "h2"})}), "SystemError") << "the disk is still away";
 
-    auto bringBack = [](HostState& state) { SimulatedHost::ReturnDisk(state, "s1"); };
+    auto bringBack = [](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); };
     ChangeHost(bringBack);
     EXPECT_EQ(Add({"s1"}), "");
     EXPECT_EQ(Groups(), "s1: h1 h2");
     EXPECT_EQ(Uuid("s1"), uuid) << "it was formatted";
 
-    ChangeHost([&](HostState& state) {
+    ChangeHost([&](Host& state) {
         SimulatedHost::PullDisk(state, "s1");
         bringBack(state);
     });
@@ -169,7 +170,7 @@ TEST_F(PexaManager, RemovesDisks) {
     SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
     EXPECT_EQ(Remove("h1"), "");
     const std::string uuid = Uuid("h2");
-    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "h2"); });
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
     EXPECT_EQ(Query({"pexa:" + uuid}), "pexa:" + uuid + " inUse off");
 
     CallGate::Reset();
@@ -198,7 +199,7 @@ TEST_F(PexaManager, RemovesAndUnmountsOnlyExactMappings) {
     EXPECT_EQ(Groups(), "s1: h1 h2 (unmounted)");
 
     const std::string uuid = Uuid("s1");
-    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "s1"); });
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     EXPECT_EQ(RemoveMapping(Mapping("pexa:" + uuid, {"h1", "h2"})), "");
     EXPECT_EQ(Groups(), "");
 }
@@ -225,7 +226,7 @@ TEST_F(PexaManager, ShowsTheDisksAsTheyAreNow) {
     EXPECT_EQ(Describe(found->front()->storagePoolDiskError.Get()), "PexaFault: kor.quayd.pexaDiskOperation.inUseByDG");
 
     const std::string uuid = Uuid("h1");
-    ChangeHost([](HostState& state) {
+    ChangeHost([](Host& state) {
         SimulatedHost::PullDisk(state, "h1");
         state.disks.push_back({.name = "f3", .size = 400'000'000'000, .ssd = true, .capacityFlash = true});
     });
@@ -241,7 +242,7 @@ TEST_F(PexaManager, ShowsTheDisksAsTheyAreNow) {
 TEST_F(PexaManager, DescribesItsStorage) {
     SetHost({"s1", "s2", "h1", "h2", "h3"}, {{"s1", {"h1", "h2"}}, {"s2", {"h3"}}});
     const std::string uuid = Uuid("h2");
-    ChangeHost([](HostState& state) {
+    ChangeHost([](Host& state) {
         SimulatedHost::PullDisk(state, "h2");
         SimulatedHost::UnmountGroup(state, "s2");
     });
@@ -297,18 +298,18 @@ TEST_F(PexaManager, DescribesTheHostAsFarAsItCanBeRead) {
     EXPECT_TRUE(info->networkInfo);
     EXPECT_TRUE(info->faultDomainInfo);
 
-    ChangeHost([](HostState& state) { state.mode = "Mode_Compute"; });
+    ChangeHost([](Host& state) { state.mode = "Mode_Compute"; });
     backend->GetConfigInfoEx(info);
-    EXPECT_EQ(info->clusterInfo->nodeUuid.GetValue(), SimulatedHost::World::Get().Read().nodeUuid);
+    EXPECT_EQ(info->clusterInfo->nodeUuid.GetValue(), SimulatedHost::World::Get().Read()->nodeUuid);
     EXPECT_FALSE(info->enabled.GetValue());
 }
 
 TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
     SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
     EXPECT_TRUE(backend->ClaimUnmountedDiskgroup({}));
-    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "s1"); });
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     EXPECT_FALSE(backend->ClaimUnmountedDiskgroup({}));
-    ChangeHost([](HostState& state) { SimulatedHost::ReturnDisk(state, "s1"); });
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); });
     CallGate::Fail("PexaInfoDisk.ClaimUnmountedDiskgroup", "", [] { throw PexaCtlException("refused"); });
     EXPECT_FALSE(backend->ClaimUnmountedDiskgroup({}));
     EXPECT_TRUE(backend->ClaimUnmountedDiskgroup({}));
@@ -322,7 +323,7 @@ TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
 TEST_F(PexaManager, LetsOneChangeWaitForAnother) {
     SetHost({"s1", "s2", "h1", "h2", "h3", "h4"}, {{"s1", {"h1", "h2", "h3"}}});
     auto runDuringRemoval = [&](const std::string& disk, int64_t seconds, const std::function<std::string()>& run) {
-        ChangeHost([&](HostState& state) { state.evacuationSeconds = seconds; });
+        ChangeHost([&](Host& state) { state.evacuationSeconds = seconds; });
         Welmo::System::Thread removal("removal", [&] { EXPECT_EQ(Remove(disk, "EvacuateAllData"), ""); });
         Welmo::Test::DrivenClock::Settle();
         const std::string fault = run();
@@ -359,7 +360,7 @@ TEST_F(PexaManager, SurvivesEveryFailingCall) {
             CallGate::Reset();
             SetHost(disks, operation.groups);
             if (operation.name == std::string("take back")) {
-                ChangeHost([](HostState& state) { SimulatedHost::UnmountGroup(state, "s1"); });
+                ChangeHost([](Host& state) { SimulatedHost::UnmountGroup(state, "s1"); });
             }
         };
         prepare();

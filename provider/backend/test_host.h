@@ -14,6 +14,7 @@
 #include "platform/runtime/config.h"
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/testing/root_folder.h"
+#include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 #include "provider/backend/pexa_manager.h"
 
@@ -77,7 +78,7 @@ protected:
     /// Replaces the whole host.
     static void SetHost(const std::vector<std::string>& disks,
                         const std::vector<SimulatedHost::DiskGroup>& groups = {}) {
-        ChangeHost([&](SimulatedHost::HostState& state) {
+        ChangeHost([&](SimulatedHost::Host& state) {
             state.disks.clear();
             state.groups.clear();
             for (const std::string& name : disks) {
@@ -92,12 +93,12 @@ protected:
     }
     static void ChangeHost(const SimulatedHost::World::Change& change) { SimulatedHost::World::Get().Apply(change); }
     static std::string Uuid(const std::string& disk) {
-        return SimulatedHost::FindDisk(SimulatedHost::World::Get().Read(), disk)->storageUuid;
+        return SimulatedHost::FindDisk(*SimulatedHost::World::Get().Read(), disk)->storageUuid;
     }
 
     /// "s1: h1 h2; s2: h3 (unmounted)". Lost disks are there too, with a question mark.
     static std::string Groups() {
-        const SimulatedHost::HostState state = SimulatedHost::World::Get().Read();
+        const SimulatedHost::Host state = *SimulatedHost::World::Get().Read();
         auto describe = [&](const std::string& name) {
             return name + (SimulatedHost::FindDisk(state, name)->present ? "" : "?");
         };

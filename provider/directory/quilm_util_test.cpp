@@ -89,7 +89,7 @@ TEST_F(QuilmUtilTest, ListsTheNamesBelowAParent) {
         record.uuid = Uuid(object);
         record.cid = container;
         record.flags = flags;
-        directory.WriteEntry(kCluster, Header(QUILM_TYPE_NUVKO_NAME, Uuid(object)), Payload(record));
+        directory.WriteEntry(kCluster, Header(QUILM_TYPE_NUVKO_NAME, Uuid(object)), MakePayload(record));
         if (object != 5) directory.WriteEntry(kCluster, Header(QUILM_TYPE_DOBM_OBJECT, Uuid(object)));
     };
     const QuilmUtil util;

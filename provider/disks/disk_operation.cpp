@@ -12,7 +12,7 @@
 namespace Hostsvc {
 
 using Ardel::MethodFault;
-using KelmCtl::Pexa::PexaUtil;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 using Kor::Pexa::Host::DecommissionMode;
 using Welmo::Ref;
 using Welmo::Service::Logger;

@@ -1,6 +1,7 @@
 #include "provider/host_state/host_state.h"
 
 #include "platform/base_types/hosts.h"
+#include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"

@@ -25,7 +25,7 @@ protected:
 
     static void SetOneGroup() { SetHost({"s1", "h1", "h2", "s2", "h3"}, {{"s1", {"h1", "h2"}}}); }
     static void AddGroup() {
-        ChangeHost([](SimulatedHost::HostState& state) { SimulatedHost::FormatGroup(state, "s2", {"h3"}); });
+        ChangeHost([](SimulatedHost::Host& state) { SimulatedHost::FormatGroup(state, "s2", {"h3"}); });
     }
     static std::ptrdiff_t CountRefreshes() {
         return std::ranges::count(CallGate::Calls(), "HostAgent.RefreshPexaDatastore");
@@ -127,7 +127,7 @@ TEST_F(AgentUpdates, AnIncompleteReadOfTheHostIsRepeated) {
                    [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
     countGroups(true);
     Ref<ConfigInfo> config;
-    ChangeHost([](SimulatedHost::HostState& state) { state.mode = "Mode_Compute"; });
+    ChangeHost([](SimulatedHost::Host& state) { state.mode = "Mode_Compute"; });
     provider->GetConfig(config, false, false);
     EXPECT_NE(config->clusterInfo->nodeUuid.GetValue(), "") << "the failed answer was kept";
 }

@@ -13,7 +13,7 @@ namespace Hostsvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using KelmCtl::Pexa::PexaInfoDisk;
-using KelmCtl::Pexa::PexaUtil;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 using PyCppArdel::OpIdOnStack;
 using PyCppArdel::OpTracer;
 using Welmo::Ref;

@@ -22,7 +22,7 @@ using Pexasvc::Describe;
 using Pexasvc::Disks;
 using Pexasvc::Mapping;
 using Pexasvc::Mappings;
-using SimulatedHost::HostState;
+using SimulatedHost::Host;
 using Welmo::CallGate;
 using Welmo::Ref;
 
@@ -35,7 +35,7 @@ protected:
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
         CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
         SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
-        ChangeHost([](HostState& state) { state.evacuationSeconds = 100; });
+        ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
         evacuateAll = new Kor::Host::MaintenanceSpec;
         evacuateAll->pexaMode = new DecommissionMode;
         evacuateAll->pexaMode->objectAction = DecommissionMode::OBJECTACTION_EVACUATEALLDATA;
@@ -93,7 +93,7 @@ TEST_F(ProviderTest, ACancelStopsARemovalBetweenItsDisks) {
     EXPECT_EQ(RemoveDisks({"h2"}, 101), "");
     EXPECT_EQ(Groups(), "s1: h3");
     task = NewTask();
-    ChangeHost([](HostState& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
+    ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
     EXPECT_EQ(RemoveDisks({"h1"}), "");
 }
 
@@ -150,7 +150,7 @@ TEST_F(ProviderTest, ARemovalTellsWhatBecameOfItsDisks) {
     EXPECT_EQ(results->front()->state, DiskResult::STATE_ELIGIBLE);
 
     const std::string uuid = Uuid("h2");
-    ChangeHost([](HostState& state) { SimulatedHost::PullDisk(state, "h2"); });
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
     EXPECT_EQ(RemoveDisks({"pexa:" + uuid}), "");
     results = dynamic_cast<Ardel::DataArray<DiskResult>*>(result.Get());
     EXPECT_EQ(results->front()->pexaUuid.GetValue(), uuid);

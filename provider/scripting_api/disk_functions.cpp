@@ -1,4 +1,5 @@
 #include "platform/kernel_control/pexa_util.h"
+#include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
 #include "provider/scripting_api/calling.h"

@@ -26,7 +26,7 @@ extern "C" const int gBuildNumberNumeric = 1;
 namespace PyPexa {
 
 namespace Service = Welmo::Service;
-using KelmCtl::Pexa::PexaUtil;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 using PyCppArdel::CheckPy;
 using PyCppArdel::PyRef;
 using Welmo::Ref;

@@ -38,15 +38,4 @@ inline QuilmQuery Query(uint8_t type, uint8_t flags, const PEXAUUID& uuid = {}, 
     return query;
 }
 
-/// The payload of a record, as its writer would make it.
-template <class Record>
-std::vector<uint8_t> Payload(const Record& record) {
-    using Schema = PayloadSchema<Record>;
-    uint32_t length = 0;
-    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, nullptr);
-    std::vector<uint8_t> payload(length);
-    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, payload.data());
-    return payload;
-}
-
 }  // namespace Quilm::Test

@@ -1,0 +1,137 @@
+#include "platform/kernel_control/cluster_entries.h"
+
+#include "platform/directory/directory.h"
+#include "platform/directory/payload_codec.h"
+#include "platform/kernel_control/operation.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/thread_pool.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/entries.h"
+
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using SimulatedHost::Cluster;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+
+template <class Record>
+void Write(const char* call, QuilmEntryType type, const PEXAUUID& cluster, const PEXAUUID& owner,
+           const Record& record) {
+    KelmCtl::Pexa::EnterGate(call);
+    World::Get().Apply([&](Host& state) {
+        const Cluster* known = SimulatedHost::FindCluster(state, PexaUuidToText(cluster));
+        if (known == nullptr || SimulatedHost::FindSelf(state, *known) == nullptr) {
+            throw PexaCtlException("The host is not in cluster " + PexaUuidToText(cluster));
+        }
+        QUILMEntryHeader header{};
+        header.uuid = header.owner = owner;
+        header.typeByte = type;
+        header.flags = QUILMEntryHeader::kHealthy;
+        SimulatedHost::WriteEntry(state, cluster, header, MakePayload(record), true);
+    });
+}
+
+/// The cluster's own entry of this type. False: there is none that can be read.
+template <class Record>
+KELM_ReturnStatus Read(QuilmEntryType type, const PEXAUUID& cluster, Record& record) {
+    QuilmQuery query{};
+    query.type = type;
+    query.flags = QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid;
+    Quilm::Entry entry;
+    if (const KELM_ReturnStatus status = Quilm::Directory::Get().Find(query, false, &cluster, entry)) return status;
+    using Schema = PayloadSchema<Record>;
+    return ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, entry.payload.data(),
+                                       static_cast<uint32_t>(entry.payload.size()), Schema::kName, &record);
+}
+
+}  // namespace
+
+KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEXAUUID* cluster) {
+    if (const int64_t status = Welmo::CallGate::Enter("PEXA_GetClusterIdForContainerId")) {
+        return static_cast<KELM_ReturnStatus>(status);
+    }
+    // A cluster's default datastore has its uuid.
+    for (const SimulatedHost::Datastore& datastore : SimulatedHost::ListDatastores(*World::Get().Read())) {
+        if (datastore.cluster != PexaUuidToText(*container)) continue;
+        *cluster = *container;
+        return KELM_OK;
+    }
+    return KELM_NOT_FOUND;
+}
+
+namespace KelmCtl::Pexa {
+
+void PexaUtil::UpdateHostCapacity(const PEXAUUID& host, const PEXAUUID& cluster, QuilmHostCapacity capacity) {
+    Write("PexaUtil.UpdateHostCapacity", QUILM_TYPE_PEXA_HOST_CAPACITY, cluster, host, capacity);
+}
+void PexaUtil::UpdateHostCapacitySingleTier(const PEXAUUID& host, const PEXAUUID& cluster,
+                                            const QuilmHostCapacitySingleTier& capacity) {
+    Write("PexaUtil.UpdateHostCapacitySingleTier", QUILM_TYPE_HOST_CAPACITY_SINGLE_TIER, cluster, host, capacity);
+}
+// Those of a cluster are owned by it, so that there is one, whoever leads.
+void PexaUtil::UpdateClusterCapacity(const PEXAUUID& cluster, QuilmClusterCapacity capacity) {
+    Write("PexaUtil.UpdateClusterCapacity", QUILM_TYPE_PEXA_CLUSTER_CAPACITY, cluster, cluster, capacity);
+}
+void PexaUtil::UpdateClusterCapacitySingleTier(const PEXAUUID& cluster,
+                                               const QuilmClusterCapacitySingleTier& capacity) {
+    Write("PexaUtil.UpdateClusterCapacitySingleTier", QUILM_TYPE_CLUSTER_CAPACITY_SINGLE_TIER, cluster, cluster,
+          capacity);
+}
+void PexaUtil::PublishQuilmDsCapEntry(const PEXAUUID& cluster, uint64_t capability) {
+    Write("PexaUtil.PublishQuilmDsCapEntry", QUILM_TYPE_DATASTORE_CAPABILITY, cluster, cluster,
+          QuilmDatastoreCapability{capability});
+}
+
+void PexaUtil::GetCapacityFromQUILM(const PEXAUUID& cluster, uint64_t& total, uint64_t& used, uint64_t& third,
+                                    uint64_t& fourth, uint64_t& fifth) {
+    EnterGate("PexaUtil.GetCapacityFromQUILM");
+    const bool isKrenn = World::Get().Read()->personality == 2;
+    QuilmClusterCapacity capacity{};
+    QuilmClusterCapacitySingleTier singleTier{};
+    const KELM_ReturnStatus status = isKrenn ? Read(QUILM_TYPE_CLUSTER_CAPACITY_SINGLE_TIER, cluster, singleTier)
+                                             : Read(QUILM_TYPE_PEXA_CLUSTER_CAPACITY, cluster, capacity);
+    if (status != KELM_OK) throw PexaCtlException("The cluster's capacity is not known");
+    total = isKrenn ? singleTier.totalRawCapacity : capacity.totalRawCapacity;
+    used = isKrenn ? singleTier.usedRawCapacity : capacity.usedRawCapacity;
+    third = fourth = fifth = 0;
+}
+
+KELM_ReturnStatus PexaUtil::GetDsCapFromQUILM(const PEXAUUID& cluster, uint64_t& capability) {
+    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.GetDsCapFromQUILM")) {
+        return static_cast<KELM_ReturnStatus>(status);
+    }
+    QuilmDatastoreCapability record{};
+    const KELM_ReturnStatus status = Read(QUILM_TYPE_DATASTORE_CAPABILITY, cluster, record);
+    if (status == KELM_OK) capability = record.capability;
+    return status;
+}
+
+bool PexaUtil::IsLocalHostQuilmMaster(const PEXAUUID& cluster, PEXAUUID& leader) {
+    EnterGate("PexaUtil.IsLocalHostQuilmMaster");
+    const World::Snapshot host = World::Get().Read();
+    const Cluster* known = SimulatedHost::FindCluster(*host, PexaUuidToText(cluster));
+    const SimulatedHost::Node* first = known != nullptr ? SimulatedHost::GetLeader(*known) : nullptr;
+    if (first == nullptr) return false;
+    PexaUuidFromText(first->uuid, leader);
+    return first->uuid == host->nodeUuid;
+}
+
+void PexaUtil::GetWitnessNodesFromQuilm(std::set<std::string>& nodeUuids) {
+    EnterGate("PexaUtil.GetWitnessNodesFromQuilm");
+    const World::Snapshot host = World::Get().Read();
+    const Cluster* cluster = SimulatedHost::GetOwnCluster(*host);
+    if (cluster == nullptr) return;
+    for (const SimulatedHost::Node& node : cluster->nodes) {
+        if (node.type != SimulatedHost::DATA_NODE) nodeUuids.insert(node.uuid);
+    }
+}
+
+void PexaUtil::VerifyIsSafeToBlock() {
+    EnterGate("PexaUtil.VerifyIsSafeToBlock");
+    if (Welmo::System::WorkQueue::Current() == Quilm::Directory::kQueueName) {
+        throw PexaCtlException("This thread answers for the directory and must not wait");
+    }
+}
+
+}  // namespace KelmCtl::Pexa

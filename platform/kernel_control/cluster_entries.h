@@ -1,0 +1,38 @@
+// What nodes write into their cluster's directory through the kernel, and what it tells of the cluster from there.
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "types/directory/kernel_status_codes.h"
+#include "types/directory/payload_records.h"
+
+/// The cluster that serves the datastore of this container.
+KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEXAUUID* cluster);
+
+namespace KelmCtl::Pexa::PexaUtil {
+
+// Writing: done when the call returns. They throw PexaCtlException, also when the host isn't in the cluster.
+
+void UpdateHostCapacity(const PEXAUUID& host, const PEXAUUID& cluster, QuilmHostCapacity capacity);
+void UpdateHostCapacitySingleTier(const PEXAUUID& host, const PEXAUUID& cluster,
+                                  const QuilmHostCapacitySingleTier& capacity);
+void UpdateClusterCapacity(const PEXAUUID& cluster, QuilmClusterCapacity capacity);
+void UpdateClusterCapacitySingleTier(const PEXAUUID& cluster, const QuilmClusterCapacitySingleTier& capacity);
+void PublishQuilmDsCapEntry(const PEXAUUID& cluster, uint64_t capability);
+
+/// The cluster's total and used raw capacity, then zeros. A zero cluster is the host's first. Throws without an entry.
+void GetCapacityFromQUILM(const PEXAUUID& cluster, uint64_t& total, uint64_t& used, uint64_t& third, uint64_t& fourth,
+                          uint64_t& fifth);
+/// Without an entry the directory's status.
+KELM_ReturnStatus GetDsCapFromQUILM(const PEXAUUID& cluster, uint64_t& capability);
+
+/// Whether this host leads the cluster, and who does; `leader` is untouched when nobody does.
+bool IsLocalHostQuilmMaster(const PEXAUUID& cluster, PEXAUUID& leader);
+void GetWitnessNodesFromQuilm(std::set<std::string>& nodeUuids);
+
+/// Throws PexaCtlException on a thread that answers for the directory, for whom others would wait.
+void VerifyIsSafeToBlock();
+
+}  // namespace KelmCtl::Pexa::PexaUtil

@@ -1,0 +1,41 @@
+#include "platform/kernel_control/uuids.h"
+
+#include <cstdio>
+#include <cstring>
+#include <random>
+
+#include "platform/kernel_control/exceptions.h"
+#include "platform/runtime/call_gate.h"
+
+char* UUID_CreateRandom() {
+    if (Welmo::CallGate::Enter("UUID_CreateRandom") != 0) return nullptr;
+    std::random_device random;
+    PEXAUUID uuid{};
+    for (uint64_t& word : uuid.words) word = uint64_t{random()} << 32 | random();
+    return strdup(PexaUuidToText(uuid).c_str());
+}
+
+int UUID_PackText(const char* text, char* packed, int length) {
+    PEXAUUID uuid;
+    if (!PexaUuidFromText(text, uuid)) return 0;
+    const std::string canonical = PexaUuidToText(uuid);
+    return std::snprintf(packed, static_cast<size_t>(length), "%s", canonical.c_str()) < length ? 1 : 0;
+}
+
+namespace KelmCtl::Pexa::PexaUtil {
+
+bool IsValidUuid(const std::string& text) {
+    PEXAUUID uuid;
+    return PexaUuidFromText(text, uuid);
+}
+
+PEXAUUID StringToPexaUuid(const std::string& text) {
+    PEXAUUID uuid;
+    if (!PexaUuidFromText(text, uuid)) throw HostCtl::Lib::Pexa::PexaCtlException("\"" + text + "\" is no uuid");
+    return uuid;
+}
+
+PEXAUUID ConvertFromPexaUuidStr(const std::string& text) { return StringToPexaUuid(text); }
+std::string PexaUuidToString(const PEXAUUID& uuid) { return PexaUuidToText(uuid); }
+
+}  // namespace KelmCtl::Pexa::PexaUtil

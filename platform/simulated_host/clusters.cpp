@@ -1,0 +1,236 @@
+#include "platform/simulated_host/clusters.h"
+
+#include <algorithm>
+#include <boost/uuid/detail/md5.hpp>
+#include <cstring>
+#include <set>
+
+#include "platform/simulated_host/entries.h"
+#include "types/directory/pexa_uuid.h"
+
+namespace SimulatedHost {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+
+namespace {
+
+constexpr uint64_t kGigabyte = 1'000'000'000;
+
+Cluster* FindCluster(Host& state, const std::string& uuid) {
+    return const_cast<Cluster*>(FindCluster(std::as_const(state), uuid));
+}
+
+/// The cluster of this uuid, made when there is none.
+Cluster& MakeCluster(Host& state, const std::string& uuid) {
+    PEXAUUID value;
+    if (!PexaUuidFromText(uuid, value) || value.IsZero()) throw PexaCtlException("There can be no cluster " + uuid);
+    if (Cluster* known = FindCluster(state, uuid)) return *known;
+    return state.clusters.emplace_back(Cluster{.uuid = PexaUuidToText(value)});
+}
+
+void DropNode(Host& state, Cluster& cluster, const std::string& uuid) {
+    LeaveEntriesBehind(state, cluster, uuid);
+    std::erase_if(cluster.nodes, [&](const Node& node) { return node.uuid == uuid; });
+    ++cluster.accessGeneration;
+    if (cluster.nodes.empty() && !cluster.client) {
+        std::erase_if(state.entries, [&](const WrittenEntry& entry) { return entry.cluster == cluster.uuid; });
+        std::erase(state.clusters, Cluster(cluster));
+    }
+}
+
+const Node* FindLivingDataNode(const Cluster& cluster, int skip) {
+    for (const Node& node : cluster.nodes) {
+        if (node.alive && node.type == DATA_NODE && skip-- == 0) return &node;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+void CheckClusters(const Host& state) {
+    const auto require = [](bool condition, const std::string& complaint) {
+        if (!condition) throw PexaCtlException(complaint);
+    };
+    require(state.personality <= 2, "There is no personality " + std::to_string(state.personality));
+    std::set<std::string> clusters;
+    size_t memberships = 0;
+    bool isDataNode = false;
+    for (const Cluster& cluster : state.clusters) {
+        require(clusters.insert(cluster.uuid).second, "There are two clusters " + cluster.uuid);
+        std::set<std::string> names;
+        for (const Node& node : cluster.nodes) {
+            require(node.type <= METADATA_NODE, "There are no nodes of type " + std::to_string(node.type));
+            require(node.uuid == state.nodeUuid || !node.name.empty(), "A node has no name");
+            require(names.insert(node.uuid).second, "There are two nodes " + node.name);
+        }
+        if (const Node* self = FindSelf(state, cluster)) {
+            ++memberships;
+            isDataNode |= self->type == DATA_NODE;
+        }
+    }
+    require(memberships < 2 || !isDataNode, "Only a witness or metadata node can be in several clusters");
+}
+
+std::string MakeUuid(const std::string& text) {
+    boost::uuids::detail::md5 md5;
+    md5.process_bytes(text.data(), text.size());
+    boost::uuids::detail::md5::digest_type digest;
+    md5.get_digest(digest);
+    PEXAUUID uuid;
+    static_assert(sizeof uuid == sizeof digest);
+    std::memcpy(&uuid, digest, sizeof uuid);
+    return PexaUuidToText(uuid);
+}
+
+const Cluster* FindCluster(const Host& state, const std::string& uuid) {
+    const auto found = std::ranges::find(state.clusters, uuid, &Cluster::uuid);
+    return found == state.clusters.end() ? nullptr : &*found;
+}
+
+const Node* FindSelf(const Host& state, const Cluster& cluster) {
+    const auto found = std::ranges::find(cluster.nodes, state.nodeUuid, &Node::uuid);
+    return found == cluster.nodes.end() ? nullptr : &*found;
+}
+
+std::vector<const Cluster*> ListClusters(const Host& state) {
+    std::vector<const Cluster*> clusters;
+    for (const Cluster& cluster : state.clusters) {
+        if (FindSelf(state, cluster) != nullptr) clusters.push_back(&cluster);
+    }
+    for (const Cluster& cluster : state.clusters) {
+        if (FindSelf(state, cluster) == nullptr && cluster.client) clusters.push_back(&cluster);
+    }
+    return clusters;
+}
+
+const Cluster* GetOwnCluster(const Host& state) {
+    const std::vector<const Cluster*> clusters = ListClusters(state);
+    return !clusters.empty() && FindSelf(state, *clusters.front()) != nullptr ? clusters.front() : nullptr;
+}
+
+NodeType GetNodeType(const Host& state, const Cluster& cluster) {
+    const Node* self = FindSelf(state, cluster);
+    return self != nullptr ? static_cast<NodeType>(self->type) : CLIENT_NODE;
+}
+
+const Node* GetLeader(const Cluster& cluster) { return FindLivingDataNode(cluster, 0); }
+const Node* GetBackup(const Cluster& cluster) { return FindLivingDataNode(cluster, 1); }
+
+Node Describe(const Host& state, const Node& node) {
+    Node described = node;
+    if (node.uuid == state.nodeUuid) {
+        described.name = state.hostName;
+        described.faultDomain = state.faultDomain;
+    }
+    return described;
+}
+
+std::string GetFaultDomainId(const Node& described) {
+    return described.faultDomain.empty() ? described.uuid : MakeUuid("fault domain " + described.faultDomain);
+}
+
+std::vector<Disk> ListDisks(const Node& neighbour) {
+    std::vector<Disk> disks;
+    const auto add = [&](bool isSsd, uint64_t used) {
+        const std::string name = neighbour.name + ".disk" + std::to_string(disks.size());
+        disks.push_back({.name = name,
+                         .size = neighbour.gb * kGigabyte,
+                         .used = used,
+                         .ssd = isSsd,
+                         .storageUuid = MakeUuid(neighbour.uuid + name),
+                         .formatVersion = 20,
+                         .mounted = true});
+    };
+    if (neighbour.disks == 0) return disks;
+    add(true, 0);
+    const uint64_t used = neighbour.usedGb * kGigabyte;
+    for (uint64_t i = 0; i < neighbour.disks; ++i) {
+        add(false, used * (i + 1) / neighbour.disks - used * i / neighbour.disks);
+    }
+    return disks;
+}
+
+std::vector<Datastore> ListDatastores(const Host& state) {
+    std::vector<Datastore> datastores;
+    for (const Cluster* cluster : ListClusters(state)) {
+        const NodeType type = GetNodeType(state, *cluster);
+        if (type != DATA_NODE && type != CLIENT_NODE) continue;
+        std::string id = cluster->uuid;
+        std::erase(id, '-');
+        const std::string number = datastores.empty() ? "" : std::to_string(datastores.size());
+        datastores.push_back({"pexaDatastore" + number, id.substr(0, 16) + "-" + id.substr(16), cluster->uuid});
+    }
+    return datastores;
+}
+
+void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const std::string& preferredFaultDomain,
+                 uint32_t personality) {
+    if (FindSelf(state, MakeCluster(state, uuid)) != nullptr) {
+        throw PexaCtlException("The host is in cluster " + uuid + " already");
+    }
+    // Clusters stand in the order in which this host joined them.
+    const auto joined = std::ranges::find(state.clusters, uuid, &Cluster::uuid);
+    std::rotate(joined, joined + 1, state.clusters.end());
+    Cluster& cluster = state.clusters.back();
+    if (state.personality == 0) state.personality = personality;
+    if (!preferredFaultDomain.empty()) cluster.preferredFaultDomain = preferredFaultDomain;
+    cluster.nodes.push_back({.uuid = state.nodeUuid, .type = nodeType});
+    ++cluster.accessGeneration;
+    TakeEntriesBack(state, cluster, state.nodeUuid);
+    state.servicesRunning = true;
+}
+
+void LeaveCluster(Host& state, const std::string& uuid) {
+    Cluster* cluster = FindCluster(state, uuid);
+    if (cluster == nullptr || FindSelf(state, *cluster) == nullptr) {
+        throw PexaCtlException("The host is not in cluster " + uuid);
+    }
+    DropNode(state, *cluster, state.nodeUuid);
+    if (GetOwnCluster(state) != nullptr) return;
+    state.personality = 0;
+    state.servicesRunning = false;
+}
+
+void JoinAsClient(Host& state, const std::string& uuid) {
+    MakeCluster(state, uuid).client = true;
+    state.mode = "Mode_Compute";
+}
+
+void LeaveAsClient(Host& state) {
+    for (Cluster& cluster : state.clusters) cluster.client = false;
+    std::erase_if(state.clusters, [](const Cluster& cluster) { return cluster.nodes.empty(); });
+    state.mode = "Mode_None";
+}
+
+void AddNode(Host& state, const std::string& uuid, Node node) {
+    if (node.uuid.empty()) node.uuid = MakeUuid("node " + node.name);
+    Cluster& cluster = MakeCluster(state, uuid);
+    cluster.nodes.push_back(node);
+    ++cluster.accessGeneration;
+    TakeEntriesBack(state, cluster, node.uuid);
+}
+
+Node& GetNeighbour(Host& state, const std::string& name) {
+    for (Cluster& cluster : state.clusters) {
+        for (Node& node : cluster.nodes) {
+            if (node.name == name && node.uuid != state.nodeUuid) return node;
+        }
+    }
+    throw PexaCtlException("There is no neighbour " + name);
+}
+
+void RemoveNode(Host& state, const std::string& name) {
+    const std::string uuid = GetNeighbour(state, name).uuid;
+    for (Cluster& cluster : state.clusters) {
+        if (std::ranges::find(cluster.nodes, uuid, &Node::uuid) == cluster.nodes.end()) continue;
+        return DropNode(state, cluster, uuid);
+    }
+}
+
+void CountMembershipChange(Host& state, const Node& node) {
+    for (Cluster& cluster : state.clusters) {
+        if (std::ranges::find(cluster.nodes, node.uuid, &Node::uuid) != cluster.nodes.end()) ++cluster.accessGeneration;
+    }
+}
+
+}  // namespace SimulatedHost

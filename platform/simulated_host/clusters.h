@@ -1,0 +1,75 @@
+// The clusters that the simulated host knows, its neighbours in them, and the datastores that come with them. Functions
+// without side effects beyond the state they are given.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/kernel_control/exceptions.h"
+#include "platform/simulated_host/state.h"
+
+namespace SimulatedHost {
+
+void CheckClusters(const Host& state);
+
+/// A uuid made from a text: the same text gives the same one.
+std::string MakeUuid(const std::string& text);
+
+const Cluster* FindCluster(const Host& state, const std::string& uuid);
+/// This host's node of the cluster; null for none.
+const Node* FindSelf(const Host& state, const Cluster& cluster);
+/// The clusters that this host is a node of, then those that it is a client of. The first one is its first cluster.
+std::vector<const Cluster*> ListClusters(const Host& state);
+/// The first cluster that this host is a node of; null for none.
+const Cluster* GetOwnCluster(const Host& state);
+/// Its part in a cluster that ListClusters has.
+NodeType GetNodeType(const Host& state, const Cluster& cluster);
+
+/// The first living data node, and the second one; null for none.
+const Node* GetLeader(const Cluster& cluster);
+const Node* GetBackup(const Cluster& cluster);
+
+/// The node with its name and fault domain, also when it is this host.
+Node Describe(const Host& state, const Node& node);
+/// The fault domain's id: made from its name, without one the node's uuid.
+std::string GetFaultDomainId(const Node& described);
+/// A neighbour's disks, the cache disk first.
+std::vector<Disk> ListDisks(const Node& neighbour);
+
+/// What is mounted below /bvfs/volumes: each cluster's default datastore, for which the host is a data node or a
+/// client.
+struct Datastore {
+    std::string name;
+    std::string containerId;  // two groups of 16 hexadecimal digits
+    std::string cluster;
+};
+std::vector<Datastore> ListDatastores(const Host& state);
+
+// Changes. They throw PexaCtlException, and the state is then to be dropped.
+
+/// This host becomes the last node; an unknown cluster is made. The personality counts for a host without one.
+void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const std::string& preferredFaultDomain,
+                 uint32_t personality);
+void LeaveCluster(Host& state, const std::string& uuid);
+void JoinAsClient(Host& state, const std::string& uuid);
+void LeaveAsClient(Host& state);
+
+/// Adds a neighbour, if need be with its cluster.
+void AddNode(Host& state, const std::string& cluster, Node node);
+void RemoveNode(Host& state, const std::string& name);
+/// The neighbour of this name, to be changed by `change`. That it dies or returns is seen here.
+template <class Change>
+void ChangeNode(Host& state, const std::string& name, Change change);
+Node& GetNeighbour(Host& state, const std::string& name);
+/// Each node that comes, goes, dies or returns raises the cluster's access generation.
+void CountMembershipChange(Host& state, const Node& node);
+
+template <class Change>
+void ChangeNode(Host& state, const std::string& name, Change change) {
+    Node& node = GetNeighbour(state, name);
+    const bool wasAlive = node.alive;
+    change(node);
+    if (node.alive != wasAlive) CountMembershipChange(state, node);
+}
+
+}  // namespace SimulatedHost

@@ -1,0 +1,190 @@
+// All that the simulated host is. Each structure has one list of its fields, by which it is saved, restored, changed by
+// controls and shown: a new field is a member and a row.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace SimulatedHost {
+
+struct Disk {
+    std::string name;
+    uint64_t size = 0;  // bytes
+    uint64_t used = 0;  // bytes, 0 once formatted
+    bool ssd = false;
+    bool capacityFlash = false;
+    bool directTagged = false;
+    bool present = true;
+    bool local = true;
+    bool usb = false;
+    bool partitions = false;
+    bool sector4k = false;
+    std::string storageUuid{};  // empty for a free disk
+    uint8_t formatVersion = 0;
+    bool mounted = false;
+    bool heldUnmounted = false;  // unmounted on purpose
+
+    bool IsClaimed() const { return !storageUuid.empty(); }
+    bool operator==(const Disk&) const = default;
+};
+
+/// Disks by name. A group is mounted when its cache disk is.
+struct DiskGroup {
+    std::string cacheDisk;
+    std::vector<std::string> capacityDisks;
+
+    bool operator==(const DiskGroup&) const = default;
+};
+
+/// The parts that a node plays in a cluster. The directory knows a client of the cluster too, as 3.
+enum NodeType : uint32_t { DATA_NODE = 0, WITNESS = 1, METADATA_NODE = 2, CLIENT_NODE = 3 };
+
+/// A member of a cluster. Of this host only uuid and type count: the rest is the host's own.
+struct Node {
+    std::string uuid{};
+    std::string name{};
+    uint32_t type = DATA_NODE;
+    bool alive = true;
+    std::string faultDomain{};
+    uint32_t disks = 0;  // capacity disks behind one flash disk
+    uint64_t gb = 0;     // of each of them
+    uint64_t usedGb = 0;
+
+    bool operator==(const Node&) const = default;
+};
+
+struct Cluster {
+    std::string uuid{};
+    bool client = false;  // this host uses the cluster, without being a node
+    std::string preferredFaultDomain{};
+    uint64_t accessGeneration = 0;  // counts the nodes that came, went, died and returned
+    std::vector<Node> nodes{};      // in the order of joining
+
+    bool operator==(const Cluster&) const = default;
+};
+
+/// A kernel network interface that carries the product's traffic. Addresses keep their text.
+struct KelmNic {
+    std::string name;
+    std::string agentGroup, agentGroupV6, primaryGroup, primaryGroupV6;
+    int32_t agentPort = 0;
+    int32_t primaryPort = 0;
+    int32_t unicastPort = 0;
+    int32_t multicastTtl = 0;
+    std::string uuid;
+    bool pexa = false;
+    bool witness = false;
+    bool external = false;
+
+    bool operator==(const KelmNic&) const = default;
+};
+
+struct UnicastAgent {
+    std::string node;
+    uint32_t type = 0;
+    std::string address;
+    uint32_t port = 0;
+    std::string thumbprint;
+    std::string cluster;
+    std::string nicType;
+
+    bool operator==(const UnicastAgent&) const = default;
+};
+
+struct ConfigGeneration {
+    std::string cluster;
+    std::string saldUuid;
+    int64_t number = 0;
+    int64_t time = 0;
+
+    bool operator==(const ConfigGeneration&) const = default;
+};
+
+/// An entry of a cluster's directory that somebody wrote or deleted, beside those that follow from the state.
+struct WrittenEntry {
+    std::string cluster{}, uuid{}, owner{};
+    uint32_t type = 0;
+    bool healthy = true;
+    uint32_t minimumHostVersion = 0;
+    std::string payload{};  // hexadecimal
+    std::string over{};     // what followed from the state when it was written; once that is another, this has gone
+    uint64_t number = 0;    // of this writing
+    bool deleted = false;   // one that follows from the state was deleted
+    bool byThisHost = false;
+    bool leftBehind = false;  // followed from the state until its owner left the cluster
+
+    bool operator==(const WrittenEntry&) const = default;
+};
+
+struct Host {
+    std::string nodeUuid;
+    std::string hostName = "host-a";
+    std::string mode = "Mode_None";
+    uint32_t personality = 0;  // 0 none, 1 disk groups, 2 Krenn
+    std::string faultDomain;
+    std::map<std::string, bool> switches;    // false unless set
+    std::map<std::string, int64_t> options;  // by options.def unless set
+    int64_t evacuationSeconds = 0;           // how long it takes to move the data off a disk or a group
+    int64_t formatSeconds = 0;               // how long it takes until each disk of a group is reported as finished
+    uint32_t formatCount = 0;                // makes storage uuids new
+    bool servicesRunning = false;            // the daemon's own
+    bool stretchedClient = false;
+    bool tivfs = false;
+    bool largeScale = false;
+    bool rebooting = false;  // at the next start
+    std::vector<Disk> disks;
+    std::vector<DiskGroup> groups;  // in the order of claiming
+    std::vector<Cluster> clusters;
+    std::vector<KelmNic> nics;
+    std::vector<UnicastAgent> agents;
+    std::vector<ConfigGeneration> generations;
+    std::map<std::string, uint64_t> capabilities;  // of datastores, by cluster, as this host was told
+    std::vector<WrittenEntry> entries;
+    uint64_t entryCount = 0;  // numbers the writings
+
+    bool operator==(const Host&) const = default;
+};
+
+// The lists of fields. FIELD makes a row of a member's name.
+
+#define FIELD(name) visit(#name, record.name);
+#define FIELDS_OF(type, rows)                                          \
+    template <class Visitor>                                           \
+    void VisitFields([[maybe_unused]] type& record, Visitor&& visit) { \
+        rows                                                           \
+    }
+
+FIELDS_OF(Disk, FIELD(name) FIELD(size) FIELD(used) FIELD(ssd) FIELD(capacityFlash) FIELD(directTagged) FIELD(present)
+                    FIELD(local) FIELD(usb) FIELD(partitions) FIELD(sector4k) FIELD(storageUuid) FIELD(formatVersion)
+                        FIELD(mounted) FIELD(heldUnmounted))
+FIELDS_OF(DiskGroup, FIELD(cacheDisk) FIELD(capacityDisks))
+FIELDS_OF(Node,
+          FIELD(uuid) FIELD(name) FIELD(type) FIELD(alive) FIELD(faultDomain) FIELD(disks) FIELD(gb) FIELD(usedGb))
+FIELDS_OF(Cluster, FIELD(uuid) FIELD(client) FIELD(preferredFaultDomain) FIELD(accessGeneration) FIELD(nodes))
+FIELDS_OF(KelmNic, FIELD(name) FIELD(agentGroup) FIELD(agentGroupV6) FIELD(primaryGroup) FIELD(primaryGroupV6)
+                       FIELD(agentPort) FIELD(primaryPort) FIELD(unicastPort) FIELD(multicastTtl) FIELD(uuid)
+                           FIELD(pexa) FIELD(witness) FIELD(external))
+FIELDS_OF(UnicastAgent,
+          FIELD(node) FIELD(type) FIELD(address) FIELD(port) FIELD(thumbprint) FIELD(cluster) FIELD(nicType))
+FIELDS_OF(ConfigGeneration, FIELD(cluster) FIELD(saldUuid) FIELD(number) FIELD(time))
+FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIELD(healthy) FIELD(minimumHostVersion)
+                            FIELD(payload) FIELD(over) FIELD(number) FIELD(deleted) FIELD(byThisHost) FIELD(leftBehind))
+FIELDS_OF(Host, FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
+                    FIELD(options) FIELD(evacuationSeconds) FIELD(formatSeconds) FIELD(formatCount)
+                        FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
+                            FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(nics) FIELD(agents) FIELD(generations)
+                                FIELD(capabilities) FIELD(entries) FIELD(entryCount))
+#undef FIELD
+#undef FIELDS_OF
+
+/// Two flash and four hard disks, all free; in no cluster.
+Host MakeDefaultHost();
+/// Throws PexaCtlException when the state contradicts itself.
+void CheckState(const Host& state);
+/// The host starts anew: its claimed disks are unmounted, though not held so, and what it had written in directories is
+/// gone.
+void Reboot(Host& state);
+
+}  // namespace SimulatedHost
