@@ -250,7 +250,9 @@ void RemoveGroup(Host& state, const std::string& cacheDisk) { FreeGroup(state, G
 
 void RemoveByUuid(Host& state, const std::string& uuid) {
     const std::string name = kUuidPrefix + uuid;
-    if (const DiskGroup* group = FindGroup(state, GetDisk(state, name))) {
+    const Disk& disk = GetDisk(state, name);
+    if (disk.present) Refuse(name, "is not lost, but present as " + disk.name);
+    if (const DiskGroup* group = FindGroup(state, disk)) {
         FreeGroup(state, *group);
     } else {
         FreeCapacityDisk(state, name);

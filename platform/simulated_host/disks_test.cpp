@@ -180,6 +180,8 @@ TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
                   "s2: h3"},
              Case{"remove the last by uuid", [](Host& s) { PullDisk(s, "h3"), RemoveByUuid(s, Uuid(s, "h3")); },
                   "last pexa:d0000005-0000-0000-0000-000000000001"},
+             Case{"remove a present group by uuid", [](Host& s) { RemoveByUuid(s, Uuid(s, "s1")); },
+                  "refused pexa:d0000001-0000-0000-0000-000000000001"},
              Case{"remove an unknown uuid", [](Host& s) { RemoveByUuid(s, ""); }, "refused pexa:"},
              Case{"remove a group", [](Host& s) { RemoveGroup(s, "s1"); }, "s2: h3"},
              Case{"remove no group", [](Host& s) { RemoveGroup(s, "h1"); }, "refused h1"},

@@ -5,6 +5,7 @@
 #include "provider/backend/disk_grouping.h"
 #include "provider/backend/disk_names.h"
 #include "provider/backend/disk_results.h"
+#include "provider/backend/for_each_item.h"
 #include "provider/backend/mapping_rules.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/backend/timed_lock.h"
@@ -117,21 +118,19 @@ Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& 
     CheckDiskUniqueness(mappings);
     const EqualSequentialProgress progress{task, static_cast<uint32_t>(mappings.size())};
     Ref<DiskMapResults> results(new DiskMapResults);
-    Ref<MethodFault> failures;
-    for (uint32_t i = 0; i < mappings.size(); i++) {
-        const Ref<MethodFault> fault = InitializeDiskMapping(*mappings[i], formatMode, progress, i);
-        AccumulateDiskOpFault(fault.Get(), failures);
-        if (fault) continue;
+    const Ref<MethodFault> failures = ForEachItem(mappings, [&](DiskMapping* mapping, uint32_t index) {
+        Ref<MethodFault> fault = InitializeDiskMapping(*mapping, formatMode, progress, index);
+        if (fault) return fault;
         Ref<DiskMapResult> result(new DiskMapResult);
-        result->mapping = mappings[i];
+        result->mapping = mapping;
         try {
-            result->diskResults =
-                MarshalMappingDiskResults(ReadDiskRecords(*_info, GetDiskNames(*mappings[i])), hostDisks);
+            result->diskResults = MarshalMappingDiskResults(ReadDiskRecords(*_info, GetDiskNames(*mapping)), hostDisks);
         } catch (const PexaCtlException& e) {
             Log().Log(Welmo::LEVEL_ERROR, "The disks are in use now, but could not be read: %1", e);
         }
         results->push_back(result);
-    }
+        return fault;
+    });
     if (failures) failures->Raise();
     return results;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -33,14 +34,26 @@ struct ClaimUnmountedDGReq {
     std::vector<std::string> oldKmsIds;
 };
 
+/// One item of an operation that may be stopped.
+struct OperationItem {
+    std::string task{};  // as SOAP text; empty for none
+    uint32_t count = 1;  // of the operation's items
+    uint32_t index = 0;
+    /// Throws once the operation was stopped. Asked when the turn has come, before anything changes.
+    std::function<void()> checkStopped{};
+
+    void CheckStopped() const {
+        if (checkStopped) checkStopped();
+    }
+};
+
 /// There is one in the process. Its operations may be called from any thread, without a lock that the host agent or a
 /// progress report could need: most of them ask the host agent, and report to the task before they return.
 ///
 /// Changes of the host's disks run one at a time. An operation that waits longer than 240 s for its turn fails with
 /// Kor::Fault::Timedout; one on several mappings takes turns with others between them.
 ///
-/// `task` is the reference of the task that gets the progress, as SOAP text; empty for none. An operation on one item
-/// of a longer task takes the number of items and the item's position. `mode` is "NoAction",
+/// `task` is the reference of the task that gets the progress, as SOAP text; empty for none. `mode` is "NoAction",
 /// "EnsureObjectAccessibility" or "EvacuateAllData". A lost disk is named "pexa:" + its storage uuid.
 class PexaManagerImpl : public Welmo::ObjectImpl {
 public:
@@ -56,16 +69,16 @@ public:
     /// Adds all eligible disks. Having none is no failure.
     void AddEligibleDisks(const std::string& task);
 
-    // What the kernel refuses, and what doesn't exist, comes back as the item's fault and isn't thrown.
+    // What the kernel refuses, and what doesn't exist, is returned as the item's fault and isn't thrown.
 
-    void RemoveDisks(const std::string& disk, const std::string& mode, const std::string& task, uint32_t count,
-                     uint32_t index, Welmo::Ref<Ardel::MethodFault>& fault);
-    void RemoveDiskMapping(Kor::Pexa::Host::DiskMapping* mapping, const std::string& mode, const std::string& reason,
-                           const std::string& task, uint32_t count, uint32_t index,
-                           Welmo::Ref<Ardel::MethodFault>& fault);
-    void UnmountDiskMapping(Kor::Pexa::Host::DiskMapping* mapping, const std::string& mode, const std::string& task,
-                            uint32_t count, uint32_t index, const std::string& reason,
-                            Welmo::Ref<Ardel::MethodFault>& fault);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveDisks(const std::string& disk, const std::string& mode,
+                                                             const OperationItem& item);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveDiskMapping(Kor::Pexa::Host::DiskMapping* mapping,
+                                                                   const std::string& mode, const std::string& reason,
+                                                                   const OperationItem& item);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> UnmountDiskMapping(Kor::Pexa::Host::DiskMapping* mapping,
+                                                                    const std::string& mode, const std::string& reason,
+                                                                    const OperationItem& item);
 
     /// Unmounts each mapping without moving data. Every one is tried; then throws the fault of those that failed.
     void UnmountDiskMappings(DiskMappings* mappings, const std::string& task, Welmo::Ref<DiskMapResults>& results);

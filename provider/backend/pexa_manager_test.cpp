@@ -42,14 +42,13 @@ protected:
         return Run([&](auto&) { backend->InitializeDisks(Mappings(mappings).Get(), {}, "", results); });
     }
     std::string Remove(const std::string& disk, const std::string& mode = "NoAction") {
-        return Run([&](auto& fault) { backend->RemoveDisks(disk, mode, "", 1, 0, fault); });
+        return Run([&](auto& fault) { fault = backend->RemoveDisks(disk, mode, {}); });
     }
     std::string RemoveMapping(const Ref<DiskMapping>& mapping) {
-        return Run([&](auto& fault) { backend->RemoveDiskMapping(mapping.Get(), "NoAction", "", "", 1, 0, fault); });
+        return Run([&](auto& fault) { fault = backend->RemoveDiskMapping(mapping.Get(), "NoAction", "", {}); });
     }
     std::string Unmount(const Ref<DiskMapping>& mapping) {
-        return Run(
-            [&](auto& fault) { backend->UnmountDiskMapping(mapping.Get(), "NoAction", "", 1, 0, "User", fault); });
+        return Run([&](auto& fault) { fault = backend->UnmountDiskMapping(mapping.Get(), "NoAction", "User", {}); });
     }
 
     /// "s1 inUse ok; pexa:.. inUse off"
@@ -183,8 +182,7 @@ TEST_F(PexaManager, RemovesDisks) {
 
 TEST_F(PexaManager, RemovesAndUnmountsOnlyExactMappings) {
     SetHost({"s1", "s2", "h1", "h2", "h3"}, {{"s1", {"h1", "h2"}}, {"s2", {"h3"}}});
-    Ref<MethodFault> fault;
-    backend->RemoveDiskMapping(Mapping("s1", {"h1", "h3"}).Get(), "NoAction", "", "", 1, 0, fault);
+    const Ref<MethodFault> fault = backend->RemoveDiskMapping(Mapping("s1", {"h1", "h3"}).Get(), "NoAction", "", {});
     const Ardel::LocalizableMessage& message = *fault->faultMessages->front();
     EXPECT_EQ(message.key, "kor.quayd.pexaDiskOperation.diskMappingNotFound");
     EXPECT_EQ(message.arguments->front()->key, "diskMap");

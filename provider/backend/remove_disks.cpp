@@ -2,6 +2,7 @@
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
+#include "provider/backend/for_each_item.h"
 #include "provider/backend/mapping_rules.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/backend/timed_lock.h"
@@ -42,14 +43,14 @@ Ref<MethodFault> MakeUnknownMapping(const DiskMapping& mapping) {
 
 }  // namespace
 
-void PexaManagerImpl::RemoveDisks(const std::string& disk, const std::string& mode, const std::string& task,
-                                  uint32_t count, uint32_t index, Ref<MethodFault>& fault) {
-    fault = CheckDiskName(disk);
-    if (fault) return;
-    const EqualSequentialProgress progress{task, count};
-    const SequentialProgressStep step(index, progress);
+Ref<MethodFault> PexaManagerImpl::RemoveDisks(const std::string& disk, const std::string& mode,
+                                              const OperationItem& item) {
+    if (Ref<MethodFault> fault = CheckDiskName(disk)) return fault;
+    const EqualSequentialProgress progress{item.task, item.count};
+    const SequentialProgressStep step(item.index, progress);
     PexaSynchronized turn(_changeLock);
-    fault = Try("Error removing PEXA disks: %1", [&]() -> Ref<MethodFault> {
+    item.CheckStopped();
+    return Try("Error removing PEXA disks: %1", [&]() -> Ref<MethodFault> {
         if (HasPexaDiskPrefix(disk)) {
             const std::string uuid = ExtractPexaDiskUuid(disk);
             Log().Log(Welmo::LEVEL_INFO, kLostDisk, uuid);
@@ -61,26 +62,24 @@ void PexaManagerImpl::RemoveDisks(const std::string& disk, const std::string& mo
     });
 }
 
-void PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const std::string& mode, const std::string& reason,
-                                        const std::string& task, uint32_t count, uint32_t index,
-                                        Ref<MethodFault>& fault) {
+Ref<MethodFault> PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const std::string& mode,
+                                                    const std::string& reason, const OperationItem& item) {
     if (mapping == nullptr) Ardel::ThrowInvalidArgument("mapping");
     const std::string cacheDisk = GetCanonicalName(mapping->ssd.Get());
-    fault = CheckDiskName(cacheDisk);
-    if (fault) return;
-    const EqualSequentialProgress progress{task, count};
-    const SequentialProgressStep step(index, progress);
+    if (Ref<MethodFault> fault = CheckDiskName(cacheDisk)) return fault;
+    const EqualSequentialProgress progress{item.task, item.count};
+    const SequentialProgressStep step(item.index, progress);
     PexaSynchronized turn(_changeLock);
+    item.CheckStopped();
     if (HasPexaDiskPrefix(cacheDisk)) {
-        fault = Try("Error removing PDL'd PEXA disk mapping: %1", [&]() -> Ref<MethodFault> {
+        return Try("Error removing PDL'd PEXA disk mapping: %1", [&]() -> Ref<MethodFault> {
             const std::string uuid = ExtractPexaDiskUuid(cacheDisk);
             Log().Log(Welmo::LEVEL_INFO, kLostDisk, uuid);
             _info->RemoveByUuid(uuid, step, mode, "");
             return nullptr;
         });
-        return;
     }
-    fault = Try("Error removing PEXA disk mapping: %1", [&]() -> Ref<MethodFault> {
+    return Try("Error removing PEXA disk mapping: %1", [&]() -> Ref<MethodFault> {
         if (!IsExistingDiskMapping(*mapping, ReadDiskGroups(*_info))) {
             const std::string description = DescribeDiskMapping(*mapping);
             Log().Log(Welmo::LEVEL_ERROR, "Failed to validate existing disk mapping: %1", description);
@@ -91,14 +90,14 @@ void PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const std::string&
     });
 }
 
-void PexaManagerImpl::UnmountDiskMapping(DiskMapping* mapping, const std::string& mode, const std::string& task,
-                                         uint32_t count, uint32_t index, const std::string& reason,
-                                         Ref<MethodFault>& fault) {
+Ref<MethodFault> PexaManagerImpl::UnmountDiskMapping(DiskMapping* mapping, const std::string& mode,
+                                                     const std::string& reason, const OperationItem& item) {
     if (mapping == nullptr) Ardel::ThrowInvalidArgument("mapping");
-    const EqualSequentialProgress progress{task, count};
-    const SequentialProgressStep step(index, progress);
+    const EqualSequentialProgress progress{item.task, item.count};
+    const SequentialProgressStep step(item.index, progress);
     PexaSynchronized turn(_changeLock);
-    fault = Try(kUnmountFailure, [&]() -> Ref<MethodFault> {
+    item.CheckStopped();
+    return Try(kUnmountFailure, [&]() -> Ref<MethodFault> {
         if (!IsExistingDiskMapping(*mapping, ReadDiskGroups(*_info))) return MakeUnknownMapping(*mapping);
         _info->UnmountDiskGroup(GetCanonicalName(mapping->ssd.Get()), mode, step, reason, false);
         return nullptr;
@@ -109,19 +108,18 @@ void PexaManagerImpl::UnmountDiskMappings(DiskMappings* mappings, const std::str
                                           Ref<DiskMapResults>& results) {
     CheckMappingsGiven(mappings);
     Ref<DiskMapResults> unmounted(new DiskMapResults);
-    Ref<MethodFault> failures;
     PexaSynchronized turn(_changeLock);
-    for (DiskMapping* mapping : *mappings) {
-        const Ref<MethodFault> fault = Try(kUnmountFailure, [&]() -> Ref<MethodFault> {
+    const Ref<MethodFault> failures = ForEachItem(*mappings, [&](DiskMapping* mapping, uint32_t) {
+        Ref<MethodFault> fault = Try(kUnmountFailure, [&]() -> Ref<MethodFault> {
             if (!IsExistingDiskMapping(*mapping, ReadDiskGroups(*_info))) return MakeUnknownMapping(*mapping);
             _info->UnmountDiskGroupByCacheName(GetCanonicalName(mapping->ssd.Get()), true);
             return nullptr;
         });
-        AccumulateDiskOpFault(fault.Get(), failures);
         Ref<DiskMapResult> result(new DiskMapResult);
         result->mapping = mapping;
         unmounted->push_back(result);
-    }
+        return fault;
+    });
     if (failures) failures->Raise();
     results = unmounted;
 }

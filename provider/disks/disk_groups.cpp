@@ -4,6 +4,7 @@
 #include "platform/runtime/on_exit.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
+#include "provider/backend/for_each_item.h"
 
 namespace Hostsvc {
 
@@ -13,30 +14,12 @@ using HostCtl::Lib::Pexa::PexaCtlException;
 using Kor::Pexa::Host::DiskMapping;
 using Kor::Pexa::Host::DiskMapResult;
 using Kor::Pexa::Host::DiskResult;
-using Pexasvc::AccumulateDiskOpFault;
+using Pexasvc::ForEachItem;
 using Welmo::Ref;
 
 namespace {
 
 constexpr const char* kNotMarkedError = "Disk is not marked as capacity flash";
-
-/// Does the work for each item. A fault that is thrown ends the loop and replaces what was collected.
-template <class Items, class Work>
-Ref<MethodFault> ForEachItem(const Items& items, const DiskOperation& operation, Work work) {
-    Ref<MethodFault> collected;
-    try {
-        std::uint32_t index = 0;
-        for (auto* item : items) {
-            operation.CheckStopped();
-            Ref<MethodFault> fault;
-            work(item, index++, fault);
-            AccumulateDiskOpFault(fault.Get(), collected);
-        }
-    } catch (const MethodFault::Exception& e) {
-        collected = e.GetFault();
-    }
-    return collected;
-}
 
 }  // namespace
 
@@ -52,12 +35,15 @@ void DiskGroups::ChangeDisks(Change change) {
 template <class Change>
 Ref<MethodFault> DiskGroups::ChangeEachMapping(const Mappings& mappings, const DiskOperation& operation,
                                                DataArray<DiskMapResult>& results, Change change) {
-    return ForEachItem(mappings, operation, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
-        ChangeDisks([&] { change(mapping, index, fault); });
+    return ForEachItem(mappings, [&](DiskMapping* mapping, std::uint32_t index) {
+        operation.CheckStopped();
+        Ref<MethodFault> fault;
+        ChangeDisks([&] { fault = change(mapping, operation.MakeItem(mappings.size(), index)); });
         const Ref<DiskMapResult> result(new DiskMapResult);
         result->mapping = mapping;
         result->error = fault;
         results.push_back(result);
+        return fault;
     });
 }
 
@@ -127,20 +113,22 @@ Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Metho
 void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
                             Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_flag, _logger);
+    DiskOperation operation(_flag, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1 time out %2", mode, timeoutSeconds);
-    operation.StopWith(task, timeoutSeconds);
-    operation.WaitForEarlierCancel(task);
+    operation.StopWithin(timeoutSeconds);
+    operation.WaitForEarlierCancel();
 
     const Ref<DataArray<DiskResult>> results(new DataArray<DiskResult>);
-    const auto count = static_cast<std::uint32_t>(disks->size());
-    const Ref<MethodFault> failed =
-        ForEachItem(*disks, operation, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index, Ref<MethodFault>& fault) {
-            ChangeDisks([&] {
-                _backend->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, GetTaskText(task), count, index, fault);
-            });
-            if (const Ref<DiskResult> described = DescribeRemovedDisk(disk, fault.Get())) results->push_back(described);
+    const Ref<MethodFault> failed = ForEachItem(*disks, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index) {
+        operation.CheckStopped();
+        Ref<MethodFault> fault;
+        ChangeDisks([&] {
+            fault =
+                _backend->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, operation.MakeItem(disks->size(), index));
         });
+        if (const Ref<DiskResult> described = DescribeRemovedDisk(disk, fault.Get())) results->push_back(described);
+        return fault;
+    });
     if (failed) failed->Raise();
     result = results.Get();
 }
@@ -148,16 +136,15 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
 void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
                                    const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_flag, _logger);
+    DiskOperation operation(_flag, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
-    operation.StopWith(task, timeoutSeconds);
-    operation.WaitForEarlierCancel(task);
+    operation.StopWithin(timeoutSeconds);
+    operation.WaitForEarlierCancel();
 
     const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
-    const auto count = static_cast<std::uint32_t>(mappings->size());
     const Ref<MethodFault> failed = ChangeEachMapping(
-        *mappings, operation, *results, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
-            _backend->RemoveDiskMapping(mapping, mode, reason, GetTaskText(task), count, index, fault);
+        *mappings, operation, *results, [&](DiskMapping* mapping, const Pexasvc::OperationItem& item) {
+            return _backend->RemoveDiskMapping(mapping, mode, reason, item);
         });
     if (failed) failed->Raise();
     result = results.Get();
@@ -166,16 +153,15 @@ void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpe
 void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
                                       const std::string& reason, Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_flag, _logger);
+    DiskOperation operation(_flag, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
-    operation.StopWith(task, timeoutSeconds);
+    operation.StopWithin(timeoutSeconds);
 
     const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
     result = results.Get();
-    const auto count = static_cast<std::uint32_t>(mappings->size());
     const Ref<MethodFault> failed = ChangeEachMapping(
-        *mappings, operation, *results, [&](DiskMapping* mapping, std::uint32_t index, Ref<MethodFault>& fault) {
-            _backend->UnmountDiskMapping(mapping, mode, GetTaskText(task), count, index, reason, fault);
+        *mappings, operation, *results, [&](DiskMapping* mapping, const Pexasvc::OperationItem& item) {
+            return _backend->UnmountDiskMapping(mapping, mode, reason, item);
         });
     if (!failed) return;
     _logger->Log(Welmo::LEVEL_ERROR, "UnmountDiskMapping failed with exception: %1", failed->ToString());

@@ -5,6 +5,7 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/agent_connection/task_progress.h"
 #include "provider/disks/decommission_fault.h"
 #include "provider/util/deferred_work.h"
 #include "types/directory/payload_records.h"
@@ -80,8 +81,8 @@ private:
     bool _ended GUARDED_BY(_lock) = false;
 };
 
-DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, const Ref<Logger>& logger)
-    : _flag(flag), _logger(logger), _stop(new StopRecord(logger)) {
+DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, Kor::Task* task, const Ref<Logger>& logger)
+    : _flag(flag), _task(task), _logger(logger), _stop(new StopRecord(logger)) {
     const ProviderGuard guard(_flag->lock);
     if (_flag->isSet) {
         _logger->Log(Welmo::LEVEL_ERROR, "Decom flag: another decommission operation already in progress");
@@ -99,12 +100,12 @@ DiskOperation::~DiskOperation() {
     _flag->isSet = false;
 }
 
-void DiskOperation::StopWith(Kor::Task* task, int timeoutSeconds) {
+void DiskOperation::StopWithin(int timeoutSeconds) {
     Pexa::PyPexaMOProviderUtil::RegisterTaskChangeListener(
-        task, [stop = _stop](Kor::Task*, const std::string&) { stop->Cancel(); });
+        _task.Get(), [stop = _stop](Kor::Task*, const std::string&) { stop->Cancel(); });
     // The listener hears of a cancel that came before it only later, and by then the first disk could be gone.
     Ref<Kor::TaskInfo> info;
-    task->GetInfo(info);
+    _task->GetInfo(info);
     if (info->cancelled) _stop->Cancel();
     if (timeoutSeconds <= 0) return;
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([stop = _stop] { stop->TimeOut(); },
@@ -113,7 +114,11 @@ void DiskOperation::StopWith(Kor::Task* task, int timeoutSeconds) {
 
 void DiskOperation::CheckStopped() const { _stop->Check(); }
 
-void DiskOperation::WaitForEarlierCancel(Kor::Task* task) const {
+Pexasvc::OperationItem DiskOperation::MakeItem(std::size_t count, std::uint32_t index) const {
+    return {GetTaskText(_task.Get()), static_cast<std::uint32_t>(count), index, [stop = _stop] { stop->Check(); }};
+}
+
+void DiskOperation::WaitForEarlierCancel() const {
     QuilmDecomStateEntry entry{};
     while (PexaUtil::FindDiskDecommEntryWithoutUuid(entry, true)) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Disk decommission state: %1", entry.decomState);
@@ -122,8 +127,8 @@ void DiskOperation::WaitForEarlierCancel(Kor::Task* task) const {
         _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kRetrySeconds);
         // Setting the same progress again shows that the task is alive.
         Ref<Kor::TaskInfo> info;
-        task->GetInfo(info);
-        task->SetProgress(info->progress.GetValueOr(0));
+        _task->GetInfo(info);
+        _task->SetProgress(info->progress.GetValueOr(0));
         if (!Welmo::Clock::Sleep(kRetrySeconds * std::int64_t{1'000'000})) {
             Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();  // the daemon stops
         }

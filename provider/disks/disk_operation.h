@@ -7,6 +7,7 @@
 #include "platform/base_types/tasks.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread_pool.h"
+#include "provider/backend/pexa_manager.h"
 #include "provider/util/provider_lock.h"
 
 namespace Hostsvc {
@@ -26,22 +27,27 @@ struct DecommissionFlag : Welmo::ObjectImpl {
 class DiskOperation {
 public:
     /// Throws the concurrent-decommission fault while another one runs, which goes on undisturbed.
-    DiskOperation(const Welmo::Ref<DecommissionFlag>& flag, const Welmo::Ref<Welmo::Service::Logger>& logger);
+    DiskOperation(const Welmo::Ref<DecommissionFlag>& flag, Kor::Task* task,
+                  const Welmo::Ref<Welmo::Service::Logger>& logger);
     ~DiskOperation();
     DiskOperation(const DiskOperation&) = delete;
     DiskOperation& operator=(const DiskOperation&) = delete;
 
     /// From now on the task's cancel stops the operation, and so does the end of that many seconds, if there are any.
-    void StopWith(Kor::Task* task, int timeoutSeconds);
+    void StopWithin(int timeoutSeconds);
     /// Throws RequestCanceled or Timedout once one of them has stopped it.
     void CheckStopped() const;
     /// Returns when the kernel has finished cancelling an earlier disk decommission. Throws as CheckStopped does.
-    void WaitForEarlierCancel(Kor::Task* task) const;
+    void WaitForEarlierCancel() const;
+
+    /// One of its items, for the storage backend.
+    Pexasvc::OperationItem MakeItem(std::size_t count, std::uint32_t index) const;
 
 private:
     class StopRecord;
 
     const Welmo::Ref<DecommissionFlag> _flag;
+    const Welmo::Ref<Kor::Task> _task;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<StopRecord> _stop;
     Welmo::Ref<Welmo::System::ScheduledItem> _timeout;

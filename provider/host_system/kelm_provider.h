@@ -33,6 +33,7 @@ public:
         _throttledNotifyQueue->Enqueue(tag, callback, intervalSeconds);
     }
     void RefreshPexaDatastore() override { _datastoreRefresh->RefreshPexaDatastore(); }
+    void RefreshPexaDatastoreNoConfig() override { _datastoreRefresh->RefreshPexaDatastoreNoConfig(); }
 
     void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results) override {
         _diskGroups->QueryDisksForPexa(names, results);

@@ -36,6 +36,8 @@ public:
                                       int intervalSeconds) = 0;
     /// Asks the host agent now to look at the storage datastore again. Failures are logged.
     virtual void RefreshPexaDatastore() = 0;
+    /// The same without the configuration.
+    virtual void RefreshPexaDatastoreNoConfig() = 0;
 
     virtual void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results) = 0;
     virtual void AddDisks(Disks* disks, Kor::Task* task, Result& result) = 0;

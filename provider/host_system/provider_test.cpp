@@ -97,6 +97,26 @@ TEST_F(ProviderTest, ACancelStopsARemovalBetweenItsDisks) {
     EXPECT_EQ(RemoveDisks({"h1"}), "");
 }
 
+TEST_F(ProviderTest, ACancelCountsWhileARemovalWaitsForItsTurn) {
+    ChangeHost([](Host& state) {
+        for (const char* name : {"s2", "h4"}) {
+            state.disks.push_back({.name = name, .size = 400'000'000'000, .ssd = name[0] == 's'});
+        }
+        state.formatSeconds = 50;
+    });
+    Ref<Welmo::System::ScheduledItem> adding;
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+        [&](Welmo::System::ScheduledItem*) {
+            Ref<Ardel::Any> added;
+            provider->AddDisks(Disks({"s2", "h4"}).Get(), nullptr, added);
+        },
+        0, adding);
+    Welmo::Clock::Sleep(kSecond);
+    After(10 * kSecond, [&] { task->Cancel(); });
+    EXPECT_EQ(RemoveDisks({"h1"}), "RequestCanceled");
+    EXPECT_EQ(Groups(), "s1: h1 h2 h3; s2: h4");
+}
+
 TEST_F(ProviderTest, ATaskThatWasCancelledBeforeStartsNothing) {
     task->Cancel();
     EXPECT_EQ(RemoveDisks({"h1"}), "RequestCanceled");

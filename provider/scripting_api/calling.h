@@ -29,6 +29,16 @@ private:
     const PyCppArdel::InterpreterUnlock _unlock;
 };
 
+/// Does the work of a call that answers nothing.
+template <class Function>
+PyObject* Work(CallCounter& counter, const Function& work) {
+    {
+        const CountedCall call(counter);
+        work();
+    }
+    Py_RETURN_NONE;
+}
+
 /// A list of texts; null for None. Throws TypeMismatchException for anything else.
 inline Welmo::Ref<Ardel::Array<std::string>> PyObjectAsStringArray(PyObject* object) {
     return PyCppArdel::As<Ardel::Array<std::string>>(object);

@@ -2,6 +2,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
+#include "provider/scripting_api/arguments.h"
 #include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
 #include "provider/scripting_api/module_state.h"
@@ -17,25 +18,18 @@ namespace {
 
 PyObject* ChangeTag(CallCounter& counter, void (PexaSystemProvider::*change)(const std::string& name),
                     PyObject* arguments) {
-    const char* name = nullptr;
-    if (PyArg_ParseTuple(arguments, "s", &name) == 0) return nullptr;
-    {
-        const CountedCall call(counter);
-        (*GetModule().provider.*change)(name);
-    }
-    Py_RETURN_NONE;
+    const auto [name] = Read<std::string>(arguments);
+    return Work(counter, [&] { (*GetModule().provider.*change)(name); });
 }
 
 }  // namespace
 
 PyObject* PyQueryDisksForPexa(PyObject* arguments) {
     static CallCounter counter{"PyQueryDisksForPexa"};
-    PyObject* namesObject = nullptr;
-    if (PyArg_ParseTuple(arguments, "O", &namesObject) == 0) return nullptr;
+    const auto [names] = Read<Ardel::Array<std::string>>(arguments);
     Ref<Pexasvc::DiskResults> results;
     {
         const CountedCall call(counter);
-        const Ref<Ardel::Array<std::string>> names = PyObjectAsStringArray(namesObject);
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] diskNames: %2", counter.name,
                                 Ardel::SkipUnsetFormatter(names.Get()));
         GetModule().provider->QueryDisksForPexa(names.Get(), results);
@@ -54,13 +48,10 @@ PyObject* PyRemoveCapacityFlashTagForDisk(PyObject* arguments) {
 }
 
 PyObject* PyCreateDedupStore(PyObject* arguments) {
-    const char* uuidText = nullptr;
-    const char* taskId = nullptr;
-    if (PyArg_ParseTuple(arguments, "ss", &uuidText, &taskId) == 0) return nullptr;
+    const auto [uuid, taskId] = Read<std::string, std::string>(arguments);
     {
         const PyCppArdel::InterpreterUnlock unlock;
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] task: %2", "PyCreateDedupStore", taskId);
-        const std::string uuid = uuidText;
         if (!KelmCtl::Pexa::PexaUtil::IsValidUuid(uuid)) Ardel::ThrowInvalidArgument("dedupStoreUuid");
         PostWork([uuid, task = GetTask(taskId)] {
             RunSelfEndingTask("CreateDedupStore", task.Get(),

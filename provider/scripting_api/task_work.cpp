@@ -43,6 +43,11 @@ Ref<MethodFault> Try(const char* name, const std::function<void()>& operation) {
     }
 }
 
+void RefreshDatastore(DatastoreRefresh refresh) {
+    if (refresh == DatastoreRefresh::WithConfig) GetModule().provider->RefreshPexaDatastore();
+    if (refresh == DatastoreRefresh::WithoutConfig) GetModule().provider->RefreshPexaDatastoreNoConfig();
+}
+
 }  // namespace
 
 Ref<Kor::Task> GetTask(const std::string& id) {
@@ -58,14 +63,19 @@ void PostWork(const std::function<void()>& work, Welmo::System::WorkQueue* queue
     }
 }
 
-void RunTask(const char* name, Kor::Task* task, const std::function<void(Ref<Ardel::Any>& result)>& operation) {
-    Ref<Ardel::Any> result;
-    Ref<MethodFault> fault = Ardel::MakeSystemError("The operation was interrupted");
-    const Welmo::OnExit end([&] {
-        Try("RefreshPexaDatastore", [] { GetModule().provider->RefreshPexaDatastore(); });
-        EndTask(Log(), task, result.Get(), fault.Get());
-    });
-    fault = Try(name, [&] { operation(result); });
+void PostTask(const CallCounter& counter, const std::string& taskId, const TaskOperation& operation,
+              DatastoreRefresh refresh, Welmo::System::WorkQueue* queue) {
+    const char* name = counter.name + 2;  // without "Py"
+    const auto run = [=, task = GetTask(taskId)] {
+        Ref<Ardel::Any> result;
+        Ref<MethodFault> fault = Ardel::MakeSystemError("The operation was interrupted");
+        const Welmo::OnExit end([&] {
+            Try("RefreshPexaDatastore", [&] { RefreshDatastore(refresh); });
+            EndTask(Log(), task.Get(), result.Get(), fault.Get());
+        });
+        fault = Try(name, [&] { operation(task.Get(), result); });
+    };
+    PostWork(run, queue);
 }
 
 void RunSelfEndingTask(const char* name, Kor::Task* task, const std::function<void()>& operation) {

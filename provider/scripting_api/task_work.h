@@ -7,6 +7,7 @@
 #include "platform/base_types/tasks.h"
 #include "platform/object_framework/any.h"
 #include "platform/runtime/thread_pool.h"
+#include "provider/scripting_api/calling.h"
 
 namespace PyPexa {
 
@@ -17,9 +18,15 @@ Welmo::Ref<Kor::Task> GetTask(const std::string& id);
 /// daemon alive.
 void PostWork(const std::function<void()>& work, Welmo::System::WorkQueue* queue = nullptr);
 
-/// Runs the operation, has the host agent look at the storage datastore again, and ends the task: in success with the
-/// result, or with the fault that the operation threw. Throws nothing. The name is the one in the log.
-void RunTask(const char* name, Kor::Task* task, const std::function<void(Welmo::Ref<Ardel::Any>& result)>& operation);
+/// How the host agent is asked to look at the storage datastore again before a task ends.
+enum class DatastoreRefresh { None, WithoutConfig, WithConfig };
+
+using TaskOperation = std::function<void(Kor::Task* task, Welmo::Ref<Ardel::Any>& result)>;
+
+/// Posts an operation for the task of this id: it is ended in success with the result, or with the fault that the
+/// operation threw. The counter's function gives its name to the log.
+void PostTask(const CallCounter& counter, const std::string& taskId, const TaskOperation& operation,
+              DatastoreRefresh refresh = DatastoreRefresh::WithConfig, Welmo::System::WorkQueue* queue = nullptr);
 
 /// For operations that end the task themselves: it is ended here when they throw.
 void RunSelfEndingTask(const char* name, Kor::Task* task, const std::function<void()>& operation);
