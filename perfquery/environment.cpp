@@ -9,7 +9,11 @@ namespace Service = Welmo::Service;
 using Service::Logger;
 
 Logger& Log() {
-    static const auto& logger = *new Welmo::Ref<Logger>(Logger::CreateLogger(Logger::sDefaultLogger, "PexaPerfQuery"));
+    static const auto& logger = []() -> Welmo::Ref<Logger>& {
+        auto& created = *new Welmo::Ref<Logger>(Logger::CreateLogger(Logger::sDefaultLogger, "PexaPerfQuery"));
+        created->Log(Welmo::LEVEL_VERBOSE, "Init logger");
+        return created;
+    }();
     return *logger;
 }
 
@@ -30,6 +34,8 @@ bool InitPerfQueryEnv() {
         if (!isReady) Log().Log(Welmo::LEVEL_ERROR, "Failed to init PyCppArdelLib");
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Failed to init welmo lib because: %1", e);
+    } catch (...) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to init with unknown error");
     }
     return isReady;
 }

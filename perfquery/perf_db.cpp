@@ -86,16 +86,19 @@ void RunStatements(sqlite3* database, const std::string& sql, const std::functio
 
 }  // namespace
 
-void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin) {
+void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin,
+               const std::function<void(int code)>& report) {
     Log().Log(Welmo::LEVEL_VERBOSE, "Ready to exec query: %1", sql);
+    Log().Log(Welmo::LEVEL_VERBOSE, "Incoming query %1", sql);
     try {
         RunStatements(database, sql, begin);
     } catch (const QueryError& error) {
         Log().Log(Welmo::LEVEL_WARNING, "Failed to perform query: %1, error code: %2, error message: %3", sql,
                   error.GetCode(), error.GetMessage());
+        report(error.GetCode());
         throw;
     }
-    Log().Log(Welmo::LEVEL_VERBOSE, "Performed query successfully");
+    report(SQLITE_OK);
 }
 
 }  // namespace PexaPerfQuery

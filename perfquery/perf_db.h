@@ -57,7 +57,9 @@ private:
 using RowHandler = std::function<void(const Row&)>;
 
 /// Runs all statements of the text. When one has rows, `begin` sees the first and returns who takes them, from the
-/// first on. Waits up to 5 s for those who write. Throws QueryError, and what the functions throw.
-void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin);
+/// first on. Waits up to 5 s for those who write. Then `report` gets the result, SQLite's code. Throws QueryError, and
+/// what the functions throw.
+void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin,
+               const std::function<void(int code)>& report);
 
 }  // namespace PexaPerfQuery

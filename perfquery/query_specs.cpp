@@ -15,13 +15,18 @@ Ref<Kor::Cluster::PexaPerfEntityMetricCSV> ExecPlainQuery(const QuerySpecEntry& 
     for (const SqlSource& source : entry.sources) {
         const PerfDb database = OpenPerfDb(source.database);
         if (!database) continue;
-        ExecQuery(database.get(), source.sql, [&](const Row& first) -> RowHandler {
+        const auto report = [&](int code) {
+            if (code == SQLITE_OK) Log().Log(Welmo::LEVEL_VERBOSE, "Performed query successfully");
+            Log().Log(Welmo::LEVEL_VERBOSE, "Exec query %1 with return code %2", source.sql, code);
+        };
+        const auto begin = [&](const Row& first) -> RowHandler {
             // Whose rows they are is known; the column's place separates the metrics from what names the entity.
             const int node = first.FindColumn("nodeId", "No nodeId from query result");
             return [&, columns = std::make_shared<MetricColumns>(first, node)](const Row& row) {
                 metrics.AddRow(row, columns, entry.metrics.interval);
             };
-        });
+        };
+        ExecQuery(database.get(), source.sql, begin, report);
     }
     return std::move(metrics).MakeApiObject(entry.entityId, entry.metrics);
 }
@@ -36,7 +41,16 @@ void ExecWildcardQuery(const QuerySpecEntry& entry, EntityArray& result) {
             Log().Log(Welmo::LEVEL_ERROR, "Invalid entityId: %1", entry.entityId);
             throw QueryError("", -1);
         }
-        ExecQuery(database.get(), source.sql, [&](const Row& row) { return entities.Begin(row); });
+        const auto report = [&](int code) {
+            const std::size_t count = entities.GetCount();
+            if (code == SQLITE_OK) {
+                Log().Log(Welmo::LEVEL_VERBOSE, "Performed wildcard query successfully, got %1 objects", count);
+            }
+            Log().Log(Welmo::LEVEL_VERBOSE, "Processed wildcard query: %1 with code %2, get %3 objects", source.sql,
+                      code, count);
+        };
+        const auto begin = [&](const Row& row) { return entities.Begin(row); };
+        ExecQuery(database.get(), source.sql, begin, report);
     }
     const std::size_t before = result.size();
     entities.MoveTo(result);

@@ -64,7 +64,8 @@ Document CreateDocumentInOwnFolder() {
     Log().Log(Welmo::LEVEL_WARNING, "No temp folder specified, use %1", kFolder);
     try {
         return CreateDocument(kFolder);
-    } catch (const Welmo::FileIONotFoundException&) {
+    } catch (const Welmo::FileIONotFoundException& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "Exception when CreateFileWriter: %1", e);
         if (!InitPerfQueryDirectory()) throw;
         return CreateDocument(kFolder);
     }

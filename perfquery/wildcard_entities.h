@@ -20,6 +20,7 @@ public:
     /// host's own. Throws QueryError when such a column is missing; the handler throws what the storage kernel throws
     /// when it is asked for that cluster.
     RowHandler Begin(const Row& row);
+    std::size_t GetCount() const { return _entities.size(); }
 
     /// Appends the entities, sorted by their ids, and logs how many rows were left out. Empties this object.
     void MoveTo(Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetricCSV>& result);

@@ -44,6 +44,17 @@ Ref<DiskMappings> MakeDiskMappings(const std::vector<DiskGroupPlan>& plans, cons
     return mappings;
 }
 
+void LogAllFlashGroups(const GroupingPlan& plan, const DiskRecordList& disks) {
+    const auto isAllFlash = [&](const DiskGroupPlan& group) {
+        return std::ranges::find(disks, group.capacityDisks.front(), &PexaDiskRecord::name)->isSsd;
+    };
+    const auto count = std::ranges::count_if(disks, &PexaDiskRecord::isSsd);
+    if (std::ranges::none_of(disks, &PexaDiskRecord::capacityFlash)) return;
+    Log().Log(Welmo::LEVEL_INFO, "Queried %1 All-Flash eligible disks to be added to PEXA", count);
+    Log().Log(Welmo::LEVEL_INFO, "Computed %1 All-Flash mappings from the queried %2 disks for PEXA",
+              std::ranges::count_if(plan.groups, isAllFlash), count);
+}
+
 }  // namespace
 
 PexaManagerImpl::DiskInventory PexaManagerImpl::ReadInventory(const HostDisks& hostDisks) {
@@ -96,6 +107,7 @@ void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
     });
     Log().Log(Welmo::LEVEL_INFO, "Queried %1 eligible disks to be added to PEXA", inventory.disks.size());
     const GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
+    LogAllFlashGroups(plan, inventory.disks);
     Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the queried %2 disks for PEXA", plan.groups.size(),
               inventory.disks.size());
     if (plan.groups.empty()) return;

@@ -46,7 +46,12 @@ void PexaManagerImpl::QueryDisksForPexa(const std::vector<std::string>& names, R
         return !record.absent && FindScsiDiskByName(record.name, *hostDisks) == nullptr;
     };
     if (!hostDisks || std::ranges::any_of(records, isUnreported)) hostDisks = Util::GetDisksFromQuayd();
-    results = MarshalHostCtlDiskResults(records, *hostDisks);
+    try {
+        results = MarshalHostCtlDiskResults(records, *hostDisks);
+    } catch (const Ardel::Fault::SystemError::Exception& e) {
+        Log().Log(Welmo::LEVEL_WARNING, "Cannot marshal DiskResult due to %1", e);
+        throw;
+    }
 }
 
 bool PexaManagerImpl::ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request) {

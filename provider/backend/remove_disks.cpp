@@ -30,6 +30,15 @@ Ref<MethodFault> Try(const char* failure, const Change& change) {
     }
 }
 
+bool HasDiskMapping(const KelmCtl::Pexa::PexaInfo& info, const DiskMapping& mapping) {
+    try {
+        return IsExistingDiskMapping(mapping, ReadDiskGroups(info));
+    } catch (const PexaCtlException& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to validate disk mapping: %1", e);
+        throw;
+    }
+}
+
 constexpr char kLostDisk[] = "Given PDL'd disk input (PEXA UUID: '%1')";
 constexpr char kUnmountFailure[] = "Error unmounting PEXA disk mapping: %1";
 
@@ -80,7 +89,7 @@ Ref<MethodFault> PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const 
         });
     }
     return Try("Error removing PEXA disk mapping: %1", [&]() -> Ref<MethodFault> {
-        if (!IsExistingDiskMapping(*mapping, ReadDiskGroups(*_info))) {
+        if (!HasDiskMapping(*_info, *mapping)) {
             const std::string description = DescribeDiskMapping(*mapping);
             Log().Log(Welmo::LEVEL_ERROR, "Failed to validate existing disk mapping: %1", description);
             return MakeDiskMappingNotFound(description);
@@ -98,7 +107,7 @@ Ref<MethodFault> PexaManagerImpl::UnmountDiskMapping(DiskMapping* mapping, const
     PexaSynchronized turn(_changeLock);
     item.CheckStopped();
     return Try(kUnmountFailure, [&]() -> Ref<MethodFault> {
-        if (!IsExistingDiskMapping(*mapping, ReadDiskGroups(*_info))) return MakeUnknownMapping(*mapping);
+        if (!HasDiskMapping(*_info, *mapping)) return MakeUnknownMapping(*mapping);
         _info->UnmountDiskGroup(GetCanonicalName(mapping->ssd.Get()), mode, step, reason, false);
         return nullptr;
     });
@@ -111,7 +120,7 @@ void PexaManagerImpl::UnmountDiskMappings(DiskMappings* mappings, const std::str
     PexaSynchronized turn(_changeLock);
     const Ref<MethodFault> failures = ForEachItem(*mappings, [&](DiskMapping* mapping, uint32_t) {
         Ref<MethodFault> fault = Try(kUnmountFailure, [&]() -> Ref<MethodFault> {
-            if (!IsExistingDiskMapping(*mapping, ReadDiskGroups(*_info))) return MakeUnknownMapping(*mapping);
+            if (!HasDiskMapping(*_info, *mapping)) return MakeUnknownMapping(*mapping);
             _info->UnmountDiskGroupByCacheName(GetCanonicalName(mapping->ssd.Get()), true);
             return nullptr;
         });
