@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -32,6 +33,22 @@ struct ClaimUnmountedDGReq {
     bool deepRekey = false;
     std::string oldKeyId;
     std::vector<std::string> oldKmsIds;
+};
+
+/// The multicast groups of interfaces for which none are given.
+inline constexpr const char* kPrimaryGroup = "224.1.2.3";
+inline constexpr const char* kAgentGroup = "224.2.3.4";
+
+/// A network interface and what it carries. "Upstream" is the group of the cluster's leader, "downstream" that of all.
+struct PexaNicConfig {
+    std::string kelmnicName;
+    std::string upstreamIpV4Address, downstreamIpV4Address;
+    std::string upstreamIpV6Address, downstreamIpV6Address;
+    int32_t upstreamPort = 0;
+    int32_t downstreamPort = 0;
+    bool pexaTraffic = false;
+    bool witnessTraffic = false;
+    bool pexaExternalTraffic = false;
 };
 
 /// One item of an operation that may be stopped.
@@ -95,6 +112,19 @@ public:
     /// Fills in the cluster, the network and the fault domain; creates the object when there is none. False: a part
     /// could not be read, and stays as it is.
     bool GetConfigInfoEx(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& configInfo);
+
+    // The kernel network interfaces that carry the product's traffic. Traffic types are "witness", "pexaExternal" (with
+    // dedicated interfaces only) and, for any other text, that of the product.
+
+    /// Appends those there are. With refresh the kernel looks at them anew first.
+    void GetNicConfigs(std::vector<PexaNicConfig>& records, bool refresh) const;
+    /// Makes the kernel's interfaces those of the list. False: they were already. Throws DuplicatePexaNetworkInterface,
+    /// and SystemError for what the kernel refuses; a malformed address changes nothing.
+    bool UpdateNetwork(const std::vector<std::shared_ptr<PexaNicConfig>>& configs);
+    /// False: the interface carries that traffic already. These two throw PexaCtlException.
+    bool AddKelmnic(const std::string& name, const std::string& trafficType);
+    /// False: it doesn't carry it.
+    bool RemoveKelmnic(const std::string& name, const std::string& trafficType);
 
     /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
     /// mount. False: try again later.

@@ -1,0 +1,204 @@
+#include <algorithm>
+#include <set>
+
+#include "platform/kernel_control/switches.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/backend/backend_log.h"
+#include "provider/backend/pexa_manager.h"
+
+namespace Pexasvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::PexaIpAddress;
+using HostCtl::Pexa::PexaKelmNicConfig2;
+
+namespace {
+
+/// One kind of traffic: its name for the kernel, and its mark.
+struct TrafficType {
+    const char* name;
+    bool PexaKelmNicConfig2::* isCarried;
+};
+constexpr TrafficType kPexa{"pexa", &PexaKelmNicConfig2::pexaTraffic};
+constexpr TrafficType kWitness{"witness", &PexaKelmNicConfig2::witnessTraffic};
+constexpr TrafficType kExternal{"pexaExternal", &PexaKelmNicConfig2::externalTraffic};
+
+TrafficType GetTrafficType(const std::string& name) {
+    if (name == kWitness.name) return kWitness;
+    if (name == kExternal.name && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) return kExternal;
+    return kPexa;
+}
+
+template <class Nics>
+auto FindByName(Nics& nics, const std::string& name) {
+    return std::ranges::find_if(nics, [&](const auto& nic) { return nic.GetKelmnicName() == name; });
+}
+
+/// As the kernel takes it. What the record doesn't have stays as it is in the present one, if there is one.
+PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmNicConfig2* present) {
+    const PexaIpAddress agent = PexaIpAddress::Ipv4(record.downstreamIpV4Address);
+    const PexaIpAddress agentV6 = PexaIpAddress::Ipv6(record.downstreamIpV6Address);
+    const PexaIpAddress primary = PexaIpAddress::Ipv4(record.upstreamIpV4Address);
+    const PexaIpAddress primaryV6 = PexaIpAddress::Ipv6(record.upstreamIpV6Address);
+    if (present == nullptr) {
+        return {record.kelmnicName,
+                agent,
+                agentV6,
+                primary,
+                primaryV6,
+                record.downstreamPort,
+                record.upstreamPort,
+                record.pexaTraffic,
+                record.witnessTraffic,
+                record.pexaExternalTraffic};
+    }
+    return {record.kelmnicName,
+            agent,
+            agentV6,
+            primary,
+            primaryV6,
+            record.downstreamPort,
+            record.upstreamPort,
+            present->GetHostUnicastPort(),
+            present->GetMulticastTTL(),
+            record.pexaTraffic,
+            record.witnessTraffic,
+            present->GetIfaceUuid(),
+            record.pexaExternalTraffic};
+}
+
+/// External traffic alone is no difference.
+bool IsSame(const PexaKelmNicConfig2& present, const PexaNicConfig& record) {
+    return present.GetPrimaryMulticastGroup().ToString() == record.upstreamIpV4Address &&
+           present.GetAgentMulticastGroup().ToString() == record.downstreamIpV4Address &&
+           present.GetPrimaryV6MulticastGroup().ToString() == record.upstreamIpV6Address &&
+           present.GetAgentV6MulticastGroup().ToString() == record.downstreamIpV6Address &&
+           present.pexaTraffic == record.pexaTraffic && present.witnessTraffic == record.witnessTraffic &&
+           present.GetPrimaryMulticastPort() == record.upstreamPort &&
+           present.GetAgentMulticastPort() == record.downstreamPort;
+}
+
+void CheckNamesDiffer(const std::vector<std::shared_ptr<PexaNicConfig>>& configs) {
+    std::set<std::string> names;
+    for (const auto& config : configs) {
+        if (names.insert(config->kelmnicName).second) continue;
+        Log().Log(Welmo::LEVEL_ERROR, "Error validating nic info: duplicate interface names found: \"%1\"",
+                  config->kelmnicName);
+        const Welmo::Ref<Kor::Fault::DuplicatePexaNetworkInterface> fault(
+            new Kor::Fault::DuplicatePexaNetworkInterface);
+        fault->device = config->kelmnicName;
+        fault->Raise();
+    }
+}
+
+}  // namespace
+
+void PexaManagerImpl::GetNicConfigs(std::vector<PexaNicConfig>& records, bool refresh) const {
+    if (refresh) {
+        try {
+            _info->Refresh();
+        } catch (const PexaCtlException& e) {
+            Log().Log(Welmo::LEVEL_WARNING, "Failed to refresh PEXA info: %1", e);
+        }
+    }
+    for (const PexaKelmNicConfig2& nic : _info->GetInfoNetwork().GetKelmNicConfigs2()) {
+        records.push_back({.kelmnicName = nic.GetKelmnicName(),
+                           .upstreamIpV4Address = nic.GetPrimaryMulticastGroup().ToString(),
+                           .downstreamIpV4Address = nic.GetAgentMulticastGroup().ToString(),
+                           .upstreamIpV6Address = nic.GetPrimaryV6MulticastGroup().ToString(),
+                           .downstreamIpV6Address = nic.GetAgentV6MulticastGroup().ToString(),
+                           .upstreamPort = nic.GetPrimaryMulticastPort(),
+                           .downstreamPort = nic.GetAgentMulticastPort(),
+                           .pexaTraffic = nic.pexaTraffic,
+                           .witnessTraffic = nic.witnessTraffic,
+                           .pexaExternalTraffic = nic.externalTraffic});
+    }
+}
+
+bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicConfig>>& configs) {
+    CheckNamesDiffer(configs);
+    try {
+        const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
+        const std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
+        Log().Log(Welmo::LEVEL_VERBOSE, "Dump IP config from PexaInfo:%1", present.size());
+        // All addresses are read before the first change.
+        std::vector<PexaKelmNicConfig2> wanted;
+        for (const auto& config : configs) {
+            Log().Log(Welmo::LEVEL_VERBOSE, "Kelmnic name[%1]: %2", wanted.size(), config->kelmnicName);
+            const auto known = FindByName(present, config->kelmnicName);
+            wanted.push_back(MakeKernelConfig(*config, known == present.end() ? nullptr : &*known));
+        }
+
+        bool isChanged = false;
+        for (const PexaKelmNicConfig2& nic : wanted) {
+            if (FindByName(present, nic.GetKelmnicName()) != present.end()) continue;
+            Log().Log(Welmo::LEVEL_INFO, "Adding network port %1", nic.GetKelmnicName());
+            network.AddKelmNic(nic);
+            isChanged = true;
+            Log().Log(Welmo::LEVEL_INFO, "Done adding network port %1", nic.GetKelmnicName());
+        }
+        for (const PexaKelmNicConfig2& nic : present) {
+            const std::string& name = nic.GetKelmnicName();
+            const auto next = FindByName(wanted, name);
+            if (next == wanted.end()) {
+                Log().Log(Welmo::LEVEL_INFO, "Removing existing network port %1", name);
+                for (const TrafficType& type : {kPexa, kWitness, kExternal}) {
+                    if (nic.*type.isCarried) network.RemoveKelmNic(name, false, type.name);
+                }
+                isChanged = true;
+                Log().Log(Welmo::LEVEL_INFO, "Removd existing network port %1", name);
+                continue;
+            }
+            Log().Log(Welmo::LEVEL_INFO, "Updating existing network port %1", name);
+            if (IsSame(nic, *configs[static_cast<size_t>(next - wanted.begin())])) {
+                Log().Log(Welmo::LEVEL_INFO, "No change to existing network port %1", name);
+                continue;
+            }
+            network.AddKelmNic(*next);
+            isChanged = true;
+            Log().Log(Welmo::LEVEL_INFO, "Updated existing network port %1", name);
+        }
+        return isChanged;
+    } catch (const PexaCtlException& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "Error updating PEXA network: %1", e.GetMessage());
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+}
+
+bool PexaManagerImpl::AddKelmnic(const std::string& name, const std::string& trafficType) {
+    constexpr int32_t kAgentPort = 23451;
+    constexpr int32_t kPrimaryPort = 12345;
+    const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
+    std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
+    const TrafficType type = GetTrafficType(trafficType);
+    const auto known = FindByName(present, name);
+    if (known != present.end()) {
+        if ((*known).*type.isCarried) return false;
+        (*known).*type.isCarried = true;
+        network.AddKelmNic(*known);
+        return true;
+    }
+    Log().Log(Welmo::LEVEL_VERBOSE, "Added kelmnic %1 with traffic type %2 into pexa", name, trafficType);
+    PexaKelmNicConfig2 added(name, PexaIpAddress::Ipv4(kAgentGroup), PexaIpAddress::Ipv6("FF19:0:0:0:0:2:3:4"),
+                             PexaIpAddress::Ipv4(kPrimaryGroup), PexaIpAddress::Ipv6("FF19:0:0:0:0:1:2:3"), kAgentPort,
+                             kPrimaryPort, false, false, false);
+    added.*type.isCarried = true;
+    network.AddKelmNic(added);
+    return true;
+}
+
+bool PexaManagerImpl::RemoveKelmnic(const std::string& name, const std::string& trafficType) {
+    const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
+    const std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
+    const TrafficType type = GetTrafficType(trafficType);
+    const auto known = FindByName(present, name);
+    if (known == present.end()) {
+        Log().Log(Welmo::LEVEL_WARNING, "kelmnic %1 is not used by pexa", name);
+        return false;
+    }
+    if (!((*known).*type.isCarried)) return false;
+    network.RemoveKelmNic(name, false, type.name);
+    return true;
+}
+
+}  // namespace Pexasvc

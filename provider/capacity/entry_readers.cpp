@@ -1,0 +1,126 @@
+#include "provider/capacity/entry_readers.h"
+
+#include "platform/directory/quilm.h"
+#include "platform/runtime/log.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
+
+namespace PexaCapacity {
+
+namespace {
+
+void Warn(const char* text, uint8_t type, const PEXAUUID& uuid, KELM_ReturnStatus status) {
+    Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, text, QuilmEntryTypeToString(type),
+                                                FormatUuidLogArg(&uuid), KelmStatusToString(status));
+}
+
+template <class Info>
+KELM_ReturnStatus Take(const QUILMEntryHeader& entry, Info& info) {
+    if constexpr (requires { Info::kNeedsHealthyEntry; }) {
+        if (!entry.IsHealthy()) return KELM_OK;
+    }
+    QuilmPayload<typename Info::Record> payload;
+    const KELM_ReturnStatus status = payload.Read(entry);
+    if (status == KELM_OK) {
+        info.Extract(*payload);
+    } else {
+        Warn("Error unmarshalling %1 for %2: %3", Info::kType, entry.uuid, status);
+    }
+    return status;
+}
+
+}  // namespace
+
+template <class Info>
+KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info) {
+    QuilmQuery query{};
+    query.type = Info::kType;
+    query.flags = 0x08;
+    query.uuid = uuid;
+    query.owner = kThisHostUuid;
+    QuilmFullEntry entry;
+    const KELM_ReturnStatus status =
+        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), nullptr);
+    if (status == KELM_OK) return Take(*entry, info);
+    if (status != KELM_NOT_FOUND) Warn("Error querying %1 for %2: %3", Info::kType, uuid, status);
+    return status;
+}
+
+template <class Info>
+KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader& header, const PEXAUUID& cluster, Info& info) {
+    QuilmFullEntry entry;
+    const KELM_ReturnStatus status =
+        QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &cluster);
+    if (status == KELM_OK) return Take(*entry, info);
+    if (status != KELM_NOT_FOUND) Warn("Error retrieving full %1 for %2: %3", Info::kType, header.uuid, status);
+    return status;
+}
+
+#define READER(Info)                                                    \
+    template KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID&, Info&); \
+    template KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader&, const PEXAUUID&, Info&);
+READER(QuilmDiskEntryInfo)
+READER(QuilmDiskStatusInfo)
+READER(QuilmDiskUsageInfo)
+READER(QuilmDiskHealthInfo)
+READER(QuilmNodeTypeInfo)
+READER(QuilmNodeDecommissionInfo)
+READER(QuilmDiskCapacityTierInfo)
+READER(QuilmDiskCapacityTierStatusInfo)
+READER(QuilmDiskPerfTierInfo)
+READER(QuilmDiskPerfTierStatusInfo)
+READER(QuilmHostCapacityInfo)
+READER(QuilmHostCapacitySingleTierInfo)
+#undef READER
+
+void QuilmDiskEntryInfo::Extract(const Record& record) {
+    constexpr uint32_t kDiskScope = 1;
+    constexpr uint32_t kGroupScope = 2;
+    isSsd = record.isSsd;
+    isEncrypted = record.isEncrypted;
+    isDiskGroupDedup = record.dedupScope == kGroupScope;
+    isDiskDedup = record.dedupScope == kDiskScope;
+    ssdUuid = record.ssdUuid;
+    capacity = record.capacity;
+    logicalCapacity = record.logicalCapacity;
+    dedupMetadata = record.dedupMetadata;
+}
+
+void QuilmDiskStatusInfo::Extract(const Record& record) {
+    capacityUsed = record.capacityUsed;
+    logicalCapacityUsed = record.logicalCapacityUsed;
+    dgLogicalCapacityUsed = record.dgLogicalCapacityUsed;
+    physDiskCapacityUsed = record.physDiskCapacityUsed;
+    dgPendingDelete = record.dgPendingDelete;
+    dgPendingWrite = record.dgPendingWrite;
+    pendingDelete = record.pendingDelete;
+    pendingWrite = record.pendingWrite;
+}
+
+void QuilmDiskUsageInfo::Extract(const Record& record) {
+    diskLogicalFSOverhead = record.diskLogicalFSOverhead;
+    diskBlkAttrOverhead = record.diskBlkAttrOverhead;
+    physDiskCapacityReserved = record.physDiskCapacityReserved;
+    dgTransientCapacityUsed = record.dgTransientCapacityUsed;
+    diskTransientCapacityUsed = record.diskTransientCapacityUsed;
+}
+
+void QuilmDiskHealthInfo::Extract(const Record& record) {
+    constexpr uint32_t kUnhealthy = 0x70;
+    isHealthy = (record.healthFlags & kUnhealthy) == 0;
+}
+
+void QuilmNodeTypeInfo::Extract(const Record& record) { nodeTypeFlag = (record.flags & 2) != 0; }
+void QuilmNodeDecommissionInfo::Extract(const Record& record) { isDecomStateSet = record.decomState != 0; }
+void QuilmDiskCapacityTierInfo::Extract(const Record& record) { capacity = record.capacity; }
+void QuilmDiskPerfTierInfo::Extract(const Record& record) { capacity = record.capacity; }
+void QuilmDiskPerfTierStatusInfo::Extract(const Record& record) { transientCapacity = record.transientCapacity; }
+
+void QuilmDiskCapacityTierStatusInfo::Extract(const Record& record) {
+    capacityUsed = record.capacityUsed;
+    logicalDataCapacityUsed = record.logicalDataCapacityUsed;
+    transientCapacity = record.transientCapacity;
+}
+
+}  // namespace PexaCapacity

@@ -1,0 +1,139 @@
+// What capacity needs to know of single directory entries.
+#pragma once
+
+#include <optional>
+
+#include "types/directory/entry.h"
+#include "types/directory/kernel_status_codes.h"
+#include "types/directory/payload_records.h"
+
+namespace PexaCapacity {
+
+// Each names its entry type and record, and takes what it keeps from the record. Where nothing was read, it stays as it
+// was.
+
+struct QuilmDiskEntryInfo {
+    using Record = QuilmDiskEntry;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_DISK;
+    void Extract(const Record& record);
+
+    bool isSsd = false;
+    bool isEncrypted = false;
+    bool isDiskGroupDedup = false;
+    bool isDiskDedup = false;
+    PEXAUUID ssdUuid{};
+    uint64_t capacity = 0;
+    uint64_t logicalCapacity = 0;
+    uint64_t dedupMetadata = 0;
+};
+
+struct QuilmDiskStatusInfo {
+    using Record = QuilmDiskStatus;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_DISK_STATUS;
+    void Extract(const Record& record);
+
+    uint64_t capacityUsed = 0;
+    uint64_t logicalCapacityUsed = 0;
+    uint64_t dgLogicalCapacityUsed = 0;
+    uint64_t physDiskCapacityUsed = 0;
+    uint64_t dgPendingDelete = 0;
+    uint64_t dgPendingWrite = 0;
+    uint64_t pendingDelete = 0;
+    uint64_t pendingWrite = 0;
+};
+
+struct QuilmDiskUsageInfo {
+    using Record = QuilmDiskUsage;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_DISK_USAGE;
+    void Extract(const Record& record);
+
+    uint64_t diskLogicalFSOverhead = 0;
+    uint64_t diskBlkAttrOverhead = 0;
+    uint64_t physDiskCapacityReserved = 0;
+    uint64_t dgTransientCapacityUsed = 0;
+    uint64_t diskTransientCapacityUsed = 0;
+};
+
+/// An entry without the healthy bit, or none at all, is a disk that isn't healthy.
+struct QuilmDiskHealthInfo {
+    using Record = QuilmHealthStatusEntry;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_HEALTH_STATUS;
+    static constexpr bool kNeedsHealthyEntry = true;
+    void Extract(const Record& record);
+
+    bool isHealthy = false;
+};
+
+struct QuilmNodeTypeInfo {
+    using Record = QuilmNodeEntry;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_NODE;
+    void Extract(const Record& record);
+
+    bool nodeTypeFlag = false;  // the node holds no data
+};
+
+struct QuilmNodeDecommissionInfo {
+    using Record = QuilmDecomStateEntry;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_NODE_DECOM_STATE;
+    void Extract(const Record& record);
+
+    bool isDecomStateSet = false;
+};
+
+struct QuilmDiskCapacityTierInfo {
+    using Record = QuilmDiskCapacityTier;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_DISK_CAPACITY_TIER;
+    void Extract(const Record& record);
+
+    uint64_t capacity = 0;
+};
+
+struct QuilmDiskCapacityTierStatusInfo {
+    using Record = QuilmDiskCapacityTierStatus;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_DISK_CAPACITY_TIER_STATUS;
+    void Extract(const Record& record);
+
+    uint64_t capacityUsed = 0;
+    uint64_t logicalDataCapacityUsed = 0;
+    uint64_t transientCapacity = 0;
+};
+
+struct QuilmDiskPerfTierInfo {
+    using Record = QuilmDiskPerfTier;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_DISK_PERF_TIER;
+    void Extract(const Record& record);
+
+    uint64_t capacity = 0;
+};
+
+struct QuilmDiskPerfTierStatusInfo {
+    using Record = QuilmDiskPerfTierStatus;
+    static constexpr QuilmEntryType kType = QUILM_TYPE_DISK_PERF_TIER_STATUS;
+    void Extract(const Record& record);
+
+    uint64_t transientCapacity = 0;
+};
+
+/// A host's published record; null while its entry isn't healthy.
+template <class HostRecord, QuilmEntryType type>
+struct QuilmPublishedCapacityInfo {
+    using Record = HostRecord;
+    static constexpr QuilmEntryType kType = type;
+    static constexpr bool kNeedsHealthyEntry = true;
+    void Extract(const Record& record) { capacity = record; }
+
+    std::optional<HostRecord> capacity;
+};
+using QuilmHostCapacityInfo = QuilmPublishedCapacityInfo<QuilmHostCapacity, QUILM_TYPE_PEXA_HOST_CAPACITY>;
+using QuilmHostCapacitySingleTierInfo =
+    QuilmPublishedCapacityInfo<QuilmHostCapacitySingleTier, QUILM_TYPE_HOST_CAPACITY_SINGLE_TIER>;
+
+/// This host's entry for the uuid. Failures are logged and returned; KELM_NOT_FOUND is an answer.
+template <class Info>
+KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info);
+
+/// The entry that the header names.
+template <class Info>
+KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader& header, const PEXAUUID& cluster, Info& info);
+
+}  // namespace PexaCapacity

@@ -1,0 +1,284 @@
+#include "provider/capacity/host_tracker.h"
+
+#include <cstdio>
+
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/exceptions.h"
+#include "platform/kernel_control/switches.h"
+#include "provider/capacity/single_tier_tracker.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
+
+namespace PexaCapacity {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using Welmo::Ref;
+
+template <class Record, class Disks>
+void HostTracker<Record, Disks>::RepeatLater() {
+    if (_isFollowing) _repeat.Request([self = Ref<HostTracker>(this)] { self->RestoreCapacityCache(); });
+}
+
+template <class Record, class Disks>
+PEXAUUID HostTracker<Record, Disks>::GetSelfUuid() const {
+    PEXAUUID uuid{};
+    const KELM_ReturnStatus status = QUILM_GetSelfUUID(&uuid);
+    if (status == KELM_OK) return uuid;
+    this->_logger->Log(Welmo::LEVEL_ERROR, "%1 Unable to get self uuid: %2", "QuilmUpdateCapacityEntry",
+                       KelmStatusToString(status));
+    throw PexaCtlException(KelmStatusToString(status));
+}
+
+template <class Record, class Disks>
+Record HostTracker<Record, Disks>::GetQuilmCapacityEntry() const {
+    return _cache.Read([this](const Cache& cache) {
+        return cache.isWithoutData || cache.isDecommissioned ? Record{} : GetTotals(cache.disks);
+    });
+}
+
+template <class Record, class Disks>
+void HostTracker<Record, Disks>::CheckAndPublish(const PEXAUUID& cluster) {
+    try {
+        this->CheckAndPublishQuilmCapacityEntry(cluster, false);
+    } catch (const std::exception& e) {  // an option could not be read
+        this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
+        RepeatLater();
+    }
+}
+
+template <class Record, class Disks>
+void HostTracker<Record, Disks>::UponQuilmEntryUpdate(const PEXAUUID& cluster, uint8_t entryType,
+                                                      const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+    switch (status) {
+        case KELM_IS_ENABLED:
+            if (entryType != _leadingType) return;
+            _isFollowing = true;
+            return RestoreCapacityCache();
+        case KELM_IS_DISABLED:
+            if (entryType != _leadingType) return;
+            _isFollowing = false;
+            _repeat.Cancel();
+            _cache.Clear();
+            return this->Reset();
+        case KELM_EOVERFLOW:
+            this->_logger->Log(Welmo::LEVEL_ERROR, "%1 overflow: %2", "UponQuilmEntryUpdate",
+                               KelmStatusToString(status));
+            ++_overflowCount;
+            return RestoreCapacityCache();
+        case KELM_OK:
+            this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3 skip: %4", "UponQuilmEntryUpdateOK",
+                               QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid), false);
+            if (_cache.Update([=, this, header = *entry] { return ReadEntry(cluster, header); })) {
+                CheckAndPublish(cluster);
+            }
+            return;
+        case KELM_NOT_FOUND:
+            if (entry == nullptr) return;
+            this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3", "UponQuilmEntryUpdateNotFound",
+                               QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid));
+            if (_cache.Update([this, header = *entry] { return RemoveDiskEntry(header); })) CheckAndPublish(cluster);
+            return;
+        default:
+            return;
+    }
+}
+
+template <class Record, class Disks>
+typename HostTracker<Record, Disks>::Change HostTracker<Record, Disks>::ReadEntry(const PEXAUUID& cluster,
+                                                                                  const QUILMEntryHeader& entry) {
+    if (entry.Type() == QUILM_TYPE_NODE) {
+        const auto node = Retrieve<QuilmNodeTypeInfo>(cluster, entry);
+        return [node](Cache& cache) {
+            return node && std::exchange(cache.isWithoutData, node->nodeTypeFlag) != node->nodeTypeFlag;
+        };
+    }
+    if (entry.Type() == QUILM_TYPE_NODE_DECOM_STATE) {
+        const auto node = Retrieve<QuilmNodeDecommissionInfo>(cluster, entry);
+        return [node](Cache& cache) {
+            return node && std::exchange(cache.isDecommissioned, node->isDecomStateSet) != node->isDecomStateSet;
+        };
+    }
+    return ReadDiskEntry(cluster, entry);
+}
+
+template <class Record, class Disks>
+void HostTracker<Record, Disks>::ReadAll(Cache& cache, PEXAUUID& cluster) {
+    constexpr const char* kName = "RestoreCapacityCache";
+    QUILMEntryHeader header;
+    const PEXAUUID self = GetSelfUuid();
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_NODE;
+    query.flags = 0x09;
+    query.uuid = self;
+    KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, &cluster);
+    if (status != KELM_OK) {
+        throw PexaCtlException(
+            Welmo::Format("%1 Failed to find quilm node entry: %2", kName, KelmStatusToString(status)));
+    }
+    ReadEntry(cluster, header)(cache);
+
+    query = {};
+    query.type = QUILM_TYPE_NODE_DECOM_STATE;
+    query.flags = 0x08;
+    query.uuid = self;
+    query.owner = kThisHostUuid;
+    status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
+    if (status == KELM_OK) {
+        ReadEntry(cluster, header)(cache);
+    } else if (status != KELM_NOT_FOUND) {
+        this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed to find quilm node_decomm_state entry: %2", kName,
+                           KelmStatusToString(status));
+        RepeatLater();
+    }
+
+    for (const uint8_t type : GetDiskTypes()) {
+        query = {};
+        query.type = type;
+        query.flags = 0x0a;
+        query.owner = kThisHostUuid;
+        for (int next = 0;; next = 1) {
+            status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
+            if (status != KELM_OK) break;
+            ReadDiskEntry(cluster, header)(cache);
+        }
+        if (status == KELM_NOT_FOUND) continue;
+        this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm %2 entries: %3", kName,
+                           QuilmEntryTypeToString(type), KelmStatusToString(status));
+        RepeatLater();
+    }
+}
+
+template <class Record, class Disks>
+void HostTracker<Record, Disks>::RestoreCapacityCache() {
+    PEXAUUID cluster{};
+    try {
+        _cache.Rebuild([&](Cache& cache) { ReadAll(cache, cluster); });
+    } catch (const PexaCtlException& e) {
+        this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
+        return RepeatLater();
+    }
+    this->Reset();
+    CheckAndPublish(cluster);
+}
+
+template class HostTracker<QuilmHostCapacity, DiskGroupCapacity>;
+template class HostTracker<QuilmHostCapacitySingleTier, SingleTierCapacity>;
+
+HostCapacityTracker::HostCapacityTracker(const Ref<Welmo::Service::Logger>& logger)
+    : HostTracker(QUILM_TYPE_DISK_STATUS,
+                  {"hostCapacityUpdateTimeout", "hostCapacityUpdateThreshold", "hostCapacityUpdateAbsoluteValue"},
+                  logger) {}
+
+void HostCapacityTracker::Stop() {
+    HostTracker::Stop();
+    _statisticsTimer.Stop();
+}
+
+void HostCapacityTracker::QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const QuilmHostCapacity& record) {
+    KelmCtl::Pexa::PexaUtil::UpdateHostCapacity(GetSelfUuid(), cluster, record);
+}
+
+void HostCapacityTracker::UponQuilmEntryUpdate(const PEXAUUID& cluster, uint8_t entryType,
+                                               const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+    std::optional<QuilmUpdateTimer> timer;
+    if (status == KELM_OK || status == KELM_NOT_FOUND || status == KELM_EOVERFLOW) {
+        timer.emplace(_statistics, entryType, status);
+    }
+    HostTracker::UponQuilmEntryUpdate(cluster, entryType, entry, status);
+}
+
+template <class Info>
+HostCapacityTracker::Change HostCapacityTracker::ReadUpdate(const PEXAUUID& cluster, const QUILMEntryHeader& entry) {
+    const std::optional<Info> info = Retrieve<Info>(cluster, entry);
+    return [info, uuid = entry.uuid](Cache& cache) {
+        if (!info || cache.disks.FindDisk(uuid) == nullptr) return false;
+        cache.disks.UpdateDisk(uuid, *info);
+        return true;
+    };
+}
+
+HostCapacityTracker::Change HostCapacityTracker::ReadDiskEntry(const PEXAUUID& cluster, const QUILMEntryHeader& entry) {
+    switch (entry.Type()) {
+        case QUILM_TYPE_DISK: {
+            const auto disk = Retrieve<QuilmDiskEntryInfo>(cluster, entry);
+            if (!disk || disk->isSsd) break;  // a cache device is known through the disks that name it
+            return ReadDisk(entry.uuid, *disk);
+        }
+        case QUILM_TYPE_DISK_STATUS:
+            return ReadUpdate<QuilmDiskStatusInfo>(cluster, entry);
+        case QUILM_TYPE_DISK_USAGE:
+            return ReadUpdate<QuilmDiskUsageInfo>(cluster, entry);
+        case QUILM_TYPE_HEALTH_STATUS: {
+            const auto health = Retrieve<QuilmDiskHealthInfo>(cluster, entry);
+            if (!health) break;
+            return [health, uuid = entry.uuid](Cache& cache) {
+                if (cache.disks.HasGroup(uuid)) {
+                    cache.disks.UpdateGroupHealth(uuid, health->isHealthy);
+                } else if (cache.disks.FindDisk(uuid) != nullptr) {
+                    cache.disks.UpdateDisk(uuid, *health);
+                } else {
+                    return false;
+                }
+                return true;
+            };
+        }
+        default:
+            break;
+    }
+    return [](Cache&) { return false; };
+}
+
+HostCapacityTracker::Change HostCapacityTracker::ReadDisk(const PEXAUUID& uuid, const QuilmDiskEntryInfo& disk) {
+    const DiskCapacityCacheEntry added(disk, Query<QuilmDiskHealthInfo>(uuid), Query<QuilmDiskStatusInfo>(uuid),
+                                       Query<QuilmDiskUsageInfo>(uuid));
+    const bool isGroupHealthy = Query<QuilmDiskHealthInfo>(disk.ssdUuid).isHealthy;
+    const bool isClusterEncrypted = PexaIsEncryptedCluster();
+    return [=](Cache& cache) {
+        if (cache.disks.FindDisk(uuid) != nullptr) {
+            cache.disks.UpdateDisk(uuid, disk);
+            return true;
+        }
+        if (!cache.disks.HasGroup(disk.ssdUuid)) cache.disks.AddGroup(disk.ssdUuid, isClusterEncrypted, isGroupHealthy);
+        cache.disks.AddDisk(uuid, added);
+        return true;
+    };
+}
+
+HostCapacityTracker::Change HostCapacityTracker::RemoveDiskEntry(const QUILMEntryHeader& entry) {
+    return [this, isDisk = entry.Type() == QUILM_TYPE_DISK, uuid = entry.uuid](Cache& cache) {
+        if (!isDisk) return false;
+        if (cache.disks.FindDisk(uuid) != nullptr) {
+            cache.disks.RemoveDisk(uuid);
+        } else if (cache.disks.HasGroup(uuid)) {
+            cache.disks.RemoveGroup(uuid);
+        } else {
+            _logger->Log(Welmo::LEVEL_ERROR, "delete uuid: %1 not in cache", FormatUuidLogArg(&uuid));
+            return false;
+        }
+        return true;
+    };
+}
+
+void HostCapacityTracker::StartStatistics() {
+    _statisticsTimer.Request([self = Ref<HostCapacityTracker>(this)] {
+        self->PrintCapacityStats();
+        self->StartStatistics();
+    });
+}
+
+void HostCapacityTracker::PrintCapacityStats() {
+    const auto [disks, groups] = _cache.Read(
+        [](const Cache& cache) { return std::pair(cache.disks.GetDiskCount(), cache.disks.GetGroupCount()); });
+    char counts[512];
+    std::snprintf(counts, sizeof counts,
+                  "\nEoverflowCount: %-20u\n"
+                  "\nPublishHostCapacity: %-20u\n"
+                  "\nDiskEntryCount: %-20u DiskGroupEntryCount: %-20u\n"
+                  "\nDiskCacheCount: %-20lu DiskGroupCacheCount: %-20lu\n",
+                  _overflowCount.load(), GetPublishCount(), LiveCount<DiskCapacityCacheEntry>::Get(),
+                  LiveCount<DiskGroupCapacityCacheEntry>::Get(), disks, groups);
+    _logger->Log(Welmo::LEVEL_INFO, "%1", _statistics.Print() + counts);
+}
+
+}  // namespace PexaCapacity

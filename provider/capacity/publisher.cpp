@@ -1,0 +1,133 @@
+#include "provider/capacity/publisher.h"
+
+#include <algorithm>
+
+#include "platform/kernel_control/advanced_options.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/util/deferred_work.h"
+
+namespace PexaCapacity {
+
+using Welmo::System::ScopedLock;
+
+namespace {
+
+uint64_t ReadOption(const char* name) {
+    return static_cast<uint32_t>(KelmCtl::Adv::AdvancedOptionApi::AdvOptGetIntegerValue("PEXA", name));
+}
+
+int64_t GetSeconds() { return Welmo::Clock::UtcMicros() / 1'000'000; }
+
+struct Limits {
+    uint64_t percent;
+    uint64_t absolute;  // bytes
+};
+
+bool IsLarge(const Limits& limits, uint64_t last, uint64_t now) {
+    const uint64_t difference = std::max(last, now) - std::min(last, now);
+    return difference > limits.absolute || difference > last / 100 * limits.percent + last % 100 * limits.percent / 100;
+}
+
+}  // namespace
+
+template <class Record>
+bool CapacityPublisher<Record>::IsTimeOver() const {
+    const auto timeout = static_cast<int64_t>(ReadOption(_settings.timeoutOption));
+    return GetSeconds() - GetLastPublishTime() >= timeout;
+}
+
+template <class Record>
+bool CapacityPublisher<Record>::IsLargeChange(uint64_t last, uint64_t now) const {
+    return IsLarge({ReadOption(_settings.thresholdOption), ReadOption(_settings.absoluteValueOption) * 1024}, last,
+                   now);
+}
+
+template <class Record>
+void CapacityPublisher<Record>::CheckAndPublishQuilmCapacityEntry(const PEXAUUID& cluster, bool force) {
+    // The options come first, because nobody asks the kernel with a lock held.
+    const bool isDue = force || IsTimeOver();
+    Limits limits{};
+    if (!isDue) limits = {ReadOption(_settings.thresholdOption), ReadOption(_settings.absoluteValueOption) * 1024};
+
+    const ScopedLock guard(_lock);
+    const Record record = GetQuilmCapacityEntry();
+    if (!isDue) {
+        const Values<Record> last = GetValues(_lastPublished);
+        const Values<Record> now = GetValues(record);
+        bool isLarge = false;
+        for (size_t i = 0; i < now.size() && !isLarge; ++i) isLarge = IsLarge(limits, last[i], now[i]);
+        if (!isLarge) return;
+    }
+    _pending = Pending{cluster, record};
+    if (_isPublishing) return;
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
+        [self = Welmo::Ref<CapacityPublisher>(this)] { self->PublishQuilmCapacityEntry(); });
+    _isPublishing = true;
+}
+
+template <class Record>
+std::optional<typename CapacityPublisher<Record>::Pending> CapacityPublisher<Record>::TakePending() {
+    const ScopedLock guard(_lock);
+    std::optional<Pending> taken;
+    taken.swap(_pending);
+    _isPublishing = taken.has_value();
+    if (taken) {
+        _writing = taken->record;
+        _lastPublishTime = GetSeconds();
+    }
+    return taken;
+}
+
+template <class Record>
+void CapacityPublisher<Record>::PublishQuilmCapacityEntry() {
+    const Welmo::OnExit end([this] {
+        const ScopedLock guard(_lock);
+        _isPublishing = false;  // also when something unexpected was thrown
+    });
+    bool hasFailed = false;
+    while (const std::optional<Pending> next = TakePending()) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "%1 uuid: %2 %3", "PublishQuilmCapacityEntry", PexaUuidToText(next->cluster),
+                     ToText(next->record));
+        try {
+            hasFailed = false;
+            QuilmUpdateCapacityEntry(next->cluster, next->record);
+        } catch (const std::exception& e) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to publish quilm capacity entry %1", e);
+            hasFailed = true;
+            continue;
+        }
+        const ScopedLock guard(_lock);
+        ++_publishCount;
+        if (_writing) _lastPublished = *_writing;
+    }
+    if (hasFailed) UponPublishFailure();
+}
+
+template <class Record>
+void CapacityPublisher<Record>::Reset() {
+    const ScopedLock guard(_lock);
+    _pending.reset();
+    _writing.reset();
+    _lastPublished = {};
+    _lastPublishTime = 0;
+}
+
+template <class Record>
+uint32_t CapacityPublisher<Record>::GetPublishCount() const {
+    const ScopedLock guard(_lock);
+    return _publishCount;
+}
+
+template <class Record>
+int64_t CapacityPublisher<Record>::GetLastPublishTime() const {
+    const ScopedLock guard(_lock);
+    return _lastPublishTime;
+}
+
+template class CapacityPublisher<QuilmHostCapacity>;
+template class CapacityPublisher<QuilmHostCapacitySingleTier>;
+template class CapacityPublisher<QuilmClusterCapacity>;
+template class CapacityPublisher<QuilmClusterCapacitySingleTier>;
+
+}  // namespace PexaCapacity

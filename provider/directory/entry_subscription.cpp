@@ -1,0 +1,86 @@
+#include "provider/directory/entry_subscription.h"
+
+#include <atomic>
+
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+/// The directory holds one reference from the subscription to its last notice.
+class EntrySubscription::Record : public Welmo::ObjectImpl {
+public:
+    Record(const QuilmQuery& query, Callback callback) : _query(query), _callback(std::move(callback)) {}
+
+    KELM_ReturnStatus Subscribe() {
+        IncRef();
+        const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, &OnEvent, this);
+        if (status != KELM_OK) DecRef();
+        return status;
+    }
+    void Unsubscribe() {
+        _isDropped = true;
+        QUILM_UnsubscribeForCluster(&_query, &OnEvent, this);
+    }
+    bool IsEnded() const { return _isEnded; }
+
+private:
+    static KELM_ReturnStatus OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t, PEXAUUID cluster,
+                                     KELM_ReturnStatus status) {
+        auto* const record = static_cast<Record*>(cookie);
+        const Ref<Record> self(record);
+        if (status == KELM_IS_DISABLED) {
+            record->_isEnded = true;
+            record->DecRef();  // the directory's
+        }
+        if (!record->_isDropped) record->_callback(entry, cluster, status);
+        return KELM_OK;
+    }
+
+    const QuilmQuery _query;
+    const Callback _callback;
+    std::atomic<bool> _isDropped{false};
+    std::atomic<bool> _isEnded{false};
+};
+
+EntrySubscription::EntrySubscription() = default;
+EntrySubscription::~EntrySubscription() { Unsubscribe(); }
+
+KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, Callback callback) {
+    if (IsActive()) return KELM_EXISTS;
+    const Ref<Record> record(new Record(query, std::move(callback)));
+    const KELM_ReturnStatus status = record->Subscribe();
+    if (status != KELM_OK) return status;
+    Ref<Record> other;
+    {
+        const ScopedLock guard(_lock);
+        if (_record && !_record->IsEnded()) {
+            other = record;  // somebody was quicker
+        } else {
+            _record = record;
+        }
+    }
+    if (!other) return KELM_OK;
+    other->Unsubscribe();
+    return KELM_EXISTS;
+}
+
+void EntrySubscription::Unsubscribe() {
+    Ref<Record> record;
+    {
+        const ScopedLock guard(_lock);
+        record.Swap(_record);
+    }
+    if (record && !record->IsEnded()) record->Unsubscribe();
+}
+
+bool EntrySubscription::IsActive() const {
+    const ScopedLock guard(_lock);
+    return _record && !_record->IsEnded();
+}
+
+QuilmQuery MakeSubscriptionQuery(uint8_t entryType, bool ofThisHost) {
+    QuilmQuery query{};
+    query.type = entryType;
+    query.flags = ofThisHost ? 0x0a : 0x0b;
+    if (ofThisHost) query.owner = kThisHostUuid;
+    return query;
+}

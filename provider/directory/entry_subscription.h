@@ -1,0 +1,39 @@
+// A subscription that keeps its callback alive.
+#pragma once
+
+#include <functional>
+
+#include "platform/directory/quilm.h"
+#include "platform/runtime/locks.h"
+
+/// Follows the entries that a query selects, through a function that it keeps until the directory's last notice, which
+/// comes later and also after the cluster was left. Each subscription has a function of its own: the last notice of one
+/// never ends the next.
+class EntrySubscription {
+public:
+    /// `entry` and `status` are those of QUILM_SubscribeForCluster. KELM_IS_DISABLED comes only when the directory
+    /// ended the subscription by itself.
+    using Callback =
+        std::function<void(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status)>;
+
+    EntrySubscription();
+    ~EntrySubscription();
+    EntrySubscription(const EntrySubscription&) = delete;
+    EntrySubscription& operator=(const EntrySubscription&) = delete;
+
+    /// KELM_EXISTS: it follows these entries already, and goes on. The query may name its cluster.
+    KELM_ReturnStatus Subscribe(const QuilmQuery& query, Callback callback);
+    /// From here on the callback isn't called any more, but one call may be under way.
+    void Unsubscribe();
+    /// Until it is unsubscribed, or ended by the directory.
+    bool IsActive() const;
+
+private:
+    class Record;
+
+    mutable Welmo::System::MutexValue _lock;
+    Welmo::Ref<Record> _record GUARDED_BY(_lock);
+};
+
+/// A query for all entries of a type in the host's first cluster: this host's only, or anybody's.
+QuilmQuery MakeSubscriptionQuery(uint8_t entryType, bool ofThisHost);
