@@ -49,6 +49,9 @@ Ref<Ardel::Any> DescribeState(const AgentState& state) {
     all->push_back(MakeEntry("updates", updates.Get()));
     all->push_back(MakeEntry("datastoreConfig", state.datastoreConfig.Get()));
     all->push_back(MakeEntry("tasks", tasks.Get()));
+    const Ref<Ardel::Array<std::string>> unmounts(new Ardel::Array<std::string>);
+    for (const std::string& notice : state.unmounts) unmounts->push_back(notice);
+    all->push_back(MakeEntry("unmounts", unmounts.Get()));
     return all;
 }
 
@@ -85,21 +88,23 @@ struct Agent::Objects {
     Inventory* inventory;
     Ref<HostServices> services;
     Ref<TaskManager> tasks;
+    Ref<Datastores> datastores;
     std::vector<Ref<Ardel::ManagedObject>> served;
     std::vector<Ref<Plugin>> plugins;  // those that run
 };
 
-Agent::Agent(Inventory* inventory) : _objects(new Objects{inventory, new HostServices, new TaskManager, {}, {}}) {
-    std::vector<Ref<Datastore>> datastores;
-    if (inventory != nullptr) {
-        for (const DatastoreEntry& entry : inventory->Datastores()) datastores.emplace_back(new Datastore(entry));
-    }
+Agent::Agent(Inventory* inventory)
+    : _objects(new Objects{inventory, new HostServices, new TaskManager, new Datastores(inventory), {}, {}}) {
     const Ref<StorageSystem> storage(new StorageSystem(inventory));
-    _objects->served = {_objects->services.Get(), storage.Get(), new NetworkSystem, new HostSystem(datastores),
-                        _objects->tasks.Get()};
-    for (const Ref<Datastore>& datastore : datastores) _objects->served.emplace_back(datastore.Get());
+    const Ref<Datastores> datastores = _objects->datastores;
+    const Ref<HostSystem> host(new HostSystem(datastores));
+    _objects->served = {_objects->services.Get(), storage.Get(),        new NetworkSystem, host.Get(),
+                        datastores.Get(),         _objects->tasks.Get()};
     if (inventory != nullptr) {
-        inventory->SetChangeHandler([storage] { storage->_RecordAssign("storageDeviceInfo"); });
+        inventory->SetChangeHandler([storage, datastores, host] {
+            storage->_RecordAssign("storageDeviceInfo");
+            if (datastores->Update()) host->_RecordAssign("datastore");
+        });
     }
 }
 
@@ -107,6 +112,7 @@ Agent::~Agent() { Stop(); }
 
 void Agent::Attach() {
     for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Register(object.Get());
+    _objects->datastores->Update();
     PyCppArdel::SoapConnection::SetLocalAgent(new Ardel::LocalAdapter(Ardel::GetAdapterServer(), "pexamgmtd"));
     PyCppArdel::RegisterControl("agentState", [this](const auto&) { return DescribeState(State()); });
 }
@@ -138,11 +144,13 @@ void Agent::Stop() {
     PyCppArdel::RegisterControl("agentState", nullptr);
     if (_objects->inventory != nullptr) _objects->inventory->SetChangeHandler(nullptr);
     for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Unregister(object.Get());
+    _objects->datastores->Clear();
     _objects->tasks->Clear();
 }
 
 AgentState Agent::State() const {
-    return {_objects->services->GetProperties(), _objects->services->GetDatastoreConfig(), _objects->tasks->GetTasks()};
+    return {_objects->services->GetProperties(), _objects->services->GetDatastoreConfig(), _objects->tasks->GetTasks(),
+            _objects->datastores->GetNotices()};
 }
 
 }  // namespace HostAgent

@@ -17,6 +17,7 @@ struct AgentState {
     std::map<std::string, Welmo::Ref<Ardel::Any>> updates;  // the last value of each property
     Welmo::Ref<Ardel::Any> datastoreConfig;                 // the last that came with a refresh of the datastore
     std::vector<Welmo::Ref<Kor::TaskInfo>> tasks;           // in the order of their making
+    std::vector<std::string> unmounts;                      // notices of them, "event datastore datastore"
 };
 
 class Agent {

@@ -18,6 +18,8 @@ struct DatastoreEntry {
     std::string name;
     std::string type;
     std::string containerId;
+
+    bool operator==(const DatastoreEntry&) const = default;
 };
 
 /// The host's devices. Its operations may be called from any thread.
@@ -30,7 +32,8 @@ public:
     virtual std::vector<DatastoreEntry> Datastores() = 0;
     /// Looks for devices that came or went.
     virtual void Rescan() = 0;
-    /// Called after each change of the devices, on the thread that made it, without a lock held. Null for none.
+    /// Called after each change of the devices or datastores, on the thread that made it, without a lock held. Null for
+    /// none.
     virtual void SetChangeHandler(std::function<void()> handler) = 0;
 };
 

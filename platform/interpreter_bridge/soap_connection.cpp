@@ -56,9 +56,14 @@ public:
         adapter.Swap(_adapter);
     }
 
+    bool IsClosed() const {
+        Welmo::System::ScopedLock guard(_lock);
+        return !_adapter;
+    }
+
 private:
     const std::string _identity;
-    Welmo::System::MutexValue _lock;
+    mutable Welmo::System::MutexValue _lock;
     Ref<StubAdapter> _adapter GUARDED_BY(_lock);
 };
 
@@ -68,6 +73,7 @@ public:
 
     StubAdapter* GetStubAdapter() override { return _adapter.Get(); }
     void Disconnect() override { _adapter->Close(); }
+    bool IsClosed() const override { return _adapter->IsClosed(); }
 
 private:
     const Ref<ClosableAdapter> _adapter;

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "platform/interpreter_bridge/property_collector_service.h"
 #include "platform/object_framework/managed_object.h"
 
 namespace PyCppArdel {
@@ -21,6 +22,9 @@ public:
     virtual Ardel::StubAdapter* GetStubAdapter() = 0;
     /// Final: later calls through the adapter throw ConnectionException.
     virtual void Disconnect() = 0;
+    virtual bool IsClosed() const = 0;
+
+    Welmo::Ref<PropertyCollectorService> GetPropertyCollectorService();
 };
 
 /// The socket on which a management daemon listens.

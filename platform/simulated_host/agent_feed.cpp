@@ -2,6 +2,7 @@
 
 #include "platform/base_types/disks.h"
 #include "platform/runtime/log.h"
+#include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/controls.h"
 #include "platform/simulated_host/world.h"
 
@@ -40,7 +41,13 @@ Welmo::Ref<Ardel::DataArray<ScsiLun>> AgentFeed::Luns() {
     return luns;
 }
 
-std::vector<HostAgent::DatastoreEntry> AgentFeed::Datastores() { return {}; }
+std::vector<HostAgent::DatastoreEntry> AgentFeed::Datastores() {
+    std::vector<HostAgent::DatastoreEntry> entries = {{"local", "local", "local", ""}};
+    for (const Datastore& datastore : ListDatastores(*World::Get().Read())) {
+        entries.push_back({"pexa:" + datastore.containerId, datastore.name, "pexa", datastore.containerId});
+    }
+    return entries;
+}
 
 void AgentFeed::Rescan() {}
 

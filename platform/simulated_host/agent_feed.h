@@ -8,7 +8,6 @@ namespace SimulatedHost {
 class AgentFeed : public HostAgent::Inventory {
 public:
     Welmo::Ref<Ardel::DataArray<Kor::Host::ScsiLun>> Luns() override;
-    /// None: datastores belong to clusters, and this host is in none.
     std::vector<HostAgent::DatastoreEntry> Datastores() override;
     /// Without effect: Luns always shows the present disks.
     void Rescan() override;

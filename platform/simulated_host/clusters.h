@@ -42,6 +42,8 @@ struct Datastore {
     std::string name;
     std::string containerId;  // two groups of 16 hexadecimal digits
     std::string cluster;
+
+    bool operator==(const Datastore&) const = default;
 };
 std::vector<Datastore> ListDatastores(const Host& state);
 

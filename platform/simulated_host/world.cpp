@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "platform/directory/directory.h"
+#include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/entries.h"
 
 namespace SimulatedHost {
@@ -82,24 +83,34 @@ World::Snapshot World::Read() {
 }
 
 void World::Apply(const Change& change, bool save) {
-    ScopedLock lock(_mutex);
-    const BorrowedLock borrowed(_file);
-    if (!_file.Lock()) {
-        throw HostCtl::Lib::Pexa::PexaCtlException("Another process manages this host's disks; nothing was changed");
+    bool haveDatastoresChanged = false;
+    {
+        ScopedLock lock(_mutex);
+        const BorrowedLock borrowed(_file);
+        if (!_file.Lock()) {
+            throw HostCtl::Lib::Pexa::PexaCtlException(
+                "Another process manages this host's disks; nothing was changed");
+        }
+        if (!borrowed.wasLocked) _state = std::make_shared<Host>(_file.Load());
+        const auto state = std::make_shared<Host>(*_state);
+        change(*state);
+        DropOutdatedEntries(*state);
+        CheckState(*state);
+        if (!save || *state == *_state) return;
+        _file.Save(*state);
+        haveDatastoresChanged = ListDatastores(*state) != ListDatastores(*_state);
+        _state = state;
+        if (_directory) _directory->Show(*state);
     }
-    if (!borrowed.wasLocked) _state = std::make_shared<Host>(_file.Load());
-    const auto state = std::make_shared<Host>(*_state);
-    change(*state);
-    DropOutdatedEntries(*state);
-    CheckState(*state);
-    if (!save || *state == *_state) return;
-    _file.Save(*state);
-    _state = state;
-    if (_directory) _directory->Show(*state);
+    if (haveDatastoresChanged) CallDeviceHandler();
 }
 
 void World::ApplyToDevices(const Change& change) {
     Apply(change);
+    CallDeviceHandler();
+}
+
+void World::CallDeviceHandler() {
     std::function<void()> handler;
     {
         ScopedLock lock(_mutex);

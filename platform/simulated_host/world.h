@@ -38,11 +38,12 @@ public:
     /// For changes of the devices themselves: calls the device handler afterwards.
     void ApplyToDevices(const Change& change);
 
-    /// Called on the thread that changed the devices, without a lock held. Null for none.
+    /// Called on the thread that changed the devices or datastores, without a lock held. Null for none.
     void SetDeviceHandler(std::function<void()> handler);
 
 private:
     void Apply(const Change& change, bool save);
+    void CallDeviceHandler();
     void ShowInDirectory();
 
     Welmo::System::MutexValue _mutex;

@@ -31,7 +31,7 @@ private:
             record->_isEnded = true;
             record->DecRef();  // the directory's
         }
-        if (!record->_isDropped) record->_callback(entry, cluster, status);
+        if (!record->_isDropped || record->_isEnded) record->_callback(entry, cluster, status);
         return KELM_OK;
     }
 

@@ -11,8 +11,7 @@
 /// never ends the next.
 class EntrySubscription {
 public:
-    /// `entry` and `status` are those of QUILM_SubscribeForCluster. KELM_IS_DISABLED comes only when the directory
-    /// ended the subscription by itself.
+    /// `entry` and `status` are those of QUILM_SubscribeForCluster. KELM_IS_DISABLED is always the last call.
     using Callback =
         std::function<void(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status)>;
 
@@ -23,7 +22,7 @@ public:
 
     /// KELM_EXISTS: it follows these entries already, and goes on. The query may name its cluster.
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, Callback callback);
-    /// From here on the callback isn't called any more, but one call may be under way.
+    /// From here on the callback hears only of the end, but another call may be under way.
     void Unsubscribe();
     /// Until it is unsubscribed, or ended by the directory.
     bool IsActive() const;

@@ -31,7 +31,7 @@ void Announcements::QueueRuntimeInfo() {
         Ref<Kor::Pexa::Host::PexaRuntimeInfo> info;
         {
             const ProviderGuard guard(self->_lock);
-            self->_state->GetPexaRuntimeInfoLocked(info);
+            self->_cluster->GetPexaRuntimeInfo(info);
         }
         UpdateQuaydProperty("runtime.pexaRuntimeInfo", info.Get());
     });
@@ -39,7 +39,9 @@ void Announcements::QueueRuntimeInfo() {
 
 void Announcements::PostMembershipUpdate(KELM_ReturnStatus status) {
     _logger->Log(Welmo::LEVEL_INFO, "Membership update triggered (status: %1)", KelmStatusToString(status));
-    if (status == KELM_OK || status == KELM_IS_ENABLED) QueueRuntimeInfo();
+    if (status != KELM_OK && status != KELM_IS_ENABLED) return;
+    QueueRuntimeInfo();
+    _uponMembershipChange();
 }
 
 void Announcements::PostNodeUpdate(KELM_ReturnStatus status) {

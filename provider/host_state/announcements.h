@@ -4,6 +4,7 @@
 #include <string>
 
 #include "provider/agent_connection/notifications.h"
+#include "provider/host_state/cluster_status.h"
 #include "provider/host_state/host_state.h"
 #include "types/directory/kernel_status_codes.h"
 
@@ -13,8 +14,14 @@ namespace Hostsvc {
 class Announcements : public Component {
 public:
     Announcements(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Welmo::Ref<HostState>& state,
+                  const Welmo::Ref<ClusterQueries>& cluster, const std::function<void()>& uponMembershipChange,
                   const Welmo::Ref<NotificationList>& notices, const Welmo::Ref<Welmo::Service::Logger>& logger)
-        : _lock(providerLock), _state(state), _notices(notices), _logger(logger) {}
+        : _lock(providerLock),
+          _state(state),
+          _cluster(cluster),
+          _uponMembershipChange(uponMembershipChange),
+          _notices(notices),
+          _logger(logger) {}
 
     void RefreshLocked() override {
         NotifyHostConfigUpdate();
@@ -38,6 +45,8 @@ private:
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<ClusterQueries> _cluster;
+    const std::function<void()> _uponMembershipChange;
     const Welmo::Ref<NotificationList> _notices;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
 };

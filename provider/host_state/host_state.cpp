@@ -1,18 +1,13 @@
 #include "provider/host_state/host_state.h"
 
 #include "platform/base_types/hosts.h"
-#include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
-#include "platform/object_framework/text.h"
-#include "provider/host_state/member_counts.h"
 
 namespace Hostsvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using Kor::Pexa::Host::ConfigInfo;
-using Kor::Pexa::Host::MembershipInfo;
-using Kor::Pexa::Host::PexaRuntimeInfo;
 using Welmo::Ref;
 
 void HostState::SetStaleHandler(std::function<void()> handler) {
@@ -99,33 +94,6 @@ Ref<ConfigInfo> HostState::ReadWholeConfig() {
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host's configuration could not be read completely");
     }
     return config;
-}
-
-void HostState::GetPexaRuntimeInfoLocked(Ref<PexaRuntimeInfo>& info) {
-    HostCtl::Pexa::PexaClusterInfoDetailed cluster;
-    _kernel->GetInfoCluster().GetClusterInfoDetailed(cluster, "");
-    Ref<PexaRuntimeInfo> result(new PexaRuntimeInfo);
-    result->GetMembershipList();
-    result->GetDiskIssues();
-    if (KelmCtl::Pexa::PexaUtil::GetNodeType() == 0 && cluster.enabled) {
-        std::set<std::string> witnesses;
-        KelmCtl::Pexa::PexaUtil::GetWitnessNodesFromQuilm(witnesses);
-        if (witnesses.empty()) {
-            _logger->Log(Welmo::LEVEL_WARNING,
-                         "Unable to retrieve witness host info from QUILM. NODE entry may not pop up completely if it "
-                         "is a stretched cluster");
-        }
-        for (const auto& member : cluster.members) {
-            if (witnesses.contains(member.uuid)) continue;
-            const Ref<MembershipInfo> membership(new MembershipInfo);
-            membership->nodeUuid = member.uuid;
-            membership->hostname = member.hostName;
-            result->membershipList->push_back(membership);
-        }
-    }
-    info = result;
-    _logger->Log(Welmo::LEVEL_INFO, "Complete, nodeCount: %1, runtime info: %2",
-                 Pexasvc::Util::GetRuntimeInfoMemberCount(info.Get()), Ardel::SkipUnsetFormatter(info.Get()));
 }
 
 }  // namespace Hostsvc

@@ -42,7 +42,6 @@ public:
     bool GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
     /// The configuration read anew, for somebody who keeps it. Throws SystemError when a part could not be read.
     Welmo::Ref<Kor::Pexa::Host::ConfigInfo> ReadWholeConfig();
-    void GetPexaRuntimeInfoLocked(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) REQUIRES(theProviderLock);
 
     /// Called, under the provider lock, when the storage information was read while disks were changing.
     void SetStaleHandler(std::function<void()> handler);

@@ -52,7 +52,7 @@ protected:
 TEST_F(AgentUpdates, TheStartTellsWhatTheHostIs) {
     provider->Initialize();
     DrivenClock::Settle();
-    EXPECT_EQ(ListUpdates(), "config.pexaHostConfig runtime.pexaRuntimeInfo ");
+    EXPECT_EQ(ListUpdates(), "config.pexaHostConfig pexasystem.nics runtime.pexaRuntimeInfo ");
     EXPECT_EQ(CountRefreshes(), 1);
     EXPECT_EQ(KnownGroups(), std::pair(1UL, 1UL));
     EXPECT_EQ(dynamic_cast<ConfigInfo&>(*agent->State().datastoreConfig).hostSystem->GetId(), "ha-host");
@@ -64,10 +64,10 @@ TEST_F(AgentUpdates, AFailedNoticeHoldsNoneBackAndIsRepeated) {
     Welmo::Test::LogCapture log;
     provider->Initialize();
     DrivenClock::Settle();
-    EXPECT_EQ(ListUpdates(), "runtime.pexaRuntimeInfo ");
+    EXPECT_EQ(ListUpdates(), "pexasystem.nics runtime.pexaRuntimeInfo ");
     EXPECT_EQ(log.Count("Unexpected exception when send quayd notification! Tag: config.pexaHostConfig"), 1);
     DrivenClock::Advance(30 * kSecond);
-    EXPECT_EQ(ListUpdates(), "config.pexaHostConfig runtime.pexaRuntimeInfo ");
+    EXPECT_EQ(ListUpdates(), "config.pexaHostConfig pexasystem.nics runtime.pexaRuntimeInfo ");
 }
 
 TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "platform/interpreter_bridge/op_id.h"
+#include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
@@ -82,13 +83,36 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _throttledNotifyQueue(_components.Add<ThrottledNotifyQueue>(logger)),
       _state(_components.Add<HostState>(_lock, logger, _pexaInfo, Pexasvc::GetPexaManagerImpl())),
       _datastoreRefresh(_components.Add<DatastoreRefresh>(_state, _throttledNotifyQueue, logger, refreshInterval)),
-      _announcements(_components.Add<Announcements>(_lock, _state, _notifications, logger)),
+      _capacity(_components.Add<PexaCapacity::Trackers>(logger)),
+      _clusterQueries(_components.Add<ClusterQueries>(_lock, _pexaInfo, logger)),
+      _staleEntries(_components.Add<StaleEntries>(_lock, _pexaInfo, logger)),
+      _announcements(_components.Add<Announcements>(
+          _lock, _state, _clusterQueries, [stale = _staleEntries] { stale->StartCleanupStaleQuilmEntries(); },
+          _notifications, logger)),
+      _network(
+          _components.Add<Network>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _notifications, logger)),
+      _decommissioning(new DecommissionFlag(_lock)),
       _taskProgress(new TaskProgress(logger)),
-      _diskGroups(_components.Add<DiskGroups>(Ref<DecommissionFlag>(new DecommissionFlag(_lock)), _state, _taskProgress,
-                                              _pexaInfo, Pexasvc::GetPexaManagerImpl(), logger)),
+      _diskGroups(_components.Add<DiskGroups>(_decommissioning, _state, _taskProgress, _pexaInfo,
+                                              Pexasvc::GetPexaManagerImpl(), logger)),
       _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
+    AddClusterComponents();
+}
+
+void PexaSystemKelmProvider::AddClusterComponents() {
+    using PexaDatastoreCapability::DatastoreCapabilityHelper;
+    const auto capability =
+        _components.Add<DatastoreCapabilityHelper>(_logger, [kernel = _pexaInfo](const PEXAUUID& cluster) {
+            if (kernel->GetNodeType() != 0) return;
+            PexaUtil::PublishQuilmDsCapEntry(cluster, kernel->GetInfoDatastore().CalcLocalDatastoreCapability());
+        });
+    _components.Add<CapacityEvents>(_lock, _pexaInfo, _capacity, _datastoreRefresh, _logger);
+    const auto subscriptions = _components.Add<DirectorySubscriptions>(
+        _lock, _pexaInfo, _state, _decommissioning, _announcements, _datastoreRefresh, _capacity, capability, _logger);
+    _components.Add<Membership>(_lock, _pexaInfo, _state, subscriptions, _network, _logger);
+    _components.Add<UnicastAgents>(_pexaInfo, _logger);
 }
 
 PexaSystemKelmProvider::~PexaSystemKelmProvider() {

@@ -2,9 +2,13 @@
 
 #include "platform/kernel_control/pexa_info.h"
 #include "provider/agent_connection/task_progress.h"
+#include "provider/cluster/membership.h"
+#include "provider/cluster/stale_entries.h"
+#include "provider/cluster/unicast_agents.h"
 #include "provider/config/dedup_store.h"
 #include "provider/disks/disk_groups.h"
 #include "provider/host_state/announcements.h"
+#include "provider/host_state/capacity_events.h"
 #include "provider/host_state/datastore_refresh.h"
 #include "provider/host_system/components.h"
 #include "provider/host_system/provider.h"
@@ -69,11 +73,40 @@ public:
         _diskGroups->RemoveCapacityFlashTagForDisk(name);
     }
 
+    void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid) override
+        REQUIRES(theProviderLock) {
+        _clusterQueries->QueryHostStatus(status, clusterUuid);
+    }
+    void GetConfigGeneration(Welmo::Ref<Kor::Cluster::PexaConfigGeneration>& generation,
+                             const std::string& clusterUuid) override {
+        _clusterQueries->GetConfigGeneration(generation, clusterUuid);
+    }
+    void UpdateConfigGeneration(const std::string& saldUuid, std::int64_t number, std::int64_t time,
+                                const std::string& clusterUuid) override {
+        _clusterQueries->UpdateConfigGeneration(saldUuid, number, time, clusterUuid);
+    }
+    bool IsLargeScaleClusterSupport() override { return _clusterQueries->IsLargeScaleClusterSupport(); }
+    void StartCleanupStaleQuilmEntries() override { _staleEntries->StartCleanupStaleQuilmEntries(); }
+
+    void RefreshPexaInfo(std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& nics) override {
+        _network->RefreshPexaInfo(nics);
+    }
+    void GetPexaNics(const std::string& trafficType, Welmo::Ref<Nics>& nics) override {
+        _network->GetPexaNics(trafficType, nics);
+    }
+    void RefreshPexaKelmnics(const std::string& name) override { _network->RefreshPexaKelmnics(name); }
+    void SelectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics) override {
+        _network->SelectPexaKelmnic(name, trafficType, nics);
+    }
+    void DeselectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics) override {
+        _network->DeselectPexaKelmnic(name, trafficType, nics);
+    }
+
     void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) override {
         _state->GetConfig(config, refresh, extended);
     }
     void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) override REQUIRES(theProviderLock) {
-        _state->GetPexaRuntimeInfoLocked(info);
+        _clusterQueries->GetPexaRuntimeInfo(info);
     }
     bool IsPexaEnabled() override { return _state->IsPexaEnabled(); }
     bool IsModeEnabled() override { return _state->IsModeEnabled(); }
@@ -101,6 +134,7 @@ private:
         const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     };
 
+    void AddClusterComponents();
     void RefreshComponentsLocked() REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
@@ -113,7 +147,12 @@ private:
     const Welmo::Ref<ThrottledNotifyQueue> _throttledNotifyQueue;
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
+    const Welmo::Ref<PexaCapacity::Trackers> _capacity;
+    const Welmo::Ref<ClusterQueries> _clusterQueries;
+    const Welmo::Ref<StaleEntries> _staleEntries;
     const Welmo::Ref<Announcements> _announcements;
+    const Welmo::Ref<Network> _network;
+    const Welmo::Ref<DecommissionFlag> _decommissioning;
     const Welmo::Ref<TaskProgress> _taskProgress;
     const Welmo::Ref<DiskGroups> _diskGroups;
     const Welmo::Ref<DedupStores> _dedupStores;

@@ -8,9 +8,11 @@
 #include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/hooks.h"
+#include "platform/object_framework/values.h"
 #include "platform/runtime/log.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/util/provider_lock.h"
+#include "types/kor/cluster/configuration.h"
 
 namespace Hostsvc {
 
@@ -54,6 +56,28 @@ public:
     virtual void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) = 0;
     virtual void AddCapacityFlashTagForDisk(const std::string& name) = 0;
     virtual void RemoveCapacityFlashTagForDisk(const std::string& name) = 0;
+
+    // The host's place in its clusters. An empty uuid means the first one.
+
+    /// For a cluster that the host isn't in, the status stays as it was.
+    virtual void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid)
+        REQUIRES(theProviderLock) = 0;
+    virtual void GetConfigGeneration(Welmo::Ref<Kor::Cluster::PexaConfigGeneration>& generation,
+                                     const std::string& clusterUuid) = 0;
+    virtual void UpdateConfigGeneration(const std::string& saldUuid, std::int64_t number, std::int64_t time,
+                                        const std::string& clusterUuid) = 0;
+    virtual bool IsLargeScaleClusterSupport() = 0;
+    virtual void StartCleanupStaleQuilmEntries() = 0;
+
+    // The network interfaces that carry the product's traffic: names by its kind.
+
+    using Nics = Ardel::DataArray<Ardel::KeyAnyValue>;
+    virtual void RefreshPexaInfo(std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& nics) = 0;
+    virtual void GetPexaNics(const std::string& trafficType, Welmo::Ref<Nics>& nics) = 0;
+    virtual void RefreshPexaKelmnics(const std::string& name) = 0;
+    virtual void SelectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics) = 0;
+    virtual void DeselectPexaKelmnic(const std::string& name, const std::string& trafficType,
+                                     Welmo::Ref<Nics>& nics) = 0;
 
     virtual void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) = 0;
     /// The caller holds the lock.

@@ -21,8 +21,28 @@ PyObject* PyAddCapacityFlashTagForDisk(PyObject* arguments);
 PyObject* PyRemoveCapacityFlashTagForDisk(PyObject* arguments);
 PyObject* PyCreateDedupStore(PyObject* arguments);
 
-// The host's state.
+// The host's state and configuration.
 PyObject* PyRefreshPexaSystem(PyObject* arguments);
+PyObject* PyGetConfig(PyObject* arguments);
+PyObject* PyGetConfigGeneration(PyObject* arguments);
+PyObject* PyUpdateConfigGeneration(PyObject* arguments);
+PyObject* PyGetResyncIops(PyObject* arguments);
+PyObject* PyGetPexaMetricsConfig(PyObject* arguments);
+
+// Its place in the storage clusters.
+PyObject* PyQueryHostStatus(PyObject* arguments);
+PyObject* PyQueryHostStatusEx(PyObject* arguments);
+PyObject* PyGetPexaRuntimeInfo(PyObject* arguments);
+PyObject* PyQueryClusterRuntimeInfo(PyObject* arguments);
+PyObject* PyStartCleanupStaleQuilmEntries(PyObject* arguments);
+PyObject* PyJoinCluster(PyObject* arguments);
+PyObject* PyLeaveCluster(PyObject* arguments);
+PyObject* PySetPreferredFaultDomain(PyObject* arguments);
+PyObject* PyGetPreferredFaultDomain(PyObject* arguments);
+PyObject* PyLoadTIVFSConfig(PyObject* arguments);
+PyObject* PySaveTIVFSConfig(PyObject* arguments);
+PyObject* PyGetPexaDatastoreCapacity(PyObject* arguments);
+PyObject* PyGetPexaMaxClusterSize(PyObject* arguments);
 
 // Functions of scripts that are called later.
 PyObject* PySetObjStatusCallback(PyObject* arguments);

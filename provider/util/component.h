@@ -1,6 +1,7 @@
 // What the provider consists of.
 #pragma once
 
+#include "platform/runtime/log.h"
 #include "provider/util/provider_lock.h"
 
 namespace Hostsvc {

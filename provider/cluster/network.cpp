@@ -1,0 +1,256 @@
+#include "provider/cluster/network.h"
+
+#include <algorithm>
+
+#include "platform/kernel_control/switches.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/text.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/util/deferred_work.h"
+
+namespace Hostsvc {
+
+using HostCtl::Lib::HostCtlException;
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::PexaIpAddress;
+using HostCtl::Pexa::PexaKelmNicConfig;
+using HostCtl::Pexa::PexaKelmNicConfig2;
+using KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled;
+using Names = Ardel::Array<std::string>;
+using Welmo::Ref;
+
+namespace {
+
+constexpr const char* kPexa = "pexa";
+constexpr const char* kWitness = "witness";
+constexpr const char* kExternal = "pexaExternal";
+constexpr const char* kExternalFilter = "pexa_external";
+
+/// Names by traffic, for the answer and for the host agent alike.
+class NicLists {
+public:
+    explicit NicLists(bool hasExternal) : _hasExternal(hasExternal) {}
+
+    void Add(const std::string& name, bool pexa, bool witness, bool external) {
+        if (pexa) _pexa->push_back(name);
+        if (witness) _witness->push_back(name);
+        if (external) _external->push_back(name);
+    }
+    Ref<Network::Nics> Make(const std::string& filter) const {
+        const Ref<Network::Nics> nics(new Network::Nics);
+        const auto add = [&](const char* key, const char* selected, const Ref<Names>& names) {
+            if (!filter.empty() && filter != selected) return;
+            const Ref<Ardel::KeyAnyValue> entry(new Ardel::KeyAnyValue);
+            entry->key = std::string(key);
+            entry->value = names.Get();
+            nics->push_back(entry);
+        };
+        add(kPexa, kPexa, _pexa);
+        add(kWitness, kWitness, _witness);
+        if (_hasExternal) add(kExternal, kExternalFilter, _external);
+        return nics;
+    }
+
+private:
+    const bool _hasExternal;
+    const Ref<Names> _pexa{new Names};
+    const Ref<Names> _witness{new Names};
+    const Ref<Names> _external{new Names};
+};
+
+[[noreturn]] void Refuse(const Welmo::Service::Logger& logger, const char* reason) {
+    logger.Log(Welmo::LEVEL_ERROR, "Error updating PEXA traffic type: %1", reason);
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
+}
+
+/// As the kernel takes a requested port.
+PexaKelmNicConfig MakeKernelConfig(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port) {
+    constexpr int32_t kAgentPort = 23451;
+    constexpr int32_t kPrimaryPort = 12345;
+    constexpr int32_t kUnicastPort = 12321;
+    constexpr int32_t kTimeToLive = 5;
+    const auto& addresses = port.ipConfig;
+    return {port.device,
+            PexaIpAddress::Ipv4(addresses ? addresses->downstreamIpAddress : Pexasvc::kAgentGroup),
+            PexaIpAddress::Ipv4(addresses ? addresses->upstreamIpAddress : Pexasvc::kPrimaryGroup),
+            kAgentPort,
+            kPrimaryPort,
+            kUnicastPort,
+            kTimeToLive,
+            ""};
+}
+
+}  // namespace
+
+void Network::RefreshPexaInfo(std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& nics) const {
+    std::vector<Pexasvc::PexaNicConfig> configs;
+    _backend->GetNicConfigs(configs, false);
+    for (const Pexasvc::PexaNicConfig& config : configs)
+        nics.push_back(std::make_shared<Pexasvc::PexaNicConfig>(config));
+}
+
+void Network::GetPexaNics(const std::string& filter, Ref<Nics>& nics) const {
+    NicLists lists(IsPexaDedicatedNicVornelEnabled());
+    for (const PexaKelmNicConfig2& nic : _kernel->GetInfoNetwork().GetKelmNicConfigs2()) {
+        lists.Add(nic.GetKelmnicName(), nic.pexaTraffic, nic.witnessTraffic, nic.externalTraffic);
+    }
+    nics = lists.Make(filter);
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Pexa nics %1", Ardel::SkipUnsetFormatter(nics.Get()));
+}
+
+void Network::RefreshPexaKelmnics(const std::string& name) {
+    if (name.empty()) {
+        if (_refreshRequests++ > 0) return;  // the one under way sees to it
+        return Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<Network>(this)] { self->RefreshAll(); });
+    }
+    const ProviderGuard guard(_lock);
+    try {
+        _kernel->RefreshKelmnic(name);
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "RefreshPexaKelmnics with %1 is failed: %2", name, e.GetMessage());
+    }
+}
+
+void Network::RefreshAll() {
+    int served = 0;
+    do {
+        served = _refreshRequests;
+        const ProviderGuard guard(_lock);
+        RefreshKelmnicInfo();
+    } while (_refreshRequests.fetch_sub(served) > served);  // more requests have come
+}
+
+void Network::RefreshKelmnicInfo() {
+    try {
+        _kernel->GetInfoNetwork().RefreshKelmnicInfo();
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to refresh kelmnic info: %1", e);
+    }
+}
+
+void Network::CheckSelection(const std::string& name, const std::string& trafficType) const {
+    if (!IsPexaDedicatedNicVornelEnabled()) return;
+    const bool isExternal = trafficType == kExternal;
+    const bool isOwn = trafficType == kPexa || trafficType == kWitness;
+    for (const PexaKelmNicConfig2& nic : _kernel->GetInfoNetwork().GetKelmNicConfigs2()) {
+        if (nic.GetKelmnicName() != name) {
+            if (isExternal && nic.externalTraffic) {
+                Refuse(*_logger, "Configuring multiple Druma Client Network interfaces not supported");
+            }
+        } else if ((isOwn && nic.externalTraffic) || (isExternal && (nic.pexaTraffic || nic.witnessTraffic))) {
+            Refuse(*_logger,
+                   "Configuring Pexa/Pexa Witness and Druma Client Network interfaces together not supported");
+        }
+    }
+}
+
+void Network::SelectPexaKelmnic(const std::string& name, const std::string& trafficType, Ref<Nics>& nics) {
+    try {
+        const ProviderGuard guard(_lock);
+        CheckSelection(name, trafficType);
+        if (_backend->AddKelmnic(name, trafficType)) {
+            _logger->Log(Welmo::LEVEL_INFO, "Posting update traffic type %1 for Pexa kelmnic %2", trafficType, name);
+            _state->InvalidateAllLocked();
+            NotifyNetworkUpdate();
+        }
+    } catch (const HostCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA traffic type %1 for kelmnic %2 with host exception: %3",
+                     trafficType, name, e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+    GetPexaNics("", nics);
+}
+
+void Network::DeselectPexaKelmnic(const std::string& name, const std::string& trafficType, Ref<Nics>& nics) {
+    try {
+        const ProviderGuard guard(_lock);
+        if (_backend->RemoveKelmnic(name, trafficType)) {
+            _logger->Log(Welmo::LEVEL_INFO, "Posting revoke traffic type %1 from Pexa kelmnic %2", trafficType, name);
+            _state->InvalidateAllLocked();
+            NotifyNetworkUpdate();
+        }
+    } catch (const HostCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Error revoking PEXA traffic type %1 from kelmnic %2 with host exception: %3",
+                     trafficType, name, e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+    GetPexaNics("", nics);
+}
+
+void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
+    try {
+        const KelmCtl::Pexa::PexaInfoNetwork& kernel = _kernel->GetInfoNetwork();
+        const std::vector<PexaKelmNicConfig> present = kernel.GetKelmNicConfigs();
+        std::vector<PexaKelmNicConfig> wanted;  // read before the first change
+        for (const auto* port : *network.GetPort()) wanted.push_back(MakeKernelConfig(*port));
+        const auto isNamed = [](const std::string& name) {
+            return [&name](const PexaKelmNicConfig& nic) { return nic.GetKelmnicName() == name; };
+        };
+
+        bool isChanged = false;
+        for (const PexaKelmNicConfig& nic : wanted) {
+            if (std::ranges::any_of(present, isNamed(nic.GetKelmnicName()))) continue;
+            _logger->Log(Welmo::LEVEL_INFO, "Adding network port %1", nic.GetKelmnicName());
+            kernel.AddKelmNic(nic);
+            _logger->Log(Welmo::LEVEL_INFO, "Done adding network port %1", nic.GetKelmnicName());
+            isChanged = true;
+        }
+        for (const PexaKelmNicConfig& nic : present) {
+            const std::string& name = nic.GetKelmnicName();
+            if (std::ranges::none_of(wanted, isNamed(name))) {
+                _logger->Log(Welmo::LEVEL_INFO, "Removing existing network port %1", name);
+                kernel.RemoveKelmNic(name, false, kPexa);
+                isChanged = true;
+                continue;
+            }
+            for (const PexaKelmNicConfig& next : wanted) {
+                if (next.GetKelmnicName() != name) continue;
+                _logger->Log(Welmo::LEVEL_INFO, "Updating existing network port %1", name);
+                const bool isSame =
+                    nic.GetAgentMulticastGroup().ToString() == next.GetAgentMulticastGroup().ToString() &&
+                    nic.GetPrimaryMulticastGroup().ToString() == next.GetPrimaryMulticastGroup().ToString();
+                if (isSame) {
+                    _logger->Log(Welmo::LEVEL_INFO, "No change to existing network port %1", name);
+                    continue;
+                }
+                kernel.AddKelmNic(next);
+                isChanged = true;
+            }
+        }
+        if (!isChanged) return;
+        _logger->Log(Welmo::LEVEL_INFO, "Posting update for network configuration");
+        NotifyNetworkUpdate();
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA network: %1", e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+}
+
+void Network::UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs) {
+    try {
+        if (!_backend->UpdateNetwork(configs)) return;
+        _logger->Log(Welmo::LEVEL_INFO, "Posting update for adv network configuration");
+        NotifyNetworkUpdate();
+    } catch (const HostCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA network with host exception: %1", e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+}
+
+void Network::NotifyNetworkUpdate() {
+    _notices->Queue("RefreshPexaNetwork", [self = Ref<Network>(this)] {
+        std::vector<Pexasvc::PexaNicConfig> configs;
+        {
+            const ProviderGuard guard(self->_lock);
+            self->_backend->GetNicConfigs(configs, true);
+        }
+        NicLists lists(IsPexaDedicatedNicVornelEnabled());
+        for (const Pexasvc::PexaNicConfig& nic : configs) {
+            lists.Add(nic.kelmnicName, nic.pexaTraffic, nic.witnessTraffic, nic.pexaExternalTraffic);
+        }
+        UpdateQuaydProperty("pexasystem.nics", lists.Make("").Get());
+        PexaMgmt::QuaydConnection::GetInstance()->GetNetworkSystem()->Refresh();
+    });
+}
+
+}  // namespace Hostsvc

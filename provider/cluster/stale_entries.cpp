@@ -1,0 +1,114 @@
+#include "provider/cluster/stale_entries.h"
+
+#include <algorithm>
+
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/kernel_control/uuids.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/directory/quilm_util.h"
+
+namespace Hostsvc {
+
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+void StaleEntries::Stop() { _timer.Stop(); }
+
+void StaleEntries::Schedule() {
+    _isUnderWay = _timer.Request([self = Ref<StaleEntries>(this)] { self->CleanupStaleQuilmEntries(); });
+}
+
+void StaleEntries::StartCleanupStaleQuilmEntries() {
+    if (!PexaUtil::IsStaleEntryCleanupEnabled()) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "Skip stale entry cleanup");
+        return;
+    }
+    const ScopedLock guard(_cleanupLock);
+    if (_isUnderWay) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "Set pending event as cleanup job is in-progress");
+        _isPending = true;
+        return;
+    }
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Schedule workitem to cleanup stale entries");
+    Schedule();
+}
+
+void StaleEntries::CleanupStaleQuilmEntries() {
+    const Welmo::OnExit end([this] {
+        const ScopedLock guard(_cleanupLock);
+        _isUnderWay = false;
+        if (!std::exchange(_isPending, false)) return;
+        _logger->Log(Welmo::LEVEL_VERBOSE, "Re-schedule stale entry cleanup as there is pending event");
+        Schedule();
+    });
+    try {
+        CleanupCluster();
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to cleanup stale entries: %1", e);
+    }
+}
+
+void StaleEntries::CleanupCluster() {
+    const ProviderGuard guard(_lock);
+    const std::string uuid = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    if (uuid.empty()) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Didn't get valid local cluster uuid");
+        return;
+    }
+    const PexaQuilmUtil::QuilmUtil directory;
+    const PEXAUUID cluster = PexaUtil::ConvertFromPexaUuidStr(uuid);
+    PEXAUUID leader;
+    if (!PexaUtil::IsLocalHostQuilmMaster(cluster, leader)) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "Skip stale entry cleanup on non-master node");
+        return;
+    }
+    // The owner of a host name is the node that it names.
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_HOSTNAME;
+    query.flags = 0x07;
+    query.cluster = cluster;
+    QUILMEntryHeader header;
+    for (int next = 0; QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr) == KELM_OK; next = 1) {
+        if (!header.IsHealthy()) CleanupStaleQuilmEntriesForCluster(cluster, header.owner);
+    }
+}
+
+void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, const PEXAUUID& node) {
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_NODE;
+    query.flags = 0x05;
+    query.uuid = node;
+    query.cluster = cluster;
+    QUILMEntryHeader header;
+    // Still a member, or unknown whether it is.
+    if (QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr) != KELM_NOT_FOUND) return;
+
+    const std::string nodeText = PexaUtil::PexaUuidToString(node);
+    std::vector<HostCtl::Pexa::UnicastAgentRecord> agents;
+    _kernel->ListUnicastAgents(agents, false, "");
+    const bool isPartitioned = std::ranges::any_of(agents, [&](const auto& agent) {
+        if (agent.hostUuid != nodeText) return false;
+        if (agent.clusterUuid.empty()) return true;
+        const PEXAUUID ofAgent = PexaUtil::ConvertFromPexaUuidStr(agent.clusterUuid);
+        return ofAgent.IsZero() || ofAgent == cluster;
+    });
+    if (isPartitioned) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "Skip partitioned node %1", nodeText);
+        return;
+    }
+    _logger->Log(Welmo::LEVEL_INFO, "Start to cleanup stale entries for %1", nodeText);
+    query = {};
+    query.flags = 0x16;
+    query.owner = node;
+    query.cluster = cluster;
+    for (int next = 0; QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr) == KELM_OK; next = 1) {
+        if (header.IsHealthy()) break;  // it has come back
+        QUILM_DeleteEntryForCluster(&header, 0, 0, &cluster);
+    }
+    _logger->Log(Welmo::LEVEL_INFO, "Done cleaning up stale entries for %1", nodeText);
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,233 @@
+#include "provider/cluster/subscriptions.h"
+
+#include "platform/kernel_control/switches.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+using Welmo::Ref;
+
+namespace {
+
+/// This host's uuid; zero when the directory can't tell.
+PEXAUUID GetSelfUuid() {
+    PEXAUUID uuid{};
+    QUILM_GetSelfUUID(&uuid);
+    return uuid;
+}
+
+/// An event's handler runs under the event's name when no other operation id is set.
+EntrySubscription::Callback Named(const char* name, const EntrySubscription::Callback& event) {
+    return [name, event](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+        const std::string current = PyCppArdel::OpIdOnStack::GetOpId();
+        const PyCppArdel::OpIdOnStack opId(current.empty() ? name : "", current);
+        event(entry, cluster, status);
+    };
+}
+
+}  // namespace
+
+DirectorySubscriptions::DirectorySubscriptions(
+    const Ref<Welmo::System::LockableObject>& providerLock, const Ref<KelmCtl::Pexa::PexaInfo>& kernel,
+    const Ref<HostState>& state, const Ref<DecommissionFlag>& decommissioning, const Ref<Announcements>& announcements,
+    const Ref<DatastoreRefresh>& datastoreRefresh, const Ref<PexaCapacity::Trackers>& capacity,
+    const Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
+    const Ref<Welmo::Service::Logger>& logger)
+    : _lock(providerLock),
+      _kernel(kernel),
+      _state(state),
+      _decommissioning(decommissioning),
+      _announcements(announcements),
+      _datastoreRefresh(datastoreRefresh),
+      _capacity(capacity),
+      _capability(capability),
+      _logger(logger) {
+    const auto toHost = [capacity](uint8_t type) {
+        return [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+            capacity->host->UponQuilmEntryUpdate(cluster, type, entry, status);
+        };
+    };
+    const auto toSingleTier = [capacity](uint8_t type) {
+        return [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+            capacity->hostSingleTier->UponQuilmEntryUpdate(cluster, type, entry, status);
+        };
+    };
+    const auto toBoth = [=](uint8_t type) {
+        return [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+            toSingleTier(type)(entry, cluster, status);
+            toHost(type)(entry, cluster, status);
+        };
+    };
+    constexpr bool kAnyOwner = false;
+    constexpr bool kThisHost = true;
+
+    AddRow(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, kAnyOwner, Part::DataNode, "Error subscribing for membership updates: %1",
+           Named("QUILMMembershipUpdate",
+                 [announcements](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus status) {
+                     announcements->PostMembershipUpdate(status);
+                 }));
+    AddRow(
+        QUILM_TYPE_NODE, kAnyOwner, Part::DataNode, "Error subscribing for node updates: %1",
+        Named("QUILMNodeUpdate", [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+            if (entry != nullptr && entry->uuid == GetSelfUuid()) {
+                toBoth(QUILM_TYPE_NODE)(entry, cluster, status);
+            }
+            announcements->PostNodeUpdate(status);
+        }));
+    AddRow(QUILM_TYPE_HOSTNAME, kAnyOwner, Part::DataNode, "Error subscribing for hostname updates: %1",
+           Named("QUILMHostnameUpdate",
+                 [announcements](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus status) {
+                     announcements->PostHostnameUpdate(status);
+                 }));
+    // The callback lives as long as the subscription, which this object ends when it stops.
+    AddRow(QUILM_TYPE_DISK, kAnyOwner, Part::DataNode, "Error subscribing for disk updates: %1",
+           Named("QUILMDiskEntryUpdate", [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster,
+                                                KELM_ReturnStatus status) { UponDiskEntry(entry, cluster, status); }));
+    AddRow(QUILM_TYPE_NODE_DECOM_STATE, kAnyOwner, Part::DataNode,
+           "Error subscribing for node decommission state updates: %1",
+           Named("QUILMNodeDecommEntryUpdate",
+                 [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+                     if (entry != nullptr && entry->uuid == GetSelfUuid()) {
+                         toBoth(QUILM_TYPE_NODE_DECOM_STATE)(entry, cluster, status);
+                     }
+                 }));
+
+    AddRow(QUILM_TYPE_DISK_STATUS, kThisHost, Part::AnyNode, "Error subscribing for disk status updates: %1",
+           Named("QUILMDiskStatusUpdate", toHost(QUILM_TYPE_DISK_STATUS)));
+    AddRow(QUILM_TYPE_DISK_USAGE, kThisHost, Part::AnyNode, "Error subscribing for disk usage updates: %1",
+           Named("QUILMDiskUsageUpdate", toHost(QUILM_TYPE_DISK_USAGE)));
+    AddRow(QUILM_TYPE_HEALTH_STATUS, kThisHost, Part::AnyNode, "Error subscribing for disk health updates: %1",
+           Named("QUILMDiskHealthUpdate", toBoth(QUILM_TYPE_HEALTH_STATUS)));
+    AddRow(QUILM_TYPE_QUILM_MASTER, kAnyOwner, Part::AnyNode, "Error subscribing for primary updates: %1",
+           Named("QUILMMasterUpdate",
+                 [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+                     const PEXAUUID self = GetSelfUuid();
+                     capacity->cluster->UponMasterUpdate(cluster, self, entry, status);
+                     capacity->clusterSingleTier->UponMasterUpdate(cluster, self, entry, status);
+                     capability->UponMasterUpdate(cluster, self, entry, status);
+                 }));
+    AddRow(QUILM_TYPE_DISK_CAPACITY_TIER, kThisHost, Part::AnyNode,
+           "Error subscribing for disk capacity tier updates: %1",
+           Named("QUILMDiskCapTierUpdate", toSingleTier(QUILM_TYPE_DISK_CAPACITY_TIER)));
+    AddRow(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS, kThisHost, Part::AnyNode,
+           "Error subscribing for disk capacity tier status updates: %1",
+           Named("QUILMDiskCapTierStatusUpdate", toSingleTier(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS)));
+    AddRow(QUILM_TYPE_DISK_PERF_TIER, kThisHost, Part::AnyNode, "Error subscribing for disk perf tier updates: %1",
+           Named("QUILMDiskPerfTierUpdate", toSingleTier(QUILM_TYPE_DISK_PERF_TIER)));
+    AddRow(QUILM_TYPE_DISK_PERF_TIER_STATUS, kThisHost, Part::AnyNode,
+           "Error subscribing for disk perf tier status updates: %1",
+           Named("QUILMDiskPerfTierStatusUpdate", toSingleTier(QUILM_TYPE_DISK_PERF_TIER_STATUS)));
+}
+
+void DirectorySubscriptions::AddRow(uint8_t entryType, bool ofThisHost, Part part, const char* failure, Event event) {
+    _rows.push_back(std::unique_ptr<Row>(new Row{entryType, ofThisHost, part, failure, std::move(event)}));
+}
+
+void DirectorySubscriptions::RefreshLocked() {
+    if (_state->IsPexaEnabledCachedLocked()) {
+        RegisterQuilmCallbacks();
+    } else {
+        UnregisterQuilmCallbacks();
+    }
+}
+
+void DirectorySubscriptions::RegisterQuilmCallbacks() {
+    if (!Subscribe()) {
+        _again.Request([self = Ref<DirectorySubscriptions>(this)] {
+            const ProviderGuard guard(self->_lock);
+            if (self->_state->IsPexaEnabledCachedLocked()) self->RegisterQuilmCallbacks();
+        });
+    }
+}
+
+bool DirectorySubscriptions::Subscribe() {
+    const PexaQuilmUtil::QuilmUtil directory;
+    const PEXAUUID self = GetSelfUuid();
+    _logger->Log(Welmo::LEVEL_INFO, "Initialize self node uuid: %1", FormatUuidLogArg(&self));
+    const bool isDataNode = _kernel->GetNodeType() == 0;
+    if (isDataNode) _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
+    bool isComplete = true;
+    for (const auto& row : _rows) {
+        if (!isDataNode) continue;
+        const KELM_ReturnStatus status =
+            row->subscription.Subscribe(MakeSubscriptionQuery(row->entryType, row->ofThisHost),
+                                        [self = Ref<DirectorySubscriptions>(this), &event = row->event](
+                                            const QUILMEntryHeader* entry, const PEXAUUID& cluster,
+                                            KELM_ReturnStatus code) { event(entry, cluster, code); });
+        if (status == KELM_OK || status == KELM_EXISTS) continue;
+        _logger->Log(Welmo::LEVEL_ERROR, row->failure, KelmStatusToString(status));
+        isComplete = false;
+    }
+    return isComplete;
+}
+
+void DirectorySubscriptions::UnregisterQuilmCallbacks() {
+    _again.Cancel();
+    for (const auto& row : _rows) row->subscription.Unsubscribe();
+}
+
+void DirectorySubscriptions::Stop() {
+    _again.Stop();
+    UnregisterQuilmCallbacks();
+}
+
+void DirectorySubscriptions::UponDiskEntry(const QUILMEntryHeader* entry, const PEXAUUID& cluster,
+                                           KELM_ReturnStatus status) {
+    const bool isOurs = entry != nullptr && entry->owner == GetSelfUuid();
+    if (isOurs) _capacity->host->UponQuilmEntryUpdate(cluster, QUILM_TYPE_DISK, entry, status);
+    bool isCacheStale = false;
+    if (status == KELM_NOT_FOUND) {
+        isCacheStale = isOurs;
+    } else if (status == KELM_OK) {
+        PexaCapacity::QuilmDiskEntryInfo disk;
+        PexaCapacity::RetrieveFullQuilmEntry(*entry, cluster, disk);
+        if (disk.isSsd) return;  // a cache disk holds no capacity
+        isCacheStale = isOurs && entry->revision == 0;
+    } else if (status != KELM_EOVERFLOW) {
+        return;
+    }
+    if (isCacheStale) _logger->Log(Welmo::LEVEL_VERBOSE, "Invalidate storage info cache");
+    const bool isUpdatePosted = !Pexa_IsVFVCSDCompatible(cluster);
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Schedule capacity update cacheRefresh %1 postUpdate %2", isCacheStale,
+                 isUpdatePosted);
+    if (!isCacheStale && !isUpdatePosted) return;
+    const PEXAUUID disk = entry != nullptr ? entry->uuid : PEXAUUID{};
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([=, self = Ref<DirectorySubscriptions>(this)] {
+        if (isCacheStale) {
+            const ProviderGuard guard(self->_lock);
+            // While disks are changed, whoever changes them sees to it at the end.
+            if (!self->_decommissioning->isSet) self->_state->InvalidateStorageInfoCacheLocked();
+        }
+        if (isUpdatePosted) self->PostCapacityUpdate(status, disk);
+    });
+}
+
+void DirectorySubscriptions::PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID& disk) {
+    _logger->Log(Welmo::LEVEL_INFO, "Capacity update triggered for %1 with code %2", FormatUuidLogArg(&disk),
+                 KelmStatusToString(status));
+    if (status == KELM_OK && !disk.IsZero()) WaitForDiskStatusEntry(disk);
+    _datastoreRefresh->QueueNoConfig();
+}
+
+void DirectorySubscriptions::WaitForDiskStatusEntry(const PEXAUUID& disk) {
+    constexpr int kAttempts = 3;
+    constexpr uint32_t kWaitSeconds = 10;
+    const PexaQuilmUtil::QuilmUtil directory;
+    for (int attempt = 1; attempt <= kAttempts; ++attempt) {
+        QuilmQuery query{};
+        query.type = QUILM_TYPE_DISK_STATUS;
+        query.flags = 0x05;
+        query.uuid = disk;
+        const KELM_ReturnStatus status = QUILM_WaitForEntry(&query, kWaitSeconds);
+        if (status == KELM_OK) return;
+        _logger->Log(Welmo::LEVEL_WARNING, "QUILM failed to get status entry for disk %1 with error: %2. Retry it.",
+                     FormatUuidLogArg(&disk), KelmStatusToString(status));
+        if (status == KELM_SHUTTING_DOWN) return;
+    }
+    _logger->Log(Welmo::LEVEL_WARNING, "Retry timed out to get status entry for disk %1", FormatUuidLogArg(&disk));
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,73 @@
+// Follows the cluster's directory, and hands its events to whom they concern.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "provider/capacity/trackers.h"
+#include "provider/directory/entry_subscription.h"
+#include "provider/disks/disk_operation.h"
+#include "provider/host_state/announcements.h"
+#include "provider/host_state/datastore_refresh.h"
+#include "provider/host_state/host_state.h"
+#include "provider/monitors/datastore_capability.h"
+#include "provider/util/delayed_work.h"
+
+namespace Hostsvc {
+
+/// While the product is enabled, a host follows its first cluster: a data node more than a witness. What can't be
+/// subscribed is tried again after 30 s. Events arrive on the directory's queue; nothing here takes the provider lock
+/// there.
+class DirectorySubscriptions : public Component {
+public:
+    DirectorySubscriptions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
+                           const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
+                           const Welmo::Ref<DecommissionFlag>& decommissioning,
+                           const Welmo::Ref<Announcements>& announcements,
+                           const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
+                           const Welmo::Ref<PexaCapacity::Trackers>& capacity,
+                           const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
+                           const Welmo::Ref<Welmo::Service::Logger>& logger);
+
+    void RefreshLocked() override REQUIRES(theProviderLock);
+    void Stop() override;
+
+    /// Subscribes what isn't followed yet, unless the product is disabled.
+    void RegisterQuilmCallbacks() REQUIRES(theProviderLock);
+    void UnregisterQuilmCallbacks();
+
+private:
+    using Event = EntrySubscription::Callback;
+    enum class Part { DataNode, AnyNode };  // which nodes follow the entries
+
+    struct Row {
+        uint8_t entryType;
+        bool ofThisHost;
+        Part part;
+        const char* failure;
+        Event event;
+        EntrySubscription subscription{};
+    };
+
+    void AddRow(uint8_t entryType, bool ofThisHost, Part part, const char* failure, Event event);
+    /// False: something could not be subscribed.
+    bool Subscribe();
+    void UponDiskEntry(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status);
+    void PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID& disk);
+    /// A new disk's numbers come a little later than the disk.
+    void WaitForDiskStatusEntry(const PEXAUUID& disk);
+
+    const Welmo::Ref<Welmo::System::LockableObject> _lock;
+    const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<DecommissionFlag> _decommissioning;
+    const Welmo::Ref<Announcements> _announcements;
+    const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
+    const Welmo::Ref<PexaCapacity::Trackers> _capacity;
+    const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper> _capability;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    std::vector<std::unique_ptr<Row>> _rows;  // complete after the constructor
+    DelayedWork _again{30};
+};
+
+}  // namespace Hostsvc

@@ -1,0 +1,119 @@
+#include "provider/cluster/unicast_agents.h"
+
+#include <algorithm>
+
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/kernel_control/uuids.h"
+#include "platform/object_framework/base_faults.h"
+
+namespace Hostsvc {
+
+using HostCtl::Network::Ipv4Address;
+using HostCtl::Pexa::PexaIpAddress;
+using HostCtl::Pexa::UnicastAgentRecord;
+
+namespace {
+
+/// The kinds of nodes that the kernel lists.
+constexpr uint32_t kFirstServerNode = 3;
+constexpr uint32_t kLastServerNode = 6;
+constexpr uint32_t kClientNode = 8;
+
+bool IsServerNode(uint32_t type) { return type >= kFirstServerNode && type <= kLastServerNode; }
+
+bool IsSame(const UnicastAgentRecord& one, const UnicastAgentRecord& other, bool isTransitEncrypted) {
+    return one.hostUuid == other.hostUuid && one.address == other.address && one.port == other.port &&
+           one.clusterUuid == other.clusterUuid &&
+           (!isTransitEncrypted || (one.thumbprint == other.thumbprint && one.nodeType == other.nodeType));
+}
+
+/// The directory knows the cluster.
+bool IsClusterKnown(const std::string& clusterUuid) {
+    const PEXAUUID cluster = KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid);
+    uint32_t status = 0;
+    return QUILM_GetStatusForCluster(&cluster, &status) == KELM_OK && (status & 1) != 0;
+}
+
+PexaIpAddress ParsePexaIpAddress(const std::string& text) {
+    if (Ipv4Address::IsValidAddress(text)) return PexaIpAddress::Ipv4(text);
+    if (HostCtl::Network::Ipv6Address::IsValidAddress(text)) return PexaIpAddress::Ipv6(text);
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Invalid IP address: " + text);
+}
+
+struct AgentChange {
+    UnicastAgentRecord agent;
+    PexaIpAddress address;
+};
+
+}  // namespace
+
+void UnicastAgents::CheckAreRemote(const std::vector<Record>& agents) const {
+    const std::string own = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    for (const Record& agent : agents) {
+        if (!agent.clusterUuid.empty() && agent.clusterUuid != own &&
+            !KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(agent.clusterUuid).IsZero()) {
+            continue;
+        }
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to add unicast agent %1:%2 for node %3 in local cluster.",
+                     agent.address, agent.port, agent.hostUuid);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(
+            Welmo::Format("Failed to add unicast agent %1:%2 for node %3 in local cluster", agent.address, agent.port,
+                          agent.hostUuid));
+    }
+}
+
+void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& wanted, bool skipLocalCheck, Scope scope) {
+    try {
+        const bool isTransitEncrypted = KelmCtl::Pexa::PexaUtil::IsPexaWevraDITVornelEnabled();
+        std::vector<Record> present;
+        _kernel->ListUnicastAgents(present, false, "");
+        if (!skipLocalCheck) CheckAreRemote(wanted);
+        const auto has = [&](const std::vector<Record>& agents, const Record& agent) {
+            return std::ranges::any_of(agents, [&](const Record& o) { return IsSame(o, agent, isTransitEncrypted); });
+        };
+        const auto isManaged = [&](const Record& agent) {
+            if (!isTransitEncrypted) return IsServerNode(agent.nodeType) && IsClusterKnown(agent.clusterUuid);
+            if (scope == CLIENT_CLUSTERS) return agent.nodeType == kClientNode;
+            return IsServerNode(agent.nodeType) && IsClusterKnown(agent.clusterUuid);
+        };
+
+        // Everything is decided, and every address read, before the first change.
+        std::vector<AgentChange> removals;
+        std::vector<AgentChange> additions;
+        for (const Record& agent : present) {
+            if (!IsServerNode(agent.nodeType) && !(isTransitEncrypted && agent.nodeType == kClientNode)) continue;
+            if (has(wanted, agent)) {
+                _logger->Log(Welmo::LEVEL_INFO, "No change to existing unicast agent %1:%2for node %3 in cluster %4",
+                             agent.address, agent.port, agent.hostUuid, agent.clusterUuid);
+            } else if (isManaged(agent)) {
+                _logger->Log(Welmo::LEVEL_INFO, "Removing existing unicast agent %1:%2 for node %3 in cluster %4",
+                             agent.address, agent.port, agent.hostUuid, agent.clusterUuid);
+                removals.push_back({agent, ParsePexaIpAddress(agent.address)});
+            }
+        }
+        for (const Record& agent : wanted) {
+            const PexaIpAddress address = ParsePexaIpAddress(agent.address);
+            const bool needsCluster = !isTransitEncrypted || scope == SERVER_CLUSTERS;
+            if (has(present, agent) || (needsCluster && !IsClusterKnown(agent.clusterUuid))) continue;
+            _logger->Log(Welmo::LEVEL_INFO, "Adding unicast agents %1:%2 for node %3 in cluster %4", agent.address,
+                         agent.port, agent.hostUuid, agent.clusterUuid);
+            additions.push_back({agent, address});
+        }
+
+        for (const auto& [agent, address] : removals) {
+            _kernel->RemoveUnicastAgent(agent.hostUuid, address, agent.port, agent.nodeType, false, agent.clusterUuid,
+                                        skipLocalCheck);
+        }
+        for (const auto& [agent, address] : additions) {
+            _kernel->GetInfoNetwork().AddUnicastAgent(agent.hostUuid, agent.nodeType, true, address, agent.port, false,
+                                                      "", "", isTransitEncrypted ? agent.thumbprint : "",
+                                                      agent.clusterUuid, agent.nicType);
+        }
+    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Error updating unicast agent: %1", e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,63 @@
+#include "provider/monitors/datastore_capability.h"
+
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/exceptions.h"
+#include "provider/util/kernel_status.h"
+
+namespace PexaDatastoreCapability {
+
+using KelmCtl::Pexa::PexaUtil::IsLocalHostQuilmMaster;
+
+void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, const PEXAUUID& self,
+                                                 const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+    constexpr const char* kName = "UponMasterUpdate";
+    bool isMaster = false;
+    switch (status) {
+        case KELM_OK:
+            isMaster = entry->uuid == self;
+            break;
+        case KELM_EOVERFLOW:
+            _logger->Log(Welmo::LEVEL_WARNING, "%1 returnStatus: %2", kName, KelmStatusToString(status));
+            [[fallthrough]];
+        case KELM_IS_ENABLED:
+            try {
+                PEXAUUID leader;
+                isMaster = IsLocalHostQuilmMaster(cluster, leader);
+            } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+                _logger->Log(Welmo::LEVEL_ERROR, "%1: %2", kName, e);
+                isMaster = true;  // the publication asks again
+            }
+            break;
+        case KELM_IS_DISABLED:
+            _isMaster = false;
+            return;
+        case KELM_NOT_FOUND:
+            _logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
+            return;
+        default:
+            return;
+    }
+    if (isMaster) {
+        _logger->Log(Welmo::LEVEL_INFO, "Republish QUILM DATASTORE_CAPABILITY entry.");
+        RePublishQuilmDsCapEntry(cluster);
+    }
+    _isMaster = isMaster;
+}
+
+void DatastoreCapabilityHelper::RePublishQuilmDsCapEntry(const PEXAUUID& cluster) {
+    _logger->Log(Welmo::LEVEL_INFO, "%1", "RePublishQuilmDsCapEntry");
+    _republish.Cancel();
+    _republish.Request([self = Welmo::Ref<DatastoreCapabilityHelper>(this), cluster] { self->Publish(cluster); });
+}
+
+void DatastoreCapabilityHelper::Publish(const PEXAUUID& cluster) {
+    try {
+        PEXAUUID leader;
+        if (IsLocalHostQuilmMaster(cluster, leader)) _publish(cluster);
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Datastore capability entry is not published: %1", e);
+        _republish.Request([self = Welmo::Ref<DatastoreCapabilityHelper>(this), cluster] { self->Publish(cluster); });
+    }
+}
+
+}  // namespace PexaDatastoreCapability

@@ -1,0 +1,349 @@
+#include "provider/monitors/datastores.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "platform/base_types/hosts.h"
+#include "platform/directory/expression.h"
+#include "platform/directory/quilm.h"
+#include "platform/interpreter_bridge/property_collector_service.h"
+#include "platform/interpreter_bridge/soap_connection.h"
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/object_framework/values.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/log.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/entry_subscription.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
+
+using Ardel::Core::PropertyCollector;
+using PyCppArdel::PropertyCollectorService;
+using Welmo::Ref;
+using Welmo::Service::Logger;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr std::int64_t kRetryMicros = 5'000'000;
+constexpr std::int64_t kDelayMicros = 30'000'000;
+constexpr const char* kDatastorePrefix = "pexa:";
+
+const Logger& Log() {
+    static const auto& logger = *new Ref<Logger>(Welmo::Service::CreateLogger("DatastoreUpdater"));
+    return *logger;
+}
+
+/// Two groups of 16 hexadecimal digits. False: it is something else.
+bool ReadContainerId(std::string text, PEXAUUID& container) {
+    constexpr size_t kGroup = 16;
+    if (text.size() != 2 * kGroup + 1 || text[kGroup] != '-') return false;
+    text.erase(kGroup, 1);
+    for (const size_t place : {20, 16, 12, 8}) text.insert(place, "-");
+    return PexaUuidFromText(text, container);
+}
+
+PEXAUUID ReadMembershipUuid(const PEXAUUID& cluster) {
+    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, false);
+    query.cluster = cluster;
+    QuilmFullEntry entry;
+    const auto fail = [&](const char* text, const auto&... arguments) {
+        Log().Log(Welmo::LEVEL_ERROR, text, arguments...);
+        return PEXAUUID{};
+    };
+    KELM_ReturnStatus status =
+        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), &cluster);
+    if (status != KELM_OK) {
+        return fail("Failed to find SUB_CLUSTER_MEMBERSHIP for cluster '%1': %2", FormatUuidLogArg(&cluster),
+                    KelmStatusToString(status));
+    }
+    if (!PexaExprScanner_IsValidExpr(entry->Payload(), entry->payloadLength)) {
+        return fail("Invalid membership entry for cluster '%1'", FormatUuidLogArg(&cluster));
+    }
+    PexaExprArg elements[3];
+    uint32_t count = 3;
+    status = PexaExprScanner_GetArgs(entry->Payload(), entry->payloadLength, "%E", elements, &count);
+    if (status != KELM_OK || count != 3) {
+        return fail("Failed to scan expression (%1) for cluster '%2': %3", count, FormatUuidLogArg(&cluster),
+                    KelmStatusToString(status));
+    }
+    PEXAUUID uuid{};
+    status = PexaExprScanner_GetArgs(elements[0].data, elements[0].length, "%u", &uuid);
+    if (status == KELM_OK) return uuid;
+    return fail("Failed to scan membershipUuid for cluster '%1': %2", FormatUuidLogArg(&cluster),
+                KelmStatusToString(status));
+}
+
+/// There is one in the process.
+class DatastoreUpdater : public PropertyCollectorService::ObjectUpdateListener {
+public:
+    void Start();
+
+    void GetFilterSpec(Ref<PropertyCollector::FilterSpec>& filter, bool& flag) override;
+    void OnObjectUpdates(PropertyCollector::ObjectUpdate* update) override;
+
+private:
+    struct ClusterState {
+        std::set<std::string> datastores;
+        PEXAUUID membershipUuid{};
+        uint32_t accessGeneration = 0;
+        int enabled = 0;  // how many of the two subscriptions have begun
+        EntrySubscription generationSubscription;
+        EntrySubscription membershipSubscription;
+    };
+    struct ClusterStateChange {
+        std::set<std::string> datastores;
+        PEXAUUID membershipUuid;
+        uint32_t accessGeneration;
+    };
+    using Event = void (DatastoreUpdater::*)(const PEXAUUID& cluster, KELM_ReturnStatus status);
+
+    void UponMount(const std::string& datastore, const std::string& container);
+    void UponUnmount(const std::string& datastore);
+    /// Until both subscriptions stand.
+    void Follow(const PEXAUUID& cluster);
+    bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event event);
+    void UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status);
+    void UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status);
+    /// Counts the subscriptions that have begun. Null for an event that ends one.
+    ClusterState* CountEvent(const PEXAUUID& cluster, KELM_ReturnStatus status, const char* name) REQUIRES(_lock);
+
+    void NotifyAll(const PEXAUUID& cluster, const ClusterState& state, bool isUrgent) REQUIRES(_lock);
+    void Notify(bool isUrgent) REQUIRES(_lock);
+    void Publish();
+    void After(std::int64_t micros, const std::function<void()>& work);
+
+    Ref<DatastoreUpdater> Self() { return this; }
+
+    Welmo::System::MutexValue _lock;
+    std::map<std::string, PEXAUUID> _clusterOfDatastore GUARDED_BY(_lock);
+    std::map<PEXAUUID, ClusterState> _clusters GUARDED_BY(_lock);  // never erased: subscriptions live in them
+    std::map<PEXAUUID, ClusterStateChange> _changes GUARDED_BY(_lock);
+    int _runs GUARDED_BY(_lock) = 0;  // publications that wait: a delayed one and an urgent one
+};
+
+Ref<Welmo::System::WorkQueue> GetQueue() {
+    return Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"pexamgmtd.DatastoreUpdater", 16, 1});
+}
+
+void DatastoreUpdater::After(std::int64_t micros, const std::function<void()>& work) {
+    Ref<Welmo::System::ScheduledItem> item;
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+        [work](Welmo::System::ScheduledItem*) { GetQueue()->Post(work); }, micros, item);
+}
+
+void DatastoreUpdater::Start() {
+    try {
+        PyCppArdel::SoapConnection::GetLocalKorServiceConnection()->GetPropertyCollectorService()->Register(this);
+    } catch (const Welmo::InvalidStateException&) {
+        Log().Log(Welmo::LEVEL_WARNING, "Stopped datastore updater initialization.");
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_WARNING, "Failed to register datastore listener, retrying ...\n%1", e);
+        After(kRetryMicros, [self = Self()] { self->Start(); });
+    }
+}
+
+void DatastoreUpdater::GetFilterSpec(Ref<PropertyCollector::FilterSpec>& filter, bool& flag) {
+    const Ref<PropertyCollector::TraversalSpec> way(new PropertyCollector::TraversalSpec);
+    way->name = std::string("pexa.datastores");
+    way->type = Ardel::GetMoType<Kor::HostSystem>()->GetName();
+    way->path = "datastore";
+    way->skip = false;
+    const Ref<PropertyCollector::ObjectSpec> host(new PropertyCollector::ObjectSpec);
+    host->object = Ardel::MakeMoRef(Ardel::GetMoType<Kor::HostSystem>(), "ha-host");
+    host->skip = true;
+    host->GetSelection()->push_back(way);
+    const Ref<PropertyCollector::PropertySpec> container(new PropertyCollector::PropertySpec);
+    container->type = Ardel::GetMoType<Kor::Datastore>()->GetName();
+    container->GetPath()->push_back("info.containerId");
+    filter = new PropertyCollector::FilterSpec;
+    filter->GetPropertySet()->push_back(container);
+    filter->GetObjectSet()->push_back(host);
+    flag = true;
+}
+
+void DatastoreUpdater::OnObjectUpdates(PropertyCollector::ObjectUpdate* update) {
+    const std::string datastore = update->object->GetId();
+    if (!datastore.starts_with(kDatastorePrefix)) return;
+    if (update->kind == PropertyCollectorService::LEAVE) return UponUnmount(datastore);
+    if (update->kind != PropertyCollectorService::ENTER || !update->changeSet || update->changeSet->empty()) return;
+    const auto* container = dynamic_cast<const Ardel::Primitive<std::string>*>(update->changeSet->front()->value.Get());
+    if (container != nullptr) UponMount(datastore, container->GetValue());
+}
+
+void DatastoreUpdater::UponUnmount(const std::string& datastore) {
+    const ScopedLock guard(_lock);
+    const auto known = _clusterOfDatastore.find(datastore);
+    if (known == _clusterOfDatastore.end()) return;
+    _clusters[known->second].datastores.erase(datastore);
+    _clusterOfDatastore.erase(known);
+    Log().Log(Welmo::LEVEL_INFO, "Unmounted datastore '%1'", datastore);
+}
+
+void DatastoreUpdater::UponMount(const std::string& datastore, const std::string& container) {
+    PEXAUUID containerUuid{};
+    PEXAUUID cluster{};
+    const KELM_ReturnStatus status = ReadContainerId(container, containerUuid)
+                                         ? PEXA_GetClusterIdForContainerId(&containerUuid, &cluster)
+                                         : KELM_BAD_PARAM;
+    if (status != KELM_OK) {
+        Log().Log(Welmo::LEVEL_WARNING, "Failed to get cluster id for container '%1': %2", container,
+                  KelmStatusToString(status));
+        if (status != KELM_NOT_FOUND && status != KELM_BAD_PARAM) {
+            After(kRetryMicros, [=, self = Self()] { self->UponMount(datastore, container); });
+        }
+        return;
+    }
+    Log().Log(Welmo::LEVEL_INFO, "Mounted datastore '%1' from cluster '%2'", datastore, FormatUuidLogArg(&cluster));
+    {
+        const ScopedLock guard(_lock);
+        _clusterOfDatastore[datastore] = cluster;
+        ClusterState& state = _clusters[cluster];
+        state.datastores.insert(datastore);
+        if (state.enabled == 2) {
+            ClusterStateChange& change = _changes[cluster];
+            if (change.datastores.empty()) change = {{}, state.membershipUuid, state.accessGeneration};
+            change.datastores.insert(datastore);
+            return Notify(true);
+        }
+    }
+    Follow(cluster);  // the subscriptions' first events publish it
+}
+
+void DatastoreUpdater::Follow(const PEXAUUID& cluster) {
+    ClusterState* state = nullptr;
+    {
+        const ScopedLock guard(_lock);
+        state = &_clusters[cluster];
+        if (state->datastores.empty()) return;
+    }
+    const bool isFollowing = Subscribe(state->generationSubscription, QUILM_TYPE_ACCESS_GENERATION, cluster,
+                                       &DatastoreUpdater::UponAccessGeneration) &&
+                             Subscribe(state->membershipSubscription, QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster,
+                                       &DatastoreUpdater::UponMembership);
+    if (!isFollowing) After(kRetryMicros, [self = Self(), cluster] { self->Follow(cluster); });
+}
+
+bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event event) {
+    QuilmQuery query = MakeSubscriptionQuery(type, false);
+    query.cluster = cluster;
+    const KELM_ReturnStatus status = subscription.Subscribe(
+        query,
+        [self = Self(), event](const QUILMEntryHeader* entry, const PEXAUUID& ofCluster, KELM_ReturnStatus code) {
+            if (code == KELM_NOT_FOUND && event == &DatastoreUpdater::UponAccessGeneration) return;
+            if (code == KELM_OK && !entry->IsHealthy()) return;
+            (self.Get()->*event)(ofCluster, code);
+        });
+    if (status == KELM_OK || status == KELM_EXISTS) return true;
+    Log().Log(Welmo::LEVEL_ERROR, "Failed to follow %1 of cluster '%2': %3", QuilmEntryTypeToString(type),
+              FormatUuidLogArg(&cluster), KelmStatusToString(status));
+    return false;
+}
+
+DatastoreUpdater::ClusterState* DatastoreUpdater::CountEvent(const PEXAUUID& cluster, KELM_ReturnStatus status,
+                                                             const char* name) {
+    ClusterState& state = _clusters[cluster];
+    if (status == KELM_IS_ENABLED) {
+        ++state.enabled;
+        Log().Log(Welmo::LEVEL_INFO, "Enabled subscription '%1' for cluster '%2'. %3", name, FormatUuidLogArg(&cluster),
+                  state.enabled);
+    }
+    if (status != KELM_IS_DISABLED) return &state;
+    --state.enabled;
+    Log().Log(Welmo::LEVEL_INFO, "Disabled subscription '%1' for cluster '%2'. %3", name, FormatUuidLogArg(&cluster),
+              state.enabled);
+    if (state.enabled == 0) {
+        state.membershipUuid = {};
+        state.accessGeneration = 0;
+        // Datastores that are still there are followed again once their cluster's directory is back.
+        if (!state.datastores.empty()) After(kRetryMicros, [self = Self(), cluster] { self->Follow(cluster); });
+    }
+    return nullptr;
+}
+
+void DatastoreUpdater::UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status) {
+    const ScopedLock guard(_lock);
+    ClusterState* state = CountEvent(cluster, status, "ACCESS_GENERATION");
+    if (state == nullptr) return;
+    ++state->accessGeneration;
+    NotifyAll(cluster, *state, status == KELM_IS_ENABLED);
+}
+
+void DatastoreUpdater::UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status) {
+    const bool isGone = status == KELM_NOT_FOUND || status == KELM_IS_DISABLED;
+    const PEXAUUID uuid = isGone ? PEXAUUID{} : ReadMembershipUuid(cluster);
+    const ScopedLock guard(_lock);
+    ClusterState* state = CountEvent(cluster, status, "SUB_CLUSTER_MEMBERSHIP");
+    if (state == nullptr || state->membershipUuid == uuid) return;
+    Log().Log(Welmo::LEVEL_INFO, "Update sub-cluster membership uuid for cluster %1: %2 -> %3",
+              FormatUuidLogArg(&cluster), FormatUuidLogArg(&state->membershipUuid), FormatUuidLogArg(&uuid));
+    state->membershipUuid = uuid;
+    NotifyAll(cluster, *state, true);
+}
+
+void DatastoreUpdater::NotifyAll(const PEXAUUID& cluster, const ClusterState& state, bool isUrgent) {
+    if (state.datastores.empty() || state.enabled != 2) return;
+    _changes[cluster] = {state.datastores, state.membershipUuid, state.accessGeneration};
+    Notify(isUrgent);
+}
+
+void DatastoreUpdater::Notify(bool isUrgent) {
+    if (_runs >= (isUrgent ? 2 : 1)) return;
+    ++_runs;
+    if (isUrgent) {
+        GetQueue()->Post([self = Self()] { self->Publish(); });
+    } else {
+        After(kDelayMicros, [self = Self()] { self->Publish(); });
+    }
+}
+
+void DatastoreUpdater::Publish() {
+    std::map<PEXAUUID, ClusterStateChange> changes;
+    {
+        const ScopedLock guard(_lock);
+        changes.swap(_changes);
+        --_runs;
+    }
+    if (changes.empty()) return;
+    const Ref<Ardel::DataArray<Ardel::KeyAnyValue>> info(new Ardel::DataArray<Ardel::KeyAnyValue>);
+    for (const auto& [cluster, change] : changes) {
+        const Ref<Ardel::DataArray<Ardel::DynamicProperty>> facts(new Ardel::DataArray<Ardel::DynamicProperty>);
+        const auto add = [&](const char* name, Ardel::Any* value) {
+            const Ref<Ardel::DynamicProperty> fact(new Ardel::DynamicProperty);
+            fact->name = std::string(name);
+            fact->value = value;
+            facts->push_back(fact);
+        };
+        add("accessGenNo", new Ardel::Primitive<int>(static_cast<int>(change.accessGeneration)));
+        add("membershipUuid", new Ardel::Primitive<std::string>(PexaUuidToText(change.membershipUuid)));
+        for (const std::string& datastore : change.datastores) {
+            const Ref<Ardel::KeyAnyValue> entry(new Ardel::KeyAnyValue);
+            entry->key = datastore;
+            entry->value = facts.Get();
+            info->push_back(entry);
+        }
+    }
+    try {
+        PexaMgmt::QuaydConnection::GetInstance()->GetHostsvcManager()->UpdatePexaProperty("datastore.info", info.Get());
+        Log().Log(Welmo::LEVEL_VERBOSE, "Published %1 changes to quayd from %2 clusters", info->size(), changes.size());
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to publish datastore extended information: %1", e);
+        const ScopedLock guard(_lock);
+        _changes.merge(changes);  // newer ones stay
+        Notify(false);
+    }
+}
+
+}  // namespace
+
+void InitDatastoreUpdater() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        const Ref<DatastoreUpdater> updater(new DatastoreUpdater);
+        Welmo::Service::GetApp()->GetThreadPool()->Post([updater] { updater->Start(); });
+    });
+}

@@ -1,0 +1,63 @@
+#include "platform/interpreter_bridge/op_id.h"
+#include "platform/interpreter_bridge/py_text.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/text.h"
+#include "provider/scripting_api/arguments.h"
+#include "provider/scripting_api/calling.h"
+#include "provider/scripting_api/functions.h"
+#include "provider/scripting_api/module_state.h"
+
+namespace PyPexa {
+
+using Ardel::SkipUnsetFormatter;
+using Kor::Cluster::PexaConfigGeneration;
+using Welmo::Ref;
+
+PyObject* PyGetConfig(PyObject*) {
+    static CallCounter counter{"PyGetConfig"};
+    Ref<Kor::Pexa::Host::ConfigInfo> config;
+    {
+        const CountedCall call(counter);
+        const Module& module = GetModule();
+        const PyCppArdel::OpTracer tracer("PyGetConfig", module.logger.Get());
+        module.provider->GetConfig(config, false, false);
+        module.logger->Log(Welmo::LEVEL_TRIVIA, "PyGetConfig - config:%1", SkipUnsetFormatter(config.Get()));
+    }
+    return PyObject_FromArdelAny(config.Get());
+}
+
+PyObject* PyGetConfigGeneration(PyObject* arguments) {
+    const auto [clusterUuid] = Read<std::string>(arguments);
+    Ref<PexaConfigGeneration> generation;
+    try {
+        const PyCppArdel::InterpreterUnlock unlock;
+        GetModule().provider->GetConfigGeneration(generation, clusterUuid);
+    } catch (const std::exception& e) {
+        PyErr_SetString(PyExc_RuntimeError, e.what());
+        return nullptr;
+    }
+    // Both numbers are unsigned to scripts.
+    return Py_BuildValue("{s:s,s:K,s:K}", "saldUuid", generation->saldUuid.c_str(), "genNum",
+                         static_cast<unsigned long long>(generation->genNum), "genTime",
+                         static_cast<unsigned long long>(generation->genTime));
+}
+
+PyObject* PyUpdateConfigGeneration(PyObject* arguments) {
+    const auto [generation, clusterUuid] = Read<Needed<PexaConfigGeneration>, std::string>(arguments);
+    {
+        const PyCppArdel::InterpreterUnlock unlock;
+        GetModule().logger->Log(Welmo::LEVEL_INFO, "Update config generation to : %1, clusterUuid: %2",
+                                SkipUnsetFormatter(generation.Get()), clusterUuid);
+        GetModule().provider->UpdateConfigGeneration(generation->saldUuid, generation->genNum, generation->genTime,
+                                                     clusterUuid);
+    }
+    Py_RETURN_NONE;
+}
+
+// Not yet.
+
+PyObject* PyGetResyncIops(PyObject*) { Ardel::ThrowNotSupported("GetResyncIops"); }
+PyObject* PyGetPexaMetricsConfig(PyObject*) { Ardel::ThrowNotSupported("GetPexaMetricsConfig"); }
+PyObject* PyQueryClusterRuntimeInfo(PyObject*) { Ardel::ThrowNotSupported("QueryClusterRuntimeInfo"); }
+
+}  // namespace PyPexa
