@@ -33,6 +33,9 @@ class PexaSystem:
     def QueryDisksForPexa(self, canonicalName):
         return provider.QueryDisksForPexa(canonicalName)
 
+    def QueryHostStatus(self):
+        return provider.QueryHostStatus()
+
     def AddDisks(self, disk):
         return start("kor.host.PexaSystem.addDisks", provider.AddDisks, disk)
 

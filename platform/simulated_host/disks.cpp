@@ -85,6 +85,7 @@ Disk& GetFreeDisk(Host& state, const std::string& name) {
 void Claim(Host& state, Disk& disk) {
     char prefix[9];
     std::snprintf(prefix, sizeof prefix, "%08x", 0xd0000000U + ++state.formatCount);
+    disk.used = 0;
     disk.storageUuid = prefix + state.nodeUuid.substr(8);
     disk.formatVersion = kFormatVersion;
     disk.mounted = true;

@@ -67,13 +67,13 @@ struct Cluster {
 
 /// A kernel network interface that carries the product's traffic. Addresses keep their text.
 struct KelmNic {
-    std::string name;
-    std::string agentGroup, agentGroupV6, primaryGroup, primaryGroupV6;
+    std::string name{};
+    std::string agentGroup{}, agentGroupV6{}, primaryGroup{}, primaryGroupV6{};
     int32_t agentPort = 0;
     int32_t primaryPort = 0;
     int32_t unicastPort = 0;
     int32_t multicastTtl = 0;
-    std::string uuid;
+    std::string uuid{};
     bool pexa = false;
     bool witness = false;
     bool external = false;
@@ -82,13 +82,13 @@ struct KelmNic {
 };
 
 struct UnicastAgent {
-    std::string node;
+    std::string node{};
     uint32_t type = 0;
-    std::string address;
+    std::string address{};
     uint32_t port = 0;
-    std::string thumbprint;
-    std::string cluster;
-    std::string nicType;
+    std::string thumbprint{};
+    std::string cluster{};
+    std::string nicType{};
 
     bool operator==(const UnicastAgent&) const = default;
 };

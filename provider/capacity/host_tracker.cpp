@@ -48,6 +48,17 @@ void HostTracker<Record, Disks>::CheckAndPublish(const PEXAUUID& cluster) {
 }
 
 template <class Record, class Disks>
+template <class Read>
+void HostTracker<Record, Disks>::Follow(const PEXAUUID& cluster, const Read& read) {
+    try {
+        if (_cache.Update(read)) CheckAndPublish(cluster);
+    } catch (const std::exception& e) {  // the kernel did not answer
+        this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
+        RepeatLater();
+    }
+}
+
+template <class Record, class Disks>
 void HostTracker<Record, Disks>::UponQuilmEntryUpdate(const PEXAUUID& cluster, uint8_t entryType,
                                                       const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
     switch (status) {
@@ -69,16 +80,12 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(const PEXAUUID& cluster, u
         case KELM_OK:
             this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3 skip: %4", "UponQuilmEntryUpdateOK",
                                QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid), false);
-            if (_cache.Update([=, this, header = *entry] { return ReadEntry(cluster, header); })) {
-                CheckAndPublish(cluster);
-            }
-            return;
+            return Follow(cluster, [=, this, header = *entry] { return ReadEntry(cluster, header); });
         case KELM_NOT_FOUND:
             if (entry == nullptr) return;
             this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3", "UponQuilmEntryUpdateNotFound",
                                QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid));
-            if (_cache.Update([this, header = *entry] { return RemoveDiskEntry(header); })) CheckAndPublish(cluster);
-            return;
+            return Follow(cluster, [this, header = *entry] { return RemoveDiskEntry(header); });
         default:
             return;
     }
@@ -154,7 +161,7 @@ void HostTracker<Record, Disks>::RestoreCapacityCache() {
     PEXAUUID cluster{};
     try {
         _cache.Rebuild([&](Cache& cache) { ReadAll(cache, cluster); });
-    } catch (const PexaCtlException& e) {
+    } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
         return RepeatLater();
     }

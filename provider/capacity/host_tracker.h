@@ -65,6 +65,9 @@ protected:
 private:
     Change ReadEntry(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
     void ReadAll(Cache& cache, PEXAUUID& cluster);
+    /// Applies an event and publishes what follows.
+    template <class Read>
+    void Follow(const PEXAUUID& cluster, const Read& read);
     void CheckAndPublish(const PEXAUUID& cluster);
 
     const uint8_t _leadingType;

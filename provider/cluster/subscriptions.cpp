@@ -1,6 +1,7 @@
 #include "provider/cluster/subscriptions.h"
 
 #include "platform/kernel_control/switches.h"
+#include "platform/runtime/on_exit.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
@@ -11,13 +12,6 @@ namespace Hostsvc {
 using Welmo::Ref;
 
 namespace {
-
-/// This host's uuid; zero when the directory can't tell.
-PEXAUUID GetSelfUuid() {
-    PEXAUUID uuid{};
-    QUILM_GetSelfUUID(&uuid);
-    return uuid;
-}
 
 /// An event's handler runs under the event's name when no other operation id is set.
 EntrySubscription::Callback Named(const char* name, const EntrySubscription::Callback& event) {
@@ -61,6 +55,7 @@ DirectorySubscriptions::DirectorySubscriptions(
             toHost(type)(entry, cluster, status);
         };
     };
+    // Subscriptions keep this object, so that its events may use it.
     constexpr bool kAnyOwner = false;
     constexpr bool kThisHost = true;
 
@@ -69,28 +64,27 @@ DirectorySubscriptions::DirectorySubscriptions(
                  [announcements](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus status) {
                      announcements->PostMembershipUpdate(status);
                  }));
-    AddRow(
-        QUILM_TYPE_NODE, kAnyOwner, Part::DataNode, "Error subscribing for node updates: %1",
-        Named("QUILMNodeUpdate", [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
-            if (entry != nullptr && entry->uuid == GetSelfUuid()) {
-                toBoth(QUILM_TYPE_NODE)(entry, cluster, status);
-            }
-            announcements->PostNodeUpdate(status);
-        }));
+    AddRow(QUILM_TYPE_NODE, kAnyOwner, Part::DataNode, "Error subscribing for node updates: %1",
+           Named("QUILMNodeUpdate",
+                 [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+                     if (entry != nullptr && entry->uuid == GetSelf()) {
+                         toBoth(QUILM_TYPE_NODE)(entry, cluster, status);
+                     }
+                     announcements->PostNodeUpdate(status);
+                 }));
     AddRow(QUILM_TYPE_HOSTNAME, kAnyOwner, Part::DataNode, "Error subscribing for hostname updates: %1",
            Named("QUILMHostnameUpdate",
                  [announcements](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus status) {
                      announcements->PostHostnameUpdate(status);
                  }));
-    // The callback lives as long as the subscription, which this object ends when it stops.
     AddRow(QUILM_TYPE_DISK, kAnyOwner, Part::DataNode, "Error subscribing for disk updates: %1",
            Named("QUILMDiskEntryUpdate", [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster,
                                                 KELM_ReturnStatus status) { UponDiskEntry(entry, cluster, status); }));
     AddRow(QUILM_TYPE_NODE_DECOM_STATE, kAnyOwner, Part::DataNode,
            "Error subscribing for node decommission state updates: %1",
            Named("QUILMNodeDecommEntryUpdate",
-                 [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
-                     if (entry != nullptr && entry->uuid == GetSelfUuid()) {
+                 [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+                     if (entry != nullptr && entry->uuid == GetSelf()) {
                          toBoth(QUILM_TYPE_NODE_DECOM_STATE)(entry, cluster, status);
                      }
                  }));
@@ -103,8 +97,8 @@ DirectorySubscriptions::DirectorySubscriptions(
            Named("QUILMDiskHealthUpdate", toBoth(QUILM_TYPE_HEALTH_STATUS)));
     AddRow(QUILM_TYPE_QUILM_MASTER, kAnyOwner, Part::AnyNode, "Error subscribing for primary updates: %1",
            Named("QUILMMasterUpdate",
-                 [=](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
-                     const PEXAUUID self = GetSelfUuid();
+                 [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+                     const PEXAUUID self = GetSelf();
                      capacity->cluster->UponMasterUpdate(cluster, self, entry, status);
                      capacity->clusterSingleTier->UponMasterUpdate(cluster, self, entry, status);
                      capability->UponMasterUpdate(cluster, self, entry, status);
@@ -122,6 +116,11 @@ DirectorySubscriptions::DirectorySubscriptions(
            Named("QUILMDiskPerfTierStatusUpdate", toSingleTier(QUILM_TYPE_DISK_PERF_TIER_STATUS)));
 }
 
+PEXAUUID DirectorySubscriptions::GetSelf() const {
+    const Welmo::System::ScopedLock guard(_selfLock);
+    return _self;
+}
+
 void DirectorySubscriptions::AddRow(uint8_t entryType, bool ofThisHost, Part part, const char* failure, Event event) {
     _rows.push_back(std::unique_ptr<Row>(new Row{entryType, ofThisHost, part, failure, std::move(event)}));
 }
@@ -135,18 +134,37 @@ void DirectorySubscriptions::RefreshLocked() {
 }
 
 void DirectorySubscriptions::RegisterQuilmCallbacks() {
-    if (!Subscribe()) {
-        _again.Request([self = Ref<DirectorySubscriptions>(this)] {
-            const ProviderGuard guard(self->_lock);
-            if (self->_state->IsPexaEnabledCachedLocked()) self->RegisterQuilmCallbacks();
-        });
-    }
+    bool isComplete = false;
+    const Welmo::OnExit end([&] {
+        if (!isComplete) SubscribeLater();
+    });
+    isComplete = Subscribe();
+}
+
+void DirectorySubscriptions::SubscribeLater() {
+    _again.Request([self = Ref<DirectorySubscriptions>(this)] {
+        const ProviderGuard guard(self->_lock);
+        try {
+            self->RefreshLocked();
+        } catch (const std::exception& e) {
+            self->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
+            self->SubscribeLater();
+        }
+    });
 }
 
 bool DirectorySubscriptions::Subscribe() {
     const PexaQuilmUtil::QuilmUtil directory;
-    const PEXAUUID self = GetSelfUuid();
+    PEXAUUID self{};
+    if (const KELM_ReturnStatus status = QUILM_GetSelfUUID(&self)) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Unable to get self uuid: %1", KelmStatusToString(status));
+        return false;
+    }
     _logger->Log(Welmo::LEVEL_INFO, "Initialize self node uuid: %1", FormatUuidLogArg(&self));
+    {
+        const Welmo::System::ScopedLock guard(_selfLock);
+        _self = self;
+    }
     const bool isDataNode = _kernel->GetNodeType() == 0;
     if (isDataNode) _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
     bool isComplete = true;
@@ -176,7 +194,7 @@ void DirectorySubscriptions::Stop() {
 
 void DirectorySubscriptions::UponDiskEntry(const QUILMEntryHeader* entry, const PEXAUUID& cluster,
                                            KELM_ReturnStatus status) {
-    const bool isOurs = entry != nullptr && entry->owner == GetSelfUuid();
+    const bool isOurs = entry != nullptr && entry->owner == GetSelf();
     if (isOurs) _capacity->host->UponQuilmEntryUpdate(cluster, QUILM_TYPE_DISK, entry, status);
     bool isCacheStale = false;
     if (status == KELM_NOT_FOUND) {

@@ -50,6 +50,9 @@ private:
     };
 
     void AddRow(uint8_t entryType, bool ofThisHost, Part part, const char* failure, Event event);
+    /// This host's uuid, as it was known before the first event.
+    PEXAUUID GetSelf() const;
+    void SubscribeLater();
     /// False: something could not be subscribed.
     bool Subscribe();
     void UponDiskEntry(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status);
@@ -68,6 +71,8 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::vector<std::unique_ptr<Row>> _rows;  // complete after the constructor
     DelayedWork _again{30};
+    mutable Welmo::System::MutexValue _selfLock;
+    PEXAUUID _self GUARDED_BY(_selfLock){};
 };
 
 }  // namespace Hostsvc

@@ -37,7 +37,8 @@ void HostState::RefreshHostConfigInfoLocked() {
 
 bool HostState::IsPexaEnabledCachedLocked() {
     RefreshHostConfigInfoLocked();
-    return _config && _config->enabled.GetValueOr(false);
+    if (!_configValid) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host's configuration is not known");
+    return _config->enabled.GetValueOr(false);
 }
 
 bool HostState::IsPexaEnabled() {

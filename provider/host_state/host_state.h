@@ -32,7 +32,7 @@ public:
     void InvalidateStorageInfoCacheLocked() REQUIRES(theProviderLock) { _storageInfoValid = false; }
     void InvalidateAllLocked() REQUIRES(theProviderLock);
 
-    /// Answers from the last read-out that succeeded.
+    /// Throws SystemError while the kernel doesn't say.
     bool IsPexaEnabledCachedLocked() REQUIRES(theProviderLock);
     bool IsPexaEnabled();
     bool IsModeEnabled();

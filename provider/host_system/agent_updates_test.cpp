@@ -72,9 +72,11 @@ TEST_F(AgentUpdates, AFailedNoticeHoldsNoneBackAndIsRepeated) {
 
 TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
     const auto refresh = [&] {
-        {
+        try {
             const ProviderGuard guard(provider);
             provider->Refresh();
+        } catch (const Ardel::MethodFault::Exception&) {
+            // It is repeated.
         }
         DrivenClock::Advance(100 * kSecond);
     };

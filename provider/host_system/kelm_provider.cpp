@@ -140,9 +140,8 @@ void PexaSystemKelmProvider::Initialize() {
     }
     try {
         const ProviderGuard guard(_lock);
-        PexaUtil::ResetMatchInUseDiskOption();
         _components.StartLocked();
-        RefreshComponentsLocked();
+        RefreshComponentsLocked(&PexaUtil::ResetMatchInUseDiskOption);
     } catch (const PexaCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to initialize PexaSystemKelmProvider: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
@@ -158,12 +157,12 @@ void PexaSystemKelmProvider::Refresh() {
             _logger->Log(Welmo::LEVEL_WARNING, "Failed to refresh PEXA info %1", e);
         }
     }
-    PexaUtil::OnPexaSystemRefresh();
-    RefreshComponentsLocked();
+    RefreshComponentsLocked(&PexaUtil::OnPexaSystemRefresh);
 }
 
-void PexaSystemKelmProvider::RefreshComponentsLocked() {
+void PexaSystemKelmProvider::RefreshComponentsLocked(void (*beforehand)()) {
     try {
+        beforehand();
         _components.RefreshLocked();
     } catch (...) {
         if (!_nextRefresh && !_isStopped) {

@@ -135,7 +135,7 @@ private:
     };
 
     void AddClusterComponents();
-    void RefreshComponentsLocked() REQUIRES(theProviderLock);
+    void RefreshComponentsLocked(void (*beforehand)()) REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const int _accessUpdatePeriod;

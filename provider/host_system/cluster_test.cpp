@@ -1,0 +1,368 @@
+// A host's way into clusters and out again, with everything that the provider does around it.
+#include <algorithm>
+
+#include "platform/directory/directory.h"
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/runtime/thread.h"
+#include "platform/simulated_host/clusters.h"
+#include "provider/backend/test_host.h"
+#include "provider/host_system/kelm_provider.h"
+
+namespace Hostsvc {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using Kor::Pexa::Host::ConfigInfoEx;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+using NicConfigs = std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>;
+
+constexpr std::int64_t kSecond = 1'000'000;
+constexpr std::uint64_t kGb = 1'000'000'000;
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+const std::string kOther = "0c000000-0000-0000-0000-000000000002";
+
+/// A host with the disk group s1: h1 h2, whose storage kernel asks for the daemon's services as scripts would see it.
+class ClusterTest : public Pexasvc::BackendTest {
+protected:
+    ClusterTest() {
+        SetHost({"s1", "h1", "h2", "s2", "h3"}, {{"s1", {"h1", "h2"}}});
+        CreatePexaSystemKelmProvider(
+            Welmo::Service::Logger::sDefaultLogger, 60, 30, true,
+            [this](HostCtl::Pexa::ServiceControlAction action) {
+                services += action == HostCtl::Pexa::ServiceControlAction::Start ? "start " : "stop ";
+                Refresh();
+            },
+            provider);
+        provider->Initialize();
+        DrivenClock::Settle();
+    }
+    ~ClusterTest() override {
+        CallGate::Reset();
+        provider->Stop();
+        DrivenClock::Settle();
+    }
+
+    template <class T>
+    T& Get() const {
+        return dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<T>();
+    }
+    void Refresh() const {
+        const ProviderGuard guard(provider);
+        provider->Refresh();
+    }
+    void Join(const std::string& cluster, int32_t nodeType = 0) const {
+        {
+            const ProviderGuard guard(provider);
+            Get<Membership>().JoinCluster(cluster, false, nodeType, "", 1);
+        }
+        DrivenClock::Settle();
+    }
+    /// The fault that the operation ends with, under the provider lock.
+    std::string Run(const std::function<void()>& operation) const {
+        std::string fault;
+        try {
+            const ProviderGuard guard(provider);
+            operation();
+        } catch (const Ardel::MethodFault::Exception& e) {
+            fault = Pexasvc::Describe(e.GetFault());
+        }
+        DrivenClock::Settle();
+        return fault;
+    }
+    std::string Leave(const std::string& cluster = "") const {
+        return Run([&] { Get<Membership>().LeaveCluster(cluster); });
+    }
+
+    /// "master 800/0": this host's part in its first cluster, and the datastore's capacity in GB.
+    std::string Describe() const {
+        Ref<Kor::Pexa::Host::ClusterStatus> status;
+        {
+            const ProviderGuard guard(provider);
+            provider->QueryHostStatus(status, "");
+        }
+        std::string text = status->nodeState->state;
+        std::uint64_t total = 0;
+        std::uint64_t used = 0;
+        std::uint64_t unused = 0;
+        try {
+            KelmCtl::Pexa::PexaUtil::GetCapacityFromQUILM({}, total, used, unused, unused, unused);
+            text += " " + std::to_string(total / kGb) + "/" + std::to_string(used / kGb);
+        } catch (const PexaCtlException&) {
+            text += " -";
+        }
+        return text;
+    }
+    /// How many of one were accepted.
+    int Select(const std::string& nic, const std::string& trafficType) const {
+        Ref<PexaSystemProvider::Nics> nics;
+        try {
+            provider->SelectPexaKelmnic(nic, trafficType, nics);
+            return 1;
+        } catch (const Ardel::Fault::SystemError::Exception&) {
+            return 0;
+        }
+    }
+    static std::ptrdiff_t CountCalls(const std::string& start) {
+        return std::ranges::count_if(CallGate::Calls(),
+                                     [&](const std::string& call) { return call.starts_with(start); });
+    }
+
+    std::string services;
+    Ref<PexaSystemProvider> provider;
+};
+
+TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
+    Join(kCluster);
+    EXPECT_EQ(Describe(), "master 800/0");
+    EXPECT_EQ(services, "start ");
+    const std::string datastore = SimulatedHost::ListDatastores(*World::Get().Read()).front().containerId;
+
+    CallGate::Fail("PexaInfo.LeaveCluster", "", [] { throw PexaCtlException("busy"); });
+    EXPECT_EQ(Leave(), "SystemError");
+    const std::vector<std::string> notices = agent->State().unmounts;
+    ASSERT_EQ(notices.size(), 2U);
+    EXPECT_TRUE(notices[0].starts_with("PreUnmount ") && notices[1].starts_with("FailedUnmount "));
+    EXPECT_EQ(std::ranges::count(notices[0], ' '), 1) << "there are other datastores in " << notices[0];
+    EXPECT_NE(notices[0].find(datastore), std::string::npos) << notices[0];
+    EXPECT_EQ(services, "start stop start ");
+    EXPECT_EQ(Describe(), "master 800/0");
+
+    EXPECT_EQ(Leave(), "");
+    EXPECT_EQ(agent->State().unmounts.size(), 3U);
+    EXPECT_EQ(services, "start stop start stop ");
+    EXPECT_EQ(Describe(), "disabled -");
+    EXPECT_EQ(Leave(), "") << "there is nothing to leave";
+}
+
+TEST_F(ClusterTest, LeavingOneOfTwoClustersChangesNothingElse) {
+    Join(kCluster, SimulatedHost::WITNESS);
+    Join(kOther, SimulatedHost::WITNESS);
+    EXPECT_EQ(Leave(kOther), "");
+    EXPECT_TRUE(agent->State().unmounts.empty());
+    EXPECT_EQ(services, "start ");
+    EXPECT_EQ(SimulatedHost::ListClusters(*World::Get().Read()).size(), 1U);
+}
+
+TEST_F(ClusterTest, AWriteForTheClusterThatWasLeftHoldsNothingBack) {
+    Join(kCluster);
+    CallGate::Hold("PexaUtil.UpdateHostCapacity");
+    ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
+    DrivenClock::Settle();
+    EXPECT_EQ(Leave(), "");
+    Join(kOther);
+    CallGate::Release("PexaUtil.UpdateHostCapacity");
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(), "master 800/100");
+}
+
+TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
+    const auto countDisks = [] {
+        int disks = 0;
+        for (const SimulatedHost::ListedEntry& listed : SimulatedHost::ListEntries(*World::Get().Read())) {
+            if (listed.entry.header.Type() == QUILM_TYPE_DISK) ++disks;
+        }
+        return disks;
+    };
+    Join(kCluster);
+    std::string neighbour;
+    ChangeHost([&](Host& state) {
+        state.switches["IsStaleEntryCleanupEnabled"] = true;
+        SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 2, .gb = 1});
+        neighbour = SimulatedHost::GetNeighbour(state, "b").uuid;
+        state.agents.push_back(
+            {.node = neighbour, .type = 3, .address = "10.0.0.2", .port = 12321, .cluster = kCluster});
+    });
+    ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "b"); });
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(countDisks(), 6);
+    ChangeHost([](Host& state) { state.agents.clear(); });
+    provider->StartCleanupStaleQuilmEntries();
+    DrivenClock::Advance(120 * kSecond);
+    EXPECT_EQ(countDisks(), 3);
+}
+
+TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
+    ChangeHost([](Host& state) { state.switches["IsPexaDedicatedNicVornelEnabled"] = true; });
+    EXPECT_EQ(Select("kelm1", "pexa"), 1);
+    EXPECT_EQ(Select("kelm1", "pexaExternal"), 0);
+    int selected[2];
+    {
+        // Both have looked at the interfaces before the first is changed, unless one waits for the other.
+        CallGate::Delay("PexaInfoNetwork.AddKelmNic", "", kSecond);
+        const Welmo::System::Thread one("one", [&] { selected[0] = Select("kelm2", "pexaExternal"); });
+        const Welmo::System::Thread other("other", [&] { selected[1] = Select("kelm3", "pexaExternal"); });
+    }
+    EXPECT_EQ(selected[0] + selected[1], 1);
+    DrivenClock::Advance(kSecond);
+    const Ref<Ardel::Any> announced = agent->State().updates.at("pexasystem.nics");
+    EXPECT_NE(announced->ToString().find(selected[0] != 0 ? "kelm2" : "kelm3"), std::string::npos);
+
+    EXPECT_EQ(Run([&] { Get<Network>().UpdateAdvNetworkConfig({}); }), "");
+    EXPECT_TRUE(World::Get().Read()->nics.empty());
+}
+
+TEST_F(ClusterTest, AMalformedAddressChangesNoInterface) {
+    EXPECT_EQ(Select("kelm1", "pexa"), 1);
+    const Host before = *World::Get().Read();
+    NicConfigs configs;
+    for (const char* address : {"224.2.3.4", "224.2.3"}) {
+        Pexasvc::PexaNicConfig config;
+        config.kelmnicName = "kelm" + std::to_string(configs.size() + 2);
+        config.upstreamIpV4Address = config.downstreamIpV4Address = address;
+        config.pexaTraffic = true;
+        configs.push_back(std::make_shared<Pexasvc::PexaNicConfig>(config));
+    }
+    EXPECT_EQ(Run([&] { Get<Network>().UpdateAdvNetworkConfig(configs); }), "SystemError");
+    EXPECT_EQ(*World::Get().Read(), before);
+}
+
+TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
+    Join(kCluster);
+    ChangeHost([](Host& state) {
+        SimulatedHost::AddNode(state, kOther, {.name = "b"});
+        SimulatedHost::JoinAsClient(state, kOther);
+    });
+    const auto update = [&](const std::vector<UnicastAgents::Record>& agents) {
+        return Run([&] { Get<UnicastAgents>().UpdateUnicastAgents(agents, false, UnicastAgents::SERVER_CLUSTERS); });
+    };
+    const UnicastAgents::Record good{.hostUuid = "0b000000-0000-0000-0000-000000000001",
+                                     .nodeType = 3,
+                                     .address = "10.0.0.2",
+                                     .port = 12321,
+                                     .clusterUuid = kOther};
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(update({good}), "");
+        EXPECT_EQ(CountCalls("PexaInfoNetwork.AddUnicastAgent"), 1);
+        EXPECT_EQ(World::Get().Read()->agents.size(), 1U);
+    }
+    UnicastAgents::Record malformed = good;
+    malformed.address = "10.0.0";
+    UnicastAgents::Record own = good;
+    own.clusterUuid = kCluster;
+    UnicastAgents::Record next = good;
+    next.address = "10.0.0.3";
+    for (const UnicastAgents::Record& bad : {malformed, own}) {
+        EXPECT_EQ(update({next, bad}), "SystemError");
+        EXPECT_EQ(World::Get().Read()->agents.front().address, "10.0.0.2");
+    }
+    EXPECT_EQ(update({}), "");
+    EXPECT_TRUE(World::Get().Read()->agents.empty());
+}
+
+TEST_F(ClusterTest, ADisableWaiterRunsOnceWhenTheHostIsNoClientAnyMore) {
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kOther, {.name = "b"}); });
+    const auto setMode = [&](const char* mode) {
+        const Ref<ConfigInfoEx> config(new ConfigInfoEx);
+        config->mode = std::string(mode);
+        config->clusterInfo = new Kor::Pexa::Host::ConfigInfo::ClusterInfo;
+        config->clusterInfo->uuid = kOther;
+        return Run([&] { Get<Membership>().UpdateComputeClientMode(*config, {}, false); });
+    };
+    int runs = 0;
+    const auto wait = [&] { return Run([&] { Get<Membership>().SetDisableWaiter([&] { ++runs; }); }); };
+
+    EXPECT_EQ(setMode("Mode_Compute"), "");
+    EXPECT_EQ(World::Get().Read()->mode, "Mode_Compute");
+    EXPECT_EQ(wait(), "");
+    EXPECT_EQ(wait(), "InvalidState");
+    EXPECT_EQ(setMode("Mode_None"), "");
+    EXPECT_EQ(World::Get().Read()->mode, "Mode_None");
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(runs, 1);
+
+    EXPECT_EQ(wait(), "");
+    DrivenClock::Advance(179 * kSecond);
+    EXPECT_EQ(runs, 1);
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(runs, 2);
+}
+
+/// Every platform call that an operation leads to fails once. Whatever it answers, the host is a member or not, and in
+/// two minutes everybody knows.
+class ClusterFailures : public ClusterTest {
+protected:
+    using Operation = std::function<void()>;
+
+    static CallGate::Failure MakeFailure(const std::string& call) {
+        if (call.starts_with("QUILM_")) return static_cast<std::int64_t>(KELM_TIMEOUT);
+        if (call.starts_with("HostAgent.")) return [] { throw Welmo::ConnectionException("gone"); };
+        return [] { throw PexaCtlException("refused"); };
+    }
+    /// What the host agent should know of the host, and what it knows.
+    std::pair<std::string, std::string> CompareAgent() const {
+        const Host state = *World::Get().Read();
+        const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(state);
+        std::string known;
+        const Ref<Ardel::Any> info = agent->State().updates.at("runtime.pexaRuntimeInfo");
+        if (const auto& members = dynamic_cast<Kor::Pexa::Host::PexaRuntimeInfo&>(*info).membershipList) {
+            for (const auto* member : *members) known += member->nodeUuid + " ";
+        }
+        return {cluster == nullptr ? "" : state.nodeUuid + " ", known};
+    }
+    void FailEachCall(const Operation& prepare, const Operation& operation) {
+        const Host fresh = *World::Get().Read();
+        const auto run = [&](const Operation& beforehand) {
+            CallGate::Reset();
+            ChangeHost([&](Host& state) { state = fresh; });
+            Refresh();
+            prepare();
+            DrivenClock::Advance(200 * kSecond);
+            CallGate::Reset();
+            beforehand();
+            try {
+                operation();
+            } catch (const std::exception&) {
+                // What counts is what it leaves.
+            }
+            DrivenClock::Settle();
+        };
+        run([] {});
+        const std::vector<std::string> calls = CallGate::Calls();
+        Check();
+        std::map<std::string, int> seen;
+        for (const std::string& call : calls) {
+            const int skip = seen[call]++;
+            SCOPED_TRACE(call + " after " + std::to_string(skip));
+            const std::size_t space = std::min(call.find(' '), call.size());
+            run([&] {
+                CallGate::Fail(call.substr(0, space), space < call.size() ? call.substr(space + 1) : "",
+                               MakeFailure(call), skip);
+            });
+            DrivenClock::Advance(120 * kSecond);
+            Check();
+        }
+    }
+    void Check() const {
+        const Host state = *World::Get().Read();
+        const std::size_t disks = state.groups.size() + 1;  // that hold data
+        EXPECT_EQ(Describe(), SimulatedHost::GetOwnCluster(state) == nullptr
+                                  ? "disabled -"
+                                  : "master " + std::to_string(400 * disks) + "/0");
+        const auto [expected, known] = CompareAgent();
+        EXPECT_EQ(known, expected);
+    }
+};
+
+TEST_F(ClusterFailures, Joining) {
+    FailEachCall([] {}, [&] { Join(kCluster); });
+}
+
+TEST_F(ClusterFailures, Leaving) {
+    FailEachCall([&] { Join(kCluster); }, [&] { Leave(); });
+}
+
+TEST_F(ClusterFailures, AddingADiskGroup) {
+    FailEachCall([&] { Join(kCluster); },
+                 [&] {
+                     Ref<Ardel::Any> result;
+                     provider->InitializeDisks(Pexasvc::Mappings({Pexasvc::Mapping("s2", {"h3"})}).Get(), {}, nullptr,
+                                               result);
+                 });
+}
+
+}  // namespace
+}  // namespace Hostsvc
