@@ -51,35 +51,35 @@ struct QuilmUint32Pair {
 };
 
 namespace QuilmDetail {
-template <int kind>
+template <QuilmFieldKind kind>
 struct FieldType;
-#define FIELD_TYPE(kind, type) \
-    template <>                \
-    struct FieldType<kind> {   \
-        using Type = type;     \
+#define FIELD_TYPE(kind, type)               \
+    template <>                              \
+    struct FieldType<QuilmFieldKind::kind> { \
+        using Type = type;                   \
     };
-FIELD_TYPE(0, uint64_t)
-FIELD_TYPE(1, uint32_t)
-FIELD_TYPE(2, bool)
-FIELD_TYPE(3, QuilmUuidList)
-FIELD_TYPE(4, PEXAUUID)
-FIELD_TYPE(5, QuilmUint64Pair)
-FIELD_TYPE(6, QuilmUint32Pair)
-FIELD_TYPE(10, QuilmIpv6Address)
-FIELD_TYPE(11, QuilmIpv4Address)
-FIELD_TYPE(21, QuilmRawBytes)
-FIELD_TYPE(22, char*)
-FIELD_TYPE(23, char*)
-FIELD_TYPE(24, int64_t)
-FIELD_TYPE(29, QuilmIpAddressList)
+FIELD_TYPE(Uint64, uint64_t)
+FIELD_TYPE(Uint32, uint32_t)
+FIELD_TYPE(Boolean, bool)
+FIELD_TYPE(UuidList, QuilmUuidList)
+FIELD_TYPE(Uuid, PEXAUUID)
+FIELD_TYPE(Uint64Pair, QuilmUint64Pair)
+FIELD_TYPE(Uint32Pair, QuilmUint32Pair)
+FIELD_TYPE(Ipv6Address, QuilmIpv6Address)
+FIELD_TYPE(Ipv4Address, QuilmIpv4Address)
+FIELD_TYPE(RawBytes, QuilmRawBytes)
+FIELD_TYPE(Text, char*)
+FIELD_TYPE(LongText, char*)
+FIELD_TYPE(Int64, int64_t)
+FIELD_TYPE(IpAddressList, QuilmIpAddressList)
 #undef FIELD_TYPE
 }  // namespace QuilmDetail
 
 // The records. An attribute is followed by its mark: set when the payload had the attribute; else its value means
 // nothing.
-#define FIELD(name, kind) QuilmDetail::FieldType<kind>::Type name;
-#define ATTRIBUTE(name, kind)                \
-    QuilmDetail::FieldType<kind>::Type name; \
+#define FIELD(name, kind) QuilmDetail::FieldType<QuilmFieldKind::kind>::Type name;
+#define ATTRIBUTE(name, kind)                                \
+    QuilmDetail::FieldType<QuilmFieldKind::kind>::Type name; \
     uint32_t name##Present;
 #define RECORD(name, fields) \
     struct name {            \
@@ -119,9 +119,9 @@ static_assert(sizeof(QuilmFieldDescriptor) == 64);
 template <class Record>
 struct PayloadSchema;
 
-#define FIELD(name, kind) {QuilmFieldKind{kind}, 0, offsetof(Record, name), 0, #name, {}},
+#define FIELD(name, kind) {QuilmFieldKind::kind, 0, offsetof(Record, name), 0, #name, {}},
 #define ATTRIBUTE(name, kind) \
-    {QuilmFieldKind{kind}, 0, offsetof(Record, name), offsetof(Record, name##Present), #name, {}},
+    {QuilmFieldKind::kind, 0, offsetof(Record, name), offsetof(Record, name##Present), #name, {}},
 #define PAYLOAD_SCHEMA(name, ...)                                          \
     template <>                                                            \
     struct PayloadSchema<name> {                                           \
@@ -132,7 +132,8 @@ struct PayloadSchema;
 #define RECORD(name, fields) PAYLOAD_SCHEMA(name, fields)
 #define ATTRIBUTE_LIST(name, attributes) PAYLOAD_SCHEMA(name, attributes)
 #include "types/directory/payload_records.def"
-PAYLOAD_SCHEMA(SlackSpaceResyncBytesPerIntent, FIELD(intent, 1) FIELD(objectsToSync, 1) FIELD(bytesToSync, 0))
+PAYLOAD_SCHEMA(SlackSpaceResyncBytesPerIntent,
+               FIELD(intent, Uint32) FIELD(objectsToSync, Uint32) FIELD(bytesToSync, Uint64))
 #undef FIELD
 #undef ATTRIBUTE
 #undef PAYLOAD_SCHEMA
