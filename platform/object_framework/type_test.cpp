@@ -71,6 +71,32 @@ TEST(Types, OfInterfacesHoldTheirMethods) {
     EXPECT_EQ(gSamplePainterMethodObjects[painter->Methods().size() + 3], nullptr);
 }
 
+/// Each field of a record, in its order.
+std::string Describe(const Ardel::PropertyInfo& info) {
+    return std::string(info.name) + ' ' + info.type->name + ' ' + std::to_string(info.flags) + ' ' +
+           (info.privilege != nullptr ? info.privilege : "-") + ' ' + info.version;
+}
+
+TEST(Types, KeepAllThatTheSchemaSays) {
+    const Ardel::MethodInfo& method = *Ardel::GetMoType<Sample::Painter>()->GetWsdlMethod("TakeObjects")->GetInfo();
+    EXPECT_STREQ(method.name, "takeObjects");
+    EXPECT_STREQ(method.privilege, "Sample.Paint");
+    EXPECT_STREQ(method.version, "sample.version.version1");
+    EXPECT_EQ(method.isTask + method.mark, 0);
+    EXPECT_EQ(Describe(method.result), "result string 0 - ardl.version.version0");
+    EXPECT_EQ(Describe(method.parameters[3]), "object sample.Painter 0 Sample.Look sample.version.version1");
+    EXPECT_EQ(Describe(method.parameters[4]), "optionalObject sample.Painter 2 Other.Thing sample.version.version2");
+    EXPECT_EQ(Describe(method.parameters[8]), "objects sample.Painter 3 - sample.version.version1");
+    EXPECT_EQ(method.parameters[9].type, nullptr);
+    std::vector<std::string> faults;
+    for (const Ardel::TypeInfo* const* fault = method.faults; *fault != nullptr; fault++) {
+        faults.emplace_back((*fault)->name);
+    }
+    EXPECT_THAT(faults, testing::ElementsAre("sample.PaintFault", "ardl.fault.InvalidArgument"));
+    EXPECT_EQ(Describe(*Ardel::GetDoType<Sample::Everything>()->Find("password")->info),
+              "password string 512 - sample.version.extras");
+}
+
 TEST(Versions, FillEverySlot) {
     EXPECT_STREQ(Sample::officialVersions[0]->GetId(), "sample.version.version2");
     EXPECT_STREQ(Sample::officialVersions[1]->GetId(), "sample.version.version1");

@@ -1,4 +1,5 @@
 """The types of a library: names resolved, mistakes found, and what follows from the rest added."""
+import re
 from dataclasses import dataclass, field
 
 from syntax import File, Item, Method, SchemaError, VersionTable
@@ -151,13 +152,16 @@ class Library:
         if name in self.types:
             raise SchemaError(declaration.place, f"{name} is declared twice")
         full_name = "".join(capitalize(part) for part in name.split("."))
-        wire = declaration.wire or (full_name if declaration.namespace.has_full_wire_names else declaration.name)
+        wire = full_name if declaration.namespace.has_full_wire_names else declaration.name
+        wire = wire if declaration.wire is None else declaration.wire
         self._take_wire_name(wire, name, declaration.place)
         since = self._find_version(declaration.place, declaration.since)
         self.types[name] = Type(declaration.kind, name, wire, since, "", f"g{full_name}TypeInfo", header_of(file.path))
         return self.types[name]
 
     def _take_wire_name(self, wire, name, place):
+        if not re.fullmatch(r"[\w.]+", wire):
+            raise SchemaError(place, f'"{wire}" is no name for the wire')
         if wire in self._wire_names:
             raise SchemaError(place, f'the wire name "{wire}" is taken by {self._wire_names[wire]}')
         self._wire_names[wire] = name
@@ -170,6 +174,8 @@ class Library:
             outer, _, name = type_.name.rpartition(".")
             type_.owner = self.types.get(outer)
             if type_.owner is None:
+                if "." in declaration.name:
+                    raise SchemaError(declaration.place, f"there is no type {outer} that {name} could belong to")
                 type_.cpp = "::".join([self.cpp_namespace(declaration.namespace.name), *declaration.name.split(".")])
             else:
                 type_.owner.nested.append(type_)
@@ -213,7 +219,7 @@ class Library:
             if item.type.kind == "enum" and item.type.owner not in (None, type_):
                 raise SchemaError(item.place, f"{item.name}: {item.type.name} is for its owner only")
         for method in type_.methods:
-            method.wire = method.wire or capitalize(method.name)
+            method.wire = capitalize(method.name) if method.wire is None else method.wire
             self._take_wire_name(method.wire, f"{type_.name}.{method.name}", method.place)
             method.since = self._find_version(method.place, method.since) if method.since else type_.since
             method.throws = [self._find(scope, name, method.place) for name in method.throws]
@@ -224,6 +230,8 @@ class Library:
                 self._complete_item(item, scope, method.since)
                 if item.type.kind == "enum":
                     raise SchemaError(item.place, f"{item.name} can't be an enumeration here: let it be its text")
+                if sum(other.name == item.name for other in method.parameters) > 1:
+                    raise SchemaError(item.place, f"{method.name} has two parameters {item.name}")
         properties = {item.name: item for item in type_.properties}
         for name in declaration.made_from:
             if name not in properties:
@@ -254,6 +262,12 @@ class Library:
                 if item.name in owners:
                     raise SchemaError(item.place, f"{owners[item.name]} has a property {item.name} already")
                 owners[item.name] = owner.name
+        functions = {}  # those of an interface, by their names in C++
+        for item in type_.properties + type_.methods if type_.kind == "interface" else []:
+            function = capitalize(item.name) if item in type_.methods else "Get" + capitalize(item.name)
+            if function in functions:
+                raise SchemaError(item.place, f"{item.name} and {functions[function]} both become {function}")
+            functions[function] = item.name
         constants = [value.upper() for value in type_.values]
         for value in type_.values:
             if constants.count(value.upper()) > 1:
