@@ -104,10 +104,14 @@ TEST_F(GavroLibTest, HashesAsPeersDo) {
     EXPECT_EQ(datastoreHash({{"a", "b", "c"}}), "55cf3057");
     EXPECT_EQ(datastoreHash({{"a", "b", "c"}, {"", "", ""}}), "55cf3057");
     // The names' order differs from that of the ids.
-    EXPECT_EQ(policyHash({{{{"blobG", "PEXA"}, {"blobG2", "ns2"}}, "Gold", "p-1", "fast", 3},
-                          {{{"blobS", "PEXA"}}, "Silver", "p-2", "", -1}}),
-              "2c0231e6");
+    EXPECT_EQ(policyHash({{{{"blobG", "PEXA"}, {"blobG2", "ns2"}}, "Gold", "p-2", "fast", 3},
+                          {{{"blobS", "PEXA"}}, "Silver", "p-1", "", -1}}),
+              "3290b36d");
     EXPECT_EQ(datastoreHash({{"ds:///vol/two/", "PEXA", "p-2"}, {"ds:///vol/one/", "ns2", "p-1"}}), "8aa59fb");
+
+    std::vector<GavroPolicyInfo> twins;
+    for (int i = 39; i >= 10; --i) twins.push_back(Policy("n" + std::to_string(i), "same"));
+    EXPECT_EQ(policyHash(twins), "cd06170e") << "by their names";
 
     const std::string plain = policyHash({Policy("n", "i", {{"b", "ns"}})});
     EXPECT_EQ(policyHash({Policy("n\0more"s, "i\0more"s, {{"b", "ns"}})}), plain);

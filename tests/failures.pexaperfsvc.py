@@ -45,8 +45,7 @@ class Failures(scenario.Scenario):
                 states = disk_states()
                 for name, state in states.items():
                     self.assertIn(state, (old[name], new[name]), name)
-                if not fault:
-                    self.assertEqual(states, new)
+                self.assertEqual(fault is None, states == new, fault)
                 self.assertEqual({name: state == "inUse" for name, state in query().items()},
                                  {name: group is not None for name, (group, _) in states.items()})
                 if states != new:
