@@ -75,7 +75,7 @@ object PrintType(const Ardel::Type& type) {
     array properties;
     if (const auto* data = dynamic_cast<const Ardel::DataObjectType*>(&type)) {
         printed["kind"] = type.GetKind() == Ardel::KIND_FAULT ? "fault" : "data object";
-        printed["parent"] = GetTypeName(type.GetParent()->GetInfo());
+        if (type.GetParent() != nullptr) printed["parent"] = GetTypeName(type.GetParent()->GetInfo());
         for (const Ardel::Property& property : data->Properties()) {
             if (property.owner == &data->GetRecord()) properties.push_back(PrintItem(*property.info));
         }
@@ -113,7 +113,9 @@ const char* GetKindName(Ardel::VersionKind kind) {
 void PrintVersions(const Ardel::ArdlVersions& table, object& library) {
     array releases;
     for (std::uint64_t i = 0; i < table.product->releaseCount; i++) releases.emplace_back(table.product->releases[i]);
-    library["product"] = object{{"label", table.product->label}, {"releases", releases}};
+    if (table.product->label != nullptr) {
+        library["product"] = object{{"label", table.product->label}, {"releases", releases}};
+    }
     array versions;
     for (std::uint32_t i = 0; i < table.versionCount; i++) {
         const Ardel::VersionInfo& info = table.versions[i];
