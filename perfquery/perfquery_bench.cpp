@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/interpreter_bridge/test_interpreter.h"
+#include "platform/runtime/application.h"
 #include "platform/runtime/testing/compare.h"
 #include "platform/runtime/testing/root_folder.h"
 
@@ -73,6 +74,7 @@ int main() {
     const std::string database = folder.GetPath() + "/stats.db";
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
     bool areKept = true;
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     {
         PyCppArdel::TestInterpreter python;
         python.Set("database", PyRef(PyUnicode_FromString(database.c_str())));

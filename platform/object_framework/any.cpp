@@ -92,11 +92,11 @@ bool DataArrayBase::_IsEqual(const Any* other, bool ignoreUnsetInOther) const {
     return true;
 }
 
-void DataArrayBase::AppendItem(Any* item) {
-    if (item != nullptr && !IsSingleValueOf(*item, _GetTypeInfo())) {
+void DataArrayBase::AppendItem(Welmo::Ref<Any> item) {
+    if (item && !IsSingleValueOf(*item, _GetTypeInfo())) {
         Welmo::ThrowTypeMismatchException(GetClassName(_GetTypeInfo()), DescribeClass(*item));
     }
-    _items.emplace_back(item);
+    _items.push_back(std::move(item));
 }
 
 MoRef::MoRef(ManagedObjectType* type, std::string id, std::string adapterId)

@@ -48,7 +48,7 @@ public:
 
     Any* GetItem(std::size_t position) const { return _items[position].Get(); }
     /// Appends an item of the array's type or one derived from it; any other raises the type-mismatch exception.
-    void AppendItem(Any* item);
+    void AppendItem(Welmo::Ref<Any> item);
 
     Type* _GetType() const override;
     bool _IsEqual(const Any* other, bool ignoreUnsetInOther) const override;

@@ -25,9 +25,9 @@ bool IsMemberEqual(const T& mine, const T& theirs, const MemberInfo& member, boo
             case MemberKind::Array: {  // both of the property's own class
                 const auto* array = static_cast<const AnyArray*>(mine.Get());
                 const auto* other = static_cast<const AnyArray*>(theirs.Get());
-                const bool isEmpty = array == nullptr || array->_GetCount() == 0;
-                if (other == nullptr || other->_GetCount() == 0) return isEmpty || ignoreUnsetInOther;
-                return !isEmpty && array->_IsEqual(other, ignoreUnsetInOther);
+                if (array != nullptr && other != nullptr && array->_IsEqual(other, ignoreUnsetInOther)) return true;
+                const bool isOtherEmpty = other == nullptr || other->_GetCount() == 0;
+                return isOtherEmpty && (ignoreUnsetInOther || array == nullptr || array->_GetCount() == 0);
             }
             default:
                 return AreEqualAnysInt(mine.Get(), theirs.Get(), member.flags, ignoreUnsetInOther);
@@ -40,13 +40,28 @@ bool IsMemberEqual(const T& mine, const T& theirs, const MemberInfo& member, boo
     }
 }
 
+bool IsSameMember(const DynamicData* mine, const DynamicData* theirs, const MemberInfo& member,
+                  bool ignoreUnsetInOther) {
+    return WithStorage(mine, member, [&]<class T>(const T& value) {
+        return IsMemberEqual(value, MemberAt<T>(theirs, member), member, ignoreUnsetInOther);
+    });
+}
+
+bool HasSameBytes(const DynamicData* mine, const DynamicData* theirs, const MemberInfo& first) {
+    return std::memcmp(&MemberAt<char>(mine, first), &MemberAt<char>(theirs, first), first.runBytes) == 0;
+}
+
 bool IsEqual(const DynamicData* mine, const DynamicData* theirs, const DataClass& dataClass, bool ignoreUnsetInOther) {
     for (const DataClass* part = &dataClass; part != nullptr; part = part->parent) {
-        for (const MemberInfo* member = part->members; member != part->members + part->memberCount; member++) {
-            const bool isEqual = WithStorage(mine, *member, [&]<class T>(const T& value) {
-                return IsMemberEqual(value, MemberAt<T>(theirs, *member), *member, ignoreUnsetInOther);
-            });
-            if (!isEqual) return false;
+        const MemberInfo* const end = part->members + part->memberCount;
+        for (const MemberInfo* member = part->members; member != end; member++) {
+            if (member->kind == MemberKind::String) {  // as most are
+                if (MemberAt<std::string>(mine, *member) != MemberAt<std::string>(theirs, *member)) return false;
+            } else if (member->runMembers != 0 && HasSameBytes(mine, theirs, *member)) {
+                member += member->runMembers - 1;
+            } else if (!IsSameMember(mine, theirs, *member, ignoreUnsetInOther)) {
+                return false;
+            }
         }
     }
     return true;
@@ -108,8 +123,7 @@ bool IsSingleValueOf(const Any& value, const TypeInfo& type) {
 bool AreEqualObjects(const DynamicData* mine, const DynamicData* theirs, bool ignoreUnsetInOther) {
     if (theirs == nullptr) return mine == nullptr || ignoreUnsetInOther;
     if (mine == nullptr) return false;
-    const DataClass& dataClass = mine->_GetClass();
-    return &dataClass == &theirs->_GetClass() && IsEqual(mine, theirs, dataClass, ignoreUnsetInOther);
+    return typeid(*mine) == typeid(*theirs) && IsEqual(mine, theirs, mine->_GetClass(), ignoreUnsetInOther);
 }
 
 Type* DynamicData::_GetType() const { return _GetDataType(); }
@@ -127,6 +141,11 @@ void DynamicData::_DiffProperties(const Any* other, const std::string& path, Pro
 void CopyMembers(DynamicData& target, const DynamicData& source, const DataClass& dataClass) {
     for (std::uint32_t i = 0; i < dataClass.memberCount; i++) {
         const MemberInfo& member = dataClass.members[i];
+        if (member.runMembers != 0) {
+            std::memcpy(&MemberAt<char>(&target, member), &MemberAt<char>(&source, member), member.runBytes);
+            i += member.runMembers - 1;
+            continue;
+        }
         WithStorage(&source, member, [&]<class T>(const T& value) {
             if constexpr (IsSlot<T>) {
                 if (const Any* held = value.Get()) MemberAt<T>(&target, member) = held->_Clone();

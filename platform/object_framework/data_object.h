@@ -2,6 +2,7 @@
 // copy, compare, diff, read and write any of them.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -38,11 +39,57 @@ enum class MemberKind : std::uint8_t {
 };
 
 struct MemberInfo {
-    std::uint32_t offset;
+    std::uint16_t offset;
     MemberKind kind;
     std::uint8_t flags;  // the property's flags without the secret one
+    // Where plain values lie side by side, the first tells how many they are and how many bytes they take: equal bytes
+    // are equal values, and copied bytes are copied values. 0 in every other member.
+    std::uint16_t runMembers;
+    std::uint16_t runBytes;
     Ardel::Any* (*createArray)();
 };
+
+/// The size of a value that its bytes copy and compare; 0 for any other kind.
+constexpr std::size_t GetPlainSize(MemberKind kind) {
+    using Welmo::Optional;
+    using Welmo::System::DateTime;
+    switch (kind) {
+        case MemberKind::Bool:
+        case MemberKind::OptionalBool:
+            return sizeof(bool);
+        case MemberKind::Int:
+        case MemberKind::Enum:
+            return sizeof(int);
+        case MemberKind::OptionalInt:
+            return sizeof(Optional<int>);
+        case MemberKind::Long:
+            return sizeof(long);
+        case MemberKind::OptionalLong:
+            return sizeof(Optional<long>);
+        case MemberKind::DateTime:
+            return sizeof(DateTime);
+        case MemberKind::OptionalDateTime:
+            return sizeof(Optional<DateTime>);
+        default:  // a float may differ from itself
+            return 0;
+    }
+}
+
+/// A class's table of members, with the runs of plain values found.
+template <std::size_t count>
+consteval std::array<MemberInfo, count> MakeMembers(std::array<MemberInfo, count> members) {
+    for (std::size_t first = 0; first < count;) {
+        std::size_t end = first;
+        while (end < count && GetPlainSize(members[end].kind) != 0) end++;
+        if (end - first > 1) {
+            const MemberInfo& last = members[end - 1];
+            members[first].runMembers = end - first;
+            members[first].runBytes = last.offset + GetPlainSize(last.kind) - members[first].offset;
+        }
+        first = end + 1;
+    }
+    return members;
+}
 
 /// One for each class of data objects and faults.
 struct DataClass {

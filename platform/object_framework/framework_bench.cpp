@@ -208,7 +208,6 @@ void Exchange(int descriptor, const std::string& sent, std::string& received) {
 }
 
 bool CompareCalls() {
-    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const Ref<Sample::PainterImpl> painter(new Sample::PainterImpl("painter"));
     const std::string path = "/tmp/framework_bench." + std::to_string(::getpid());
     Ardel::AdapterServer* const server = Ardel::GetAdapterServer();
@@ -260,6 +259,7 @@ bool CompareCalls() {
 }  // namespace
 
 int main() {
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const bool areValuesKept = CompareValues();
     return CompareCalls() && areValuesKept ? 0 : 1;
 }

@@ -41,11 +41,10 @@ template <class Object, class Function>
 decltype(auto) WithStorage(Object* object, const MemberInfo& member, Function function) {
     using Welmo::Optional;
     using Welmo::System::DateTime;
+    // Most members are texts.
+    if (member.kind == MemberKind::String) return function(MemberAt<std::string>(object, member));
+    if (member.kind == MemberKind::OptionalString) return function(MemberAt<Optional<std::string>>(object, member));
     switch (member.kind) {
-        case MemberKind::String:
-            return function(MemberAt<std::string>(object, member));
-        case MemberKind::OptionalString:
-            return function(MemberAt<Optional<std::string>>(object, member));
         case MemberKind::Bool:
             return function(MemberAt<bool>(object, member));
         case MemberKind::OptionalBool:

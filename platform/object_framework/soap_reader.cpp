@@ -33,7 +33,7 @@ bool Exists(Node node) {
     return std::bit_cast<const void*>(node) != nullptr;
 }
 
-bool IsBlank(const char* text) { return text[std::strspn(text, " \t\r\n")] == '\0'; }
+bool IsBlank(const char* text) { return *text == '\0' || text[std::strspn(text, " \t\r\n")] == '\0'; }
 
 struct Attributes {
     explicit Attributes(xml_node element) {
@@ -233,7 +233,7 @@ private:
         };
         if (array->_GetShape() == Shape::DataArray) {
             auto* items = static_cast<DataArrayBase*>(array.Get());
-            forEach([&](xml_node element) { items->AppendItem(Read(element, itemType).Get()); });
+            forEach([&](xml_node element) { items->AppendItem(Read(element, itemType)); });
         } else if (itemType->GetKind() == KIND_ENUM) {
             const auto* enumType = static_cast<EnumType*>(itemType);
             const Ref<Array<std::string>> tags(new Array<std::string>);
@@ -254,7 +254,7 @@ private:
     Ref<Any> ReadObject(xml_node element, const DataObjectType& type) {
         if (_objectsLeft == 0) ThrowRuntimeFault("The text holds too many objects");
         _objectsLeft--;
-        const Ref<DynamicData> object(type.Create());
+        Ref<DynamicData> object(type.Create());
         const SoapLayout& layout = type.GetSoapLayout();
         int last = -1;
         for (Elements elements(element); !elements.IsAtEnd();) {
@@ -272,7 +272,7 @@ private:
                 elements.Next();
             }
         }
-        return Ref<Any>(object.Get());
+        return object;
     }
 
     /// True when an element of this name comes before it.

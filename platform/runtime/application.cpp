@@ -1,5 +1,6 @@
 #include "platform/runtime/application.h"
 
+#include <malloc.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -16,6 +17,14 @@ namespace Welmo::Service {
 namespace {
 std::atomic<Application*> sApplication{nullptr};
 std::mutex sInitLock;
+
+/// What an operation frees stays with the process for the next one: getting it back from the system, page by page,
+/// takes as long as many an operation.
+void KeepFreedMemory() {
+    constexpr int kMostKept = 32 << 20;  // in each of the allocator's arenas
+    mallopt(M_MMAP_THRESHOLD, kMostKept);
+    mallopt(M_TRIM_THRESHOLD, kMostKept);
+}
 }  // namespace
 
 Application::Application(Config* config) : _config(config), _stopEvent(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
@@ -75,6 +84,7 @@ bool IsAppInitialized() { return GetApp() != nullptr; }
 void InitApp(Config* config) {
     std::lock_guard guard(sInitLock);
     if (IsAppInitialized()) return;
+    KeepFreedMemory();
     StartConfiguredLog(config->GetRoot()->GetSection("log"));
     auto* application = new Application(config);
     application->IncRef();  // for ever: late threads still ask for it

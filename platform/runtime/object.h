@@ -46,12 +46,22 @@ private:
     mutable std::atomic<std::int32_t> _references{0};
 };
 
-/// The same for values, which exist in great numbers: counting is no virtual call. The virtual table, then the count.
+/// The same for values, which exist in great numbers: counting is no virtual call, and the first and the last
+/// reference, which nobody else can see, take no atomic arithmetic. The virtual table, then the count.
 class Counted {
 public:
-    void IncRef() const { _references.fetch_add(1, std::memory_order_relaxed); }
+    void IncRef() const {
+        if (GetRefCount() == 0) {
+            _references.store(1, std::memory_order_relaxed);
+        } else {
+            _references.fetch_add(1, std::memory_order_relaxed);
+        }
+    }
     void DecRef() const {
-        if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+        if (_references.load(std::memory_order_acquire) == 1 ||
+            _references.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+            delete this;
+        }
     }
     std::int32_t GetRefCount() const { return _references.load(std::memory_order_relaxed); }
 

@@ -205,16 +205,16 @@ def define_data(type_):
     lines = [f"static constinit const Ardel::PropertyInfo k{name}Properties[] = {{",
              *(f"    {descriptor(item)}," for item in properties), "    {},", "};"]
     if properties:
-        lines += [f"static constinit const Ardel::MemberInfo k{name}Members[] = {{"]
+        lines += [f"static constexpr auto k{name}Members = Ardel::MakeMembers<{len(properties)}>({{{{"]
         for item in properties:
             create = f"&Ardel::CreateArray<{array_class(item)}>" if item.is_array else "nullptr"
             record = row(f"offsetof({name}, {member_name(item.name)})", f"Ardel::MemberKind::{member_kind(item)}",
-                         flags(item) & 3, create)
+                         flags(item) & 3, 0, 0, create)
             lines.append(f"    {record},")
-        lines += ["};"]
+        lines += ["}});"]
     has_properties = "true" if properties else "false"
     has_optional = "true" if any(item.is_optional for item in properties) else "false"
-    members = f"k{name}Members" if properties else "nullptr"
+    members = f"k{name}Members.data()" if properties else "nullptr"
     data_class = row(f"&k{name}Record", f"&{base}::sClass", members, len(properties), f"&s{name}Type")
     macro = "ARDEL_DEFINE_FAULT" if type_.kind == "fault" else "ARDEL_DEFINE_DATA_OBJECT"
     lines += [f"static constinit const Ardel::DataTypeInfo k{name}Record = Ardel::MakeDataTypeInfo<{name}>(",

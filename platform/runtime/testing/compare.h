@@ -16,9 +16,9 @@ struct Contender {
     std::function<void()> run;
 };
 
-/// Both run in turn, many times over and mostly for less than the host lets a thread run, so that other work on the
-/// machine slows neither median. Prints the ratio of the median times beside its bound. False when the bound is broken.
-/// Fewer rounds will do for what takes long.
+/// Both run in turn, many times over and mostly for less than the host lets a thread run, and of each counts what the
+/// fastest quarter of its rounds took, so that other work on the machine hardly shows. Prints the ratio of these times
+/// beside its bound. False when the bound is broken. Fewer rounds will do for what takes long.
 inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound,
                     std::size_t fewestRounds = 51) {
     constexpr std::int64_t kBatchMicros = 200;
@@ -42,13 +42,13 @@ inline bool Compare(const char* work, const Contender& ours, const Contender& ot
             lane.micros.push_back(static_cast<double>(time(lane.contender, lane.batch)) / lane.batch);
         }
     }
-    const auto median = [](std::vector<double>& values) {
-        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-        std::ranges::nth_element(values, middle);
-        return *middle;
+    const auto quartile = [](std::vector<double>& values) {
+        const auto place = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 4);
+        std::ranges::nth_element(values, place);
+        return *place;
     };
-    const double mine = median(lanes[0].micros);
-    const double theirs = median(lanes[1].micros);
+    const double mine = quartile(lanes[0].micros);
+    const double theirs = quartile(lanes[1].micros);
     const bool isKept = mine <= bound * theirs;
     std::printf("%-44s %9.2f us | %-28s %9.2f us | %5.2f times, at most %g%s\n", work, mine, other.name, theirs,
                 mine / theirs, bound, isKept ? "" : "  <-- BROKEN");
