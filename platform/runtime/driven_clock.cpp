@@ -100,6 +100,7 @@ bool Scheduler::MayTimePassLocked() const {
     bool advanced = false;
     for (const ThreadRecord* thread : _threads) {
         if (thread->waitsFor != nullptr && thread->order == kLast) advanced = true;
+        if (thread->waitsFor == nullptr && thread->go && !thread->free && !thread->isOutside) return false;
         if (!thread->isOutside) continue;
         if (thread->outside == OutsideWait::Answer) return false;
         if (thread->outside == OutsideWait::Stop) stopped = true;

@@ -77,10 +77,8 @@ void Scheduler::Forget(ThreadRecord* thread) {
         std::erase(_threads, thread);
         std::erase(_ready, thread);
         if (_owner == thread) _owner = nullptr;
-        if (_running == thread) {
-            _running = nullptr;
-            DispatchLocked();
-        }
+        if (_running == thread) _running = nullptr;
+        DispatchLocked();
     }
     delete thread;
 }

@@ -182,6 +182,7 @@ private:
     /// A thread waits for an answer of this process, and no thread is at work on one. Whoever is to read the question
     /// or the answer will be ready in a moment; others wait for that, or their order would be a matter of luck.
     bool IsMessageOnItsWayLocked() const;
+    /// Not while a thread still does what it had begun on the real clock.
     bool MayTimePassLocked() const;
     void MoveTimeLocked(int64_t to);
     std::string DescribeLocked(const ThreadRecord& thread) const;

@@ -183,7 +183,7 @@ void ClusterTracker<Kind>::UponHostCapacityUpdate(const PEXAUUID& cluster, const
 template <class Kind>
 void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
     KELM_ReturnStatus status = KELM_OK;
-    _cache.Rebuild([&](Cache& cache) {
+    const bool isRebuilt = _cache.Rebuild([&](Cache& cache) {
         QuilmQuery query = MakeSubscriptionQuery(Kind::HostInfo::kType, false);
         query.cluster = cluster;
         QUILMEntryHeader header;
@@ -196,6 +196,7 @@ void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
             cache.Set(header.uuid, info.capacity);
         }
     });
+    if (!isRebuilt) return;
     if (status != KELM_NOT_FOUND) {
         this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm host entry: %2", "RestoreCache",
                            KelmStatusToString(status));

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "platform/runtime/locks.h"
-#include "platform/runtime/on_exit.h"
 
 namespace PexaCapacity {
 
@@ -28,28 +27,29 @@ public:
         }
     }
 
-    /// Replaces everything by what `readAll` reads. When another rebuild is under way, that one begins anew.
+    /// Replaces everything by what `readAll` reads. False: another rebuild is under way, which begins anew. What
+    /// `readAll` throws goes to the caller, unless a new beginning was asked for meanwhile.
     template <class ReadAll>
-    void Rebuild(const ReadAll& readAll) {
+    bool Rebuild(const ReadAll& readAll) {
         {
             const Welmo::System::ScopedLock guard(_lock);
             _isToBeginAnew = true;
-            if (_isRebuilding) return;
+            if (_isRebuilding) return false;
             _isRebuilding = true;
         }
-        const Welmo::OnExit end([this] {
-            const Welmo::System::ScopedLock guard(_lock);
-            _isRebuilding = false;
-            _missed.clear();
-        });
         Cache fresh;
         for (std::vector<Missed> missed; TakeMissed(fresh, missed);) {
-            if (missed.empty()) {
-                fresh = Cache();
-                readAll(fresh);
+            try {
+                if (missed.empty()) {
+                    fresh = Cache();
+                    readAll(fresh);
+                }
+                for (const Missed& event : missed) event(fresh);
+            } catch (...) {
+                if (GiveUp()) throw;
             }
-            for (const Missed& event : missed) event(fresh);
         }
+        return true;
     }
 
     void Clear() {
@@ -92,7 +92,15 @@ private:
         if (!missed.empty()) return true;
         _cache = std::move(fresh);
         ++_rebuilds;
+        _isRebuilding = false;
         return false;
+    }
+    bool GiveUp() {
+        const Welmo::System::ScopedLock guard(_lock);
+        if (_isToBeginAnew) return false;
+        _isRebuilding = false;
+        _missed.clear();
+        return true;
     }
 
     mutable Welmo::System::MutexValue _lock;

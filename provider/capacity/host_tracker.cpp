@@ -63,9 +63,10 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(const PEXAUUID& cluster, u
                                                       const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
     switch (status) {
         case KELM_IS_ENABLED:
-            if (entryType != _leadingType) return;
-            _isFollowing = true;
-            return RestoreCapacityCache();
+            if (entryType == _leadingType) _isFollowing = true;
+            // Again with each type that follows: what was written before then has no event.
+            if (_isFollowing) RestoreCapacityCache();
+            return;
         case KELM_IS_DISABLED:
             if (entryType != _leadingType) return;
             _isFollowing = false;
@@ -160,7 +161,7 @@ template <class Record, class Disks>
 void HostTracker<Record, Disks>::RestoreCapacityCache() {
     PEXAUUID cluster{};
     try {
-        _cache.Rebuild([&](Cache& cache) { ReadAll(cache, cluster); });
+        if (!_cache.Rebuild([&](Cache& cache) { ReadAll(cache, cluster); })) return;
     } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
         return RepeatLater();

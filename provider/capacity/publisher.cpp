@@ -4,7 +4,6 @@
 
 #include "platform/kernel_control/advanced_options.h"
 #include "platform/runtime/clock.h"
-#include "platform/runtime/on_exit.h"
 #include "provider/util/deferred_work.h"
 
 namespace PexaCapacity {
@@ -53,7 +52,7 @@ void CapacityPublisher<Record>::CheckAndPublishQuilmCapacityEntry(const PEXAUUID
     const ScopedLock guard(_lock);
     const Record record = GetQuilmCapacityEntry();
     if (!isDue) {
-        const Values<Record> last = GetValues(_lastPublished);
+        const Values<Record> last = GetValues(GetLatest());
         const Values<Record> now = GetValues(record);
         bool isLarge = false;
         for (size_t i = 0; i < now.size() && !isLarge; ++i) isLarge = IsLarge(limits, last[i], now[i]);
@@ -64,6 +63,12 @@ void CapacityPublisher<Record>::CheckAndPublishQuilmCapacityEntry(const PEXAUUID
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
         [self = Welmo::Ref<CapacityPublisher>(this)] { self->PublishQuilmCapacityEntry(); });
     _isPublishing = true;
+}
+
+template <class Record>
+const Record& CapacityPublisher<Record>::GetLatest() const {
+    if (_pending) return _pending->record;
+    return _writing ? *_writing : _lastPublished;
 }
 
 template <class Record>
@@ -81,25 +86,23 @@ std::optional<typename CapacityPublisher<Record>::Pending> CapacityPublisher<Rec
 
 template <class Record>
 void CapacityPublisher<Record>::PublishQuilmCapacityEntry() {
-    const Welmo::OnExit end([this] {
-        const ScopedLock guard(_lock);
-        _isPublishing = false;  // also when something unexpected was thrown
-    });
     bool hasFailed = false;
     while (const std::optional<Pending> next = TakePending()) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "%1 uuid: %2 %3", "PublishQuilmCapacityEntry", PexaUuidToText(next->cluster),
                      ToText(next->record));
+        hasFailed = true;
         try {
-            hasFailed = false;
             QuilmUpdateCapacityEntry(next->cluster, next->record);
+            hasFailed = false;
         } catch (const std::exception& e) {
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to publish quilm capacity entry %1", e);
-            hasFailed = true;
-            continue;
+        } catch (...) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to publish quilm capacity entry %1", "for an unknown reason");
         }
         const ScopedLock guard(_lock);
-        ++_publishCount;
-        if (_writing) _lastPublished = *_writing;
+        if (!hasFailed) ++_publishCount;
+        if (!hasFailed && _writing) _lastPublished = *_writing;
+        _writing.reset();
     }
     if (hasFailed) UponPublishFailure();
 }

@@ -58,6 +58,8 @@ private:
     void PublishQuilmCapacityEntry();
     /// Takes what waits; nothing ends the work.
     std::optional<Pending> TakePending();
+    /// What the entry will say when all that is under way has been written.
+    const Record& GetLatest() const REQUIRES(_lock);
 
     const PublisherSettings _settings;
     mutable Welmo::System::MutexValue _lock;

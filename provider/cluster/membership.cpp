@@ -82,6 +82,7 @@ void Membership::JoinCluster(const std::string& clusterUuid, bool isKrenn, int32
     try {
         _kernel->JoinCluster(KelmCtl::Pexa::PexaUtil::StringToPexaUuid(uuid), isKrenn, static_cast<uint32_t>(nodeType),
                              preferredFaultDomain, static_cast<uint32_t>(personality), true, false, false);
+        _state->InvalidateAllLocked();
         if (!wasEnabled) _subscriptions->RegisterQuilmCallbacks();
     } catch (const PexaCtlException& e) {
         Fail(*_logger, "Error joining cluster: %1", e.GetMessage());
@@ -124,6 +125,7 @@ void Membership::LeaveCluster(const std::string& clusterUuid) {
             StopServices();
         }
         _kernel->LeaveCluster(KelmCtl::Pexa::PexaUtil::StringToPexaUuid(uuid), true);
+        _state->InvalidateAllLocked();
     } catch (const PexaCtlException& e) {
         NotifyUnmount("FailedUnmount", datastores);
         if (isLast) {  // still a member, which needs its services

@@ -145,6 +145,7 @@ void DirectorySubscriptions::SubscribeLater() {
     _again.Request([self = Ref<DirectorySubscriptions>(this)] {
         const ProviderGuard guard(self->_lock);
         try {
+            self->_state->InvalidateAllLocked();
             self->RefreshLocked();
         } catch (const std::exception& e) {
             self->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);

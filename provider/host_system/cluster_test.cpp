@@ -74,7 +74,7 @@ protected:
         return fault;
     }
     std::string Leave(const std::string& cluster = "") const {
-        return Run([&] { Get<Membership>().LeaveCluster(cluster); });
+        return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Membership>().LeaveCluster(cluster); });
     }
 
     /// "master 800/0": this host's part in its first cluster, and the datastore's capacity in GB.
@@ -201,7 +201,7 @@ TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
     const Ref<Ardel::Any> announced = agent->State().updates.at("pexasystem.nics");
     EXPECT_NE(announced->ToString().find(selected[0] != 0 ? "kelm2" : "kelm3"), std::string::npos);
 
-    EXPECT_EQ(Run([&] { Get<Network>().UpdateAdvNetworkConfig({}); }), "");
+    EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig({}); }), "");
     EXPECT_TRUE(World::Get().Read()->nics.empty());
 }
 
@@ -216,7 +216,7 @@ TEST_F(ClusterTest, AMalformedAddressChangesNoInterface) {
         config.pexaTraffic = true;
         configs.push_back(std::make_shared<Pexasvc::PexaNicConfig>(config));
     }
-    EXPECT_EQ(Run([&] { Get<Network>().UpdateAdvNetworkConfig(configs); }), "SystemError");
+    EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig(configs); }), "SystemError");
     EXPECT_EQ(*World::Get().Read(), before);
 }
 
@@ -227,7 +227,9 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
         SimulatedHost::JoinAsClient(state, kOther);
     });
     const auto update = [&](const std::vector<UnicastAgents::Record>& agents) {
-        return Run([&] { Get<UnicastAgents>().UpdateUnicastAgents(agents, false, UnicastAgents::SERVER_CLUSTERS); });
+        return Run([&]() NO_THREAD_SAFETY_ANALYSIS {
+            Get<UnicastAgents>().UpdateUnicastAgents(agents, false, UnicastAgents::SERVER_CLUSTERS);
+        });
     };
     const UnicastAgents::Record good{.hostUuid = "0b000000-0000-0000-0000-000000000001",
                                      .nodeType = 3,
@@ -260,10 +262,12 @@ TEST_F(ClusterTest, ADisableWaiterRunsOnceWhenTheHostIsNoClientAnyMore) {
         config->mode = std::string(mode);
         config->clusterInfo = new Kor::Pexa::Host::ConfigInfo::ClusterInfo;
         config->clusterInfo->uuid = kOther;
-        return Run([&] { Get<Membership>().UpdateComputeClientMode(*config, {}, false); });
+        return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Membership>().UpdateComputeClientMode(*config, {}, false); });
     };
     int runs = 0;
-    const auto wait = [&] { return Run([&] { Get<Membership>().SetDisableWaiter([&] { ++runs; }); }); };
+    const auto wait = [&] {
+        return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Membership>().SetDisableWaiter([&] { ++runs; }); });
+    };
 
     EXPECT_EQ(setMode("Mode_Compute"), "");
     EXPECT_EQ(World::Get().Read()->mode, "Mode_Compute");

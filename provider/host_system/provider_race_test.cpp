@@ -1,15 +1,20 @@
 #include <gtest/gtest.h>
 
 #include "platform/host_agent/agent.h"
+#include "platform/kernel_control/cluster_entries.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
+#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/world.h"
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/host_system/provider.h"
+#include "provider/host_system/kelm_provider.h"
 
 namespace Hostsvc {
 namespace {
@@ -24,64 +29,127 @@ Ref<Kor::Host::ScsiDisk> Disk(const char* name, bool isSsd) {
     return disk;
 }
 
-/// Disks are claimed and given back, and every removal is cancelled at some moment, while others ask and are told.
-TEST(ProviderRace, ChangesQueriesAndNoticesMeet) {
-    const Welmo::Test::RootFolder root;
-    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-    Ardel::InitializeStaticTypes();
-    HostAgent::Agent agent(&HostAgent::GetHostInventory());
-    agent.Attach();
-    Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
-    Ref<PexaSystemProvider> provider;
-    CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 0, true, {}, provider);
-    provider->Initialize();
+class ProviderRace : public testing::Test {
+protected:
+    ProviderRace() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        Ardel::InitializeStaticTypes();
+        agent.Attach();
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 0, true, {}, provider);
+        provider->Initialize();
+    }
+    ~ProviderRace() override {
+        provider->Stop();
+        EXPECT_TRUE(Welmo::Service::GetApp()->Shutdown());
+        agent.Stop();
+    }
 
-    const auto createTask = [] {
+    static Ref<Kor::Task> CreateTask() {
         Ref<Ardel::MoRef> ref;
         PexaMgmt::QuaydConnection* connection = PexaMgmt::QuaydConnection::GetInstance();
         connection->GetTaskManager()->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
         const Ref<Kor::Task> task = connection->CreateStub<Kor::Task>(ref.Get());
         task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
         return task;
-    };
-    const Ref<PexaSystemProvider::Mappings> mappings(new PexaSystemProvider::Mappings);
-    const Ref<DiskMapping> mapping(new DiskMapping);
-    mapping->ssd = Disk("naa.ssd0", true);
-    mapping->GetNonSsd()->push_back(Disk("naa.cap0", false));
-    mappings->push_back(mapping);
-    {
-        const Welmo::System::Thread changing("changing", [&] {
-            for (int i = 0; i < 30; i++) {
-                Ref<Ardel::Any> result;
-                provider->InitializeDisks(mappings.Get(), {}, createTask().Get(), result);
-                const Ref<Kor::Task> task = createTask();
-                const Welmo::System::Thread cancelling("cancelling", [&] { task->Cancel(); });
-                try {
-                    provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, task.Get(), result);
-                } catch (const Ardel::Fault::RequestCanceled::Exception&) {
-                    provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, createTask().Get(), result);
-                }
+    }
+    static Ref<PexaSystemProvider::Mappings> MakeMappings() {
+        const Ref<PexaSystemProvider::Mappings> mappings(new PexaSystemProvider::Mappings);
+        const Ref<DiskMapping> mapping(new DiskMapping);
+        mapping->ssd = Disk("naa.ssd0", true);
+        mapping->GetNonSsd()->push_back(Disk("naa.cap0", false));
+        mappings->push_back(mapping);
+        return mappings;
+    }
+    void Refresh() const {
+        const ProviderGuard guard(provider);
+        provider->Refresh();
+    }
+
+    const Welmo::Test::RootFolder root;
+    HostAgent::Agent agent{&HostAgent::GetHostInventory()};
+    const Ref<PexaSystemProvider::Mappings> mappings = MakeMappings();
+    Ref<PexaSystemProvider> provider;
+};
+
+/// Disks are claimed and given back, and every removal is cancelled at some moment, while others ask and are told.
+TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
+    const Welmo::System::Thread changing("changing", [&] {
+        for (int i = 0; i < 30; i++) {
+            Ref<Ardel::Any> result;
+            provider->InitializeDisks(mappings.Get(), {}, CreateTask().Get(), result);
+            const Ref<Kor::Task> task = CreateTask();
+            const Welmo::System::Thread cancelling("cancelling", [&] { task->Cancel(); });
+            try {
+                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, task.Get(), result);
+            } catch (const Ardel::Fault::RequestCanceled::Exception&) {
+                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, CreateTask().Get(), result);
             }
-        });
-        const Welmo::System::Thread asking("asking", [&] {
-            for (int i = 0; i < 100; i++) {
-                Ref<Pexasvc::DiskResults> disks;
-                provider->QueryDisksForPexa(nullptr, disks);
-                EXPECT_EQ(disks->size(), 6U);
-                Ref<Kor::Pexa::Host::ConfigInfo> config;
-                provider->GetConfig(config, i % 2 == 0, false);
-                EXPECT_LE(config->storageInfo->diskMapping->size(), 1U);
-            }
-        });
+        }
+    });
+    const Welmo::System::Thread asking("asking", [&] {
         for (int i = 0; i < 100; i++) {
-            provider->QueueThrottledNotify("tag", [] {}, 0);
-            const ProviderGuard guard(provider);
-            provider->Refresh();
+            Ref<Pexasvc::DiskResults> disks;
+            provider->QueryDisksForPexa(nullptr, disks);
+            EXPECT_EQ(disks->size(), 6U);
+            Ref<Kor::Pexa::Host::ConfigInfo> config;
+            provider->GetConfig(config, i % 2 == 0, false);
+            EXPECT_LE(config->storageInfo->diskMapping->size(), 1U);
+        }
+    });
+    for (int i = 0; i < 100; i++) {
+        provider->QueueThrottledNotify("tag", [] {}, 0);
+        Refresh();
+    }
+}
+
+/// The host joins and leaves while its disks change and a neighbour dies and returns. In the end the capacity is right.
+TEST_F(ProviderRace, MembershipsDisksAndNeighboursChangeAtOnce) {
+    const std::string cluster = "0c000000-0000-0000-0000-000000000001";
+    const auto change = [](const SimulatedHost::World::Change& change) { SimulatedHost::World::Get().Apply(change); };
+    change([&](SimulatedHost::Host& state) {
+        SimulatedHost::AddNode(state, cluster, {.name = "b", .disks = 3, .gb = 1000, .usedGb = 700});
+    });
+    auto& membership = dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<Membership>();
+    const auto join = [&] {
+        const ProviderGuard guard(provider);
+        membership.JoinCluster(cluster, false, 0, "", 1);
+    };
+    {
+        const Welmo::System::Thread joining("joining", [&] {
+            for (int i = 0; i < 20; ++i) {
+                join();
+                const ProviderGuard guard(provider);
+                membership.LeaveCluster("");
+            }
+            join();
+        });
+        const Welmo::System::Thread claiming("claiming", [&] {
+            Ref<Ardel::Any> result;
+            for (int i = 0; i < 20; ++i) {
+                provider->InitializeDisks(mappings.Get(), {}, CreateTask().Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 0, CreateTask().Get(), result);
+            }
+            provider->InitializeDisks(mappings.Get(), {}, CreateTask().Get(), result);
+        });
+        const Welmo::System::Thread refreshing("refreshing", [&] {
+            for (int i = 0; i < 50; ++i) Refresh();
+        });
+        for (int i = 0; i < 41; ++i) {
+            change([&](SimulatedHost::Host& state) {
+                SimulatedHost::ChangeNode(state, "b", [&](SimulatedHost::Node& node) { node.alive = i % 2 == 1; });
+            });
         }
     }
-    provider->Stop();
-    EXPECT_TRUE(Welmo::Service::GetApp()->Shutdown());
-    agent.Stop();
+    const Welmo::Test::DrivenClock clock;
+    Welmo::Test::DrivenClock::Advance(120'000'000);
+    std::uint64_t total = 0;
+    std::uint64_t used = 0;
+    std::uint64_t unused = 0;
+    KelmCtl::Pexa::PexaUtil::GetCapacityFromQUILM({}, total, used, unused, unused, unused);
+    const auto state = SimulatedHost::World::Get().Read();
+    EXPECT_EQ(total, SimulatedHost::FindDisk(*state, "naa.cap0")->size);
+    EXPECT_EQ(used, 0U);
 }
 
 }  // namespace
