@@ -108,6 +108,24 @@ class DaemonTest(unittest.TestCase):
         with open(ROOT + "/var/log/pexamgmtd.log") as log:
             self.assertEqual([line for line in log if " error " in line or " warning " in line], [])
 
+    def test_a_host_killed_at_any_moment_is_a_member_or_not(self):
+        """What status, directory and capacity say after each start."""
+        with tempfile.TemporaryDirectory() as root:
+            environment = {**os.environ, "PEXA_ROOT": root}
+            os.makedirs(root + "/etc/orvanta/pexa")
+            shutil.copy(BUILD + "/lib/pexamgmt-config.xml", root + "/etc/orvanta/pexa")
+            script = root + "/service.pexaperfsvc.py"
+            with open(script, "w") as file:
+                file.write(CHANGING_SERVICE)
+            for run in range(25):
+                daemon = subprocess.Popen([BUILD + "/bin/pexamgmtd", "--script", script], env=environment,
+                                          stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+                self.assertEqual(daemon.stdout.readline(), "right\n", daemon.poll() and daemon.stderr.read())
+                for _ in range(run * 3 % 20):  # so many changes later
+                    daemon.stdout.readline()
+                daemon.kill()
+                daemon.communicate()
+
     def test_a_script_that_raises_ends_it(self):
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,
                                 input="raise ValueError('no disks today')")
@@ -131,6 +149,51 @@ for function, *arguments in (provider.RemoveDisk, [disk], None, 0), (provider.In
     while client.call(task, "GetInfo").state != {ERROR}:
         pass
     print("ended")
+"""
+
+# Compares all that is said of this host, and then joins, leaves, claims and gives back without end.
+CHANGING_SERVICE = """
+import json, time, ardelbridge
+from ardelbridge import control, types
+control("set", name="mode", value="Mode_Storage")
+import pexaperfsvc, PyPexaMOProvider as provider
+
+def compare():
+    with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
+        host = json.load(file)
+    is_member, status = bool(host["clusters"]), provider.QueryHostStatus()
+    if (status.nodeState.state == "master") != is_member:
+        return f"{status} {is_member}"
+    try:
+        capacity = provider.GetPexaDatastoreCapacity()[0]
+    except RuntimeError:
+        capacity = None
+    disks = 10**12 * sum(len(group["capacityDisks"]) for group in host["groups"])
+    if capacity != (disks if is_member else None):
+        return f"{capacity} of {disks} {is_member}"
+    mounted = sum(disk["mounted"] for disk in host["disks"])
+    entries = len(control("entries", type="DISK"))
+    return "right" if entries == (mounted if is_member else 0) else f"{entries} of {mounted}"
+
+end = time.monotonic() + 20
+while (found := compare()) != "right" and time.monotonic() < end:
+    time.sleep(0.01)
+print(found, flush=True)
+group = [types.Kor.Host.ScsiDisk(canonicalName=name) for name in ("naa.ssd0", "naa.cap0", "naa.cap1")]
+mapping = types.Kor.Pexa.Host.DiskMapping(ssd=group[0], nonSsd=group[1:])
+
+def try_to(function, *arguments):
+    try:
+        function(*arguments)
+    except Exception:
+        pass  # it is so already
+    print("done", flush=True)
+
+while True:
+    try_to(provider.JoinCluster, "0c000000-0000-0000-0000-000000000001", 0, "", 0)
+    try_to(pexaperfsvc.start, "add", provider.AddDisks, group)
+    try_to(provider.LeaveCluster)
+    try_to(pexaperfsvc.start, "remove", provider.RemoveDiskMapping, [mapping], None, 0)
 """
 
 # Calls the busy object until the daemon is gone.

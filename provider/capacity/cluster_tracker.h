@@ -45,6 +45,8 @@ public:
     /// Each event of QUILM_MASTER, with this host's uuid.
     void UponMasterUpdate(const PEXAUUID& cluster, const PEXAUUID& self, const QUILMEntryHeader* entry,
                           KELM_ReturnStatus status);
+    /// Each event of a host's capacity entry, which it follows itself.
+    void UponHostCapacityUpdate(const PEXAUUID& cluster, const QUILMEntryHeader* entry, KELM_ReturnStatus status);
     /// Each event of the cluster's capacity entry.
     void UponClusterCapacityUpdate(const PEXAUUID& cluster);
     void Stop();
@@ -67,7 +69,6 @@ private:
     void CheckMaster(const PEXAUUID& cluster);
     void StartHostCapacitySubscription(const PEXAUUID& cluster);
     void StopHostCapacitySubscription();
-    void UponHostCapacityUpdate(const PEXAUUID& cluster, const QUILMEntryHeader* entry, KELM_ReturnStatus status);
     void RestoreCache(const PEXAUUID& cluster);
     void RemediateOnTotalCapacityChange(const PEXAUUID& cluster, bool force);
     /// Whether the cluster's entry differs too much from the sum.
