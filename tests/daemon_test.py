@@ -16,6 +16,7 @@ from ardelbridge import MoRef, types  # noqa: E402
 SOCKET = "/var/run/orvanta/pexamgmtd.sock"
 TRACKER = MoRef(types.Kor.Host.PexaTaskTracker, "ha-pexa-task-tracker")
 RUNNING, SUCCESS, ERROR = 1, 2, 3
+CLUSTER = "0c000000-0000-0000-0000-000000000001"
 
 # The product's service, which says when it listens.
 SERVICE = """
@@ -89,10 +90,12 @@ class DaemonTest(unittest.TestCase):
                 ardelbridge.connect(SOCKET, "nobody").call(TRACKER, "CancelTask", task)
             self.assertEqual(daemon.stop(), (0, ""))
 
-    def test_only_the_daemon_changes_disks(self):
-        with Daemon(SERVICE):
+    def test_only_the_daemon_changes_the_host(self):
+        with Daemon("import ardelbridge, PyPexaMOProvider as provider\n"
+                    f"provider.JoinCluster({CLUSTER!r}, 0, '', 0)\n" + SERVICE):
             script = subprocess.run([sys.executable, "-c", OTHER_SCRIPT], capture_output=True, text=True)
-            self.assertEqual((script.stdout, script.stderr, script.returncode), ("6\nended\nended\n", "", 0))
+            self.assertEqual((script.stdout, script.stderr, script.returncode),
+                             ("6\nended\nended\nmaster (0, 0)\nAnother process manages this host\n", "", 0))
 
     def test_it_stops_while_it_is_called(self):
         for _ in range(20):
@@ -134,7 +137,7 @@ class DaemonTest(unittest.TestCase):
         self.assertIn("ValueError: no disks today", daemon.stderr)
 
 
-# Reads the disks, and tries to change them.
+# Reads the disks and what is said of the cluster, and tries to change both.
 OTHER_SCRIPT = f"""
 import ardelbridge, PyPexaMOProvider as provider
 from ardelbridge import MoRef, types
@@ -149,6 +152,11 @@ for function, *arguments in (provider.RemoveDisk, [disk], None, 0), (provider.In
     while client.call(task, "GetInfo").state != {ERROR}:
         pass
     print("ended")
+print(provider.QueryHostStatus().nodeState.state, provider.GetPexaDatastoreCapacity())
+try:
+    provider.LeaveCluster()
+except Exception as error:
+    print("Another process manages this host" if "Another process" in str(error) else error)
 """
 
 # Compares all that is said of this host, and then joins, leaves, claims and gives back without end.
@@ -190,11 +198,11 @@ def try_to(function, *arguments):
     print("done", flush=True)
 
 while True:
-    try_to(provider.JoinCluster, "0c000000-0000-0000-0000-000000000001", 0, "", 0)
+    try_to(provider.JoinCluster, "%s", 0, "", 0)
     try_to(pexaperfsvc.start, "add", provider.AddDisks, group)
     try_to(provider.LeaveCluster)
     try_to(pexaperfsvc.start, "remove", provider.RemoveDiskMapping, [mapping], None, 0)
-"""
+""" % CLUSTER
 
 # Calls the busy object until the daemon is gone.
 CALLER = f"""

@@ -1,4 +1,9 @@
-"""The daemon's service on a simulated host that takes a moment for its work, so that one can watch it."""
+"""The daemon's service on a simulated host that takes a moment for its work, so that one can watch it. Plays the script
+that PEXA_DEMO names as a client that can also change the simulated world, and then goes on serving.
+"""
+import os
+import runpy
+
 import ardelbridge
 
 ardelbridge.control("set", name="mode", value="Mode_Storage")
@@ -7,4 +12,8 @@ ardelbridge.control("set", name="evacuationSeconds", value=3)
 
 import pexaperfsvc  # noqa: E402, F401
 
+runpy.run_path(os.environ["PEXA_DEMO"], run_name="__main__")
+print(f"""The daemon listens on {ardelbridge.real_path("/var/run/orvanta/pexamgmtd.sock")}
+Its log is {ardelbridge.real_path("/var/log/pexamgmtd.log")}
+Ctrl-C stops it.""", flush=True)
 ardelbridge.run()
