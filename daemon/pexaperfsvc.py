@@ -21,6 +21,8 @@ def start(name, function, *arguments, cancelable=False):
     try:
         function(*arguments, task.id)
     except Exception as error:
+        if ardelbridge.call(task, "GetInfo").state != TASK_RUNNING:
+            raise  # the function has ended it
         fault = error if isinstance(error, types.Ardel.MethodFault) else types.Ardel.Fault.SystemError(reason=str(error))
         ardelbridge.call(task, "SetState", TASK_ERROR, None, fault)
         raise
@@ -54,6 +56,31 @@ class PexaSystem:
         return start("kor.host.PexaSystem.unmountDiskMapping", provider.UnmountDiskMapping, mapping)
 
 
+class PexaSystemEx:
+    """The host's storage: what came later."""
+
+    def WipeDisk(self, disks):
+        return start("kor.host.PexaSystemEx.wipeDisk", provider.WipeDisk, disks, cancelable=True)
+
+    def QueryWipeDiskStatus(self, disks):
+        return provider.QueryWipeDiskStatus(disks)
+
+    def AbortWipeDisk(self, disks):
+        return provider.AbortWipeDisk(disks)
+
+
+class DiskManagementSystem:
+    """The disks of the host's storage pool."""
+
+    def AddStoragePoolDisk(self, spec):
+        return start("kor.host.PexaDiskManagementSystem.addStoragePoolDisk",
+                     lambda task: provider.AddStoragePoolDisk(task, spec))
+
+    def DeleteStoragePoolDisk(self, spec, timeout):
+        return start("kor.host.PexaDiskManagementSystem.deleteStoragePoolDisk",
+                     lambda task: provider.DeleteStoragePoolDisk(task, spec, timeout or 0), cancelable=True)
+
+
 class TaskTracker:
     """Tasks made here, for clients that follow them without having started them. The provider cancels tasks itself."""
 
@@ -80,6 +107,8 @@ class TaskTracker:
 
 
 ardelbridge.serve("pexaSystem", types.Kor.Host.PexaSystem, PexaSystem())
+ardelbridge.serve("pexaSystemEx", types.Kor.Host.PexaSystemEx, PexaSystemEx())
+ardelbridge.serve("ha-pexa-disk-management-system", types.Kor.Host.PexaDiskManagementSystem, DiskManagementSystem())
 ardelbridge.serve("ha-pexa-task-tracker", types.Kor.Host.PexaTaskTracker, TaskTracker())
 
 if __name__ == "__main__":

@@ -3,7 +3,7 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import disks, evacuation, groups, kernel_state, mapping, provider, query
+from scenario import disks, evacuation, groups, kernel_state, mapping, provider
 
 
 def disk_states():
@@ -11,7 +11,14 @@ def disk_states():
     state = kernel_state()
     group_of = {name: group["cacheDisk"] for group in state["groups"]
                 for name in [group["cacheDisk"], *group["capacityDisks"]]}
-    return {disk["name"]: (group_of.get(disk["name"]), disk["mounted"]) for disk in state["disks"]}
+    return {disk["name"]: ("pool" if disk["pool"] else group_of.get(disk["name"]), disk["mounted"])
+            for disk in state["disks"]}
+
+
+def disks_in_use():
+    """As the product has it: {"s1": True}."""
+    return {result.disk.canonicalName: "inUse" in (result.state, result.storagePoolDiskState)
+            for result in provider.QueryDisksForPexa([])}
 
 
 class Failures(scenario.Scenario):
@@ -41,13 +48,12 @@ class Failures(scenario.Scenario):
                 what = "PexaStorageException" if call.startswith("Pexa") else "ConnectionException"
                 control("fail", call="", disk="", what=what, skip=number)
                 calls, fault = run()
-                self.assertEqual(calls[number], call)
+                self.assertEqual(calls[number].split()[0], call.split()[0])  # storage uuids are new each time
                 states = disk_states()
                 for name, state in states.items():
                     self.assertIn(state, (old[name], new[name]), name)
                 self.assertEqual(fault is None, states == new, fault)
-                self.assertEqual({name: state == "inUse" for name, state in query().items()},
-                                 {name: group is not None for name, (group, _) in states.items()})
+                self.assertEqual(disks_in_use(), {name: group is not None for name, (group, _) in states.items()})
                 if states != new:
                     run()  # has a fault for what was done already
                     self.assertEqual(disk_states(), new)
@@ -66,6 +72,77 @@ class Failures(scenario.Scenario):
 
     def test_unmounting_with_data_protection(self):
         self.fail_every_call(self.add_group, provider.UnmountDiskMappingEx, [mapping("s1 h1 h2 h3")], evacuation(), 0)
+
+
+class PoolFailures(Failures):
+    """The same on a host with a storage pool."""
+
+    test_adding = test_removing_disks = test_removing_a_group = None
+    test_unmounting = test_unmounting_with_data_protection = None
+
+    def setUp(self):
+        control("set", name="personality", value=2)
+        self.addCleanup(control, "set", name="personality", value=0)
+
+    def free_disks(self):
+        uuids = [disk["storageUuid"] for disk in kernel_state()["disks"] if disk["pool"]]
+        self.run_task(self.delete, uuids)
+        self.assertEqual({group for group, _ in disk_states().values()}, {None})
+
+    @staticmethod
+    def add(names, task):
+        host = ardelbridge.MoRef(types.Kor.HostSystem, "ha-host")
+        provider.AddStoragePoolDisk(task, types.Kor.Pexa.Host.AddStoragePoolDiskSpec(host=host, disks=[
+            types.Kor.Pexa.Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in names.split()]))
+
+    @staticmethod
+    def delete(uuids, task):
+        provider.DeleteStoragePoolDisk(
+            task, types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=uuids, maintenanceSpec=evacuation()), 0)
+
+    def delete_by_name(self, names, task):
+        uuids = {disk["name"]: disk["storageUuid"] for disk in kernel_state()["disks"]}
+        self.delete([uuids[name] for name in names.split() if uuids[name]], task)
+
+    def test_adding_to_the_pool(self):
+        self.fail_every_call(lambda: None, self.add, "h1 h2")
+
+    def test_removing_from_the_pool(self):
+        self.fail_every_call(lambda: self.run_task(self.add, "h1 h2 h3"), self.delete_by_name, "h1 h2")
+
+
+class Wipes(scenario.Scenario):
+    def test_erasing(self):
+        """Whatever fails, each disk whose erasing began is followed to its end, and nobody says more than was done."""
+        control("set", name="sanitizeSeconds", value=12)
+        control("set", name="personality", value=0)
+
+        def run():
+            before = len(control("calls"))
+            task = scenario.Task()
+            try:
+                provider.WipeDisk(["h1", "h2"], task.id)
+            except (RuntimeError, types.Ardel.MethodFault):
+                pass  # the task has the fault
+            ardelbridge.advance_time(60)
+            (state, _, _), = task.ends
+            return control("calls")[before:], state
+
+        undisturbed, state = run()
+        self.assertEqual(state, scenario.SUCCESS)
+        for number, call in enumerate(undisturbed):
+            with self.subTest(call, number=number):
+                what = 6 if call.startswith("DiskLunApi") else "PexaCtlException"
+                control("fail", call="", disk="", what=what, skip=number)
+                _, state = run()
+                erased = {disk["name"]: disk["erasing"] == 1 for disk in kernel_state()["disks"]}
+                found = {status.disk: status.wipeState for status in provider.QueryWipeDiskStatus(["h1", "h2"])}
+                if state == scenario.SUCCESS:
+                    self.assertEqual(set(found.values()), {"Success"})
+                self.assertNotIn("Wiping", found.values())
+                for name, wipe_state in found.items():
+                    self.assertTrue(erased[name] or wipe_state != "Success", f"{name} was not erased")
+                self.assertEqual(run()[1], scenario.SUCCESS)
 
 
 class Tasks(scenario.Scenario):

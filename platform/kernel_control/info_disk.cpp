@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/kernel_control/operation.h"
+#include "platform/runtime/call_gate.h"
 #include "platform/simulated_host/disks.h"
 
 namespace KelmCtl::Pexa {
@@ -89,7 +90,7 @@ void PexaInfoDisk::RestampDiskGroup(const std::string& cacheDisk, const RestampP
 }
 
 bool PexaInfoDisk::ClaimUnmountedDiskgroup() const {
-    EnterGate("PexaInfoDisk.ClaimUnmountedDiskgroup");
+    if (Welmo::CallGate::Enter("PexaInfoDisk.ClaimUnmountedDiskgroup") != 0) return false;
     bool done = false;
     World::Get().Apply([&](Host& state) {
         SimulatedHost::MountDisks(state);

@@ -12,6 +12,15 @@
 
 namespace KelmCtl::Pexa {
 
+/// A request to mount the disks of the storage pool that are unmounted.
+struct ClaimUnmountedSpDiskReq {
+    uint8_t scheduled = 0;
+    int32_t doWait = 0;  // both are the caller's
+};
+
+/// A disk to trim, and whether it is a cache disk.
+using TrimmedDisk = std::pair<std::string, bool>;
+
 /// All operations throw PexaCtlException, or PexaStorageException with the disk's name, and have then changed nothing.
 /// Modes are "NoAction", "EnsureObjectAccessibility" and "EvacuateAllData": with the last two the call returns only
 /// when the data has been moved. A lost disk may be named "pexa:" + its storage uuid.
@@ -43,6 +52,21 @@ public:
     /// Mounts what is unmounted and was not unmounted on purpose. True: nothing is left to mount.
     bool ClaimUnmountedDiskgroup() const;
 
+    /// The same for the storage pool.
+    bool ClaimUnmountedSpDisk(ClaimUnmountedSpDiskReq& request) const;
+
+    void QueryStoragePoolDisksNoLock(std::vector<HostCtl::Pexa::StoragePoolDiskInfo>& infos) const;
+    /// To another format; 0 is the newest.
+    void UpdateStoragePoolDisks(const std::vector<std::string>& uuids, int32_t version) const;
+
+    // These run a job for each disk with the function of SetDiskOpEnqueuer, and return when all are done.
+
+    /// Gives back the blocks without data: all of them, or only those of the product's own. Skips missing disks, and
+    /// reports to the task of this text.
+    void TrimDisks(const std::vector<TrimmedDisk>& disks, bool full, const std::string& task) const;
+    /// Erases free disks, which nobody can claim meanwhile. The first children of the progress are theirs.
+    void WipeDisks(const Luns& disks, HostCtl::Pexa::ParallelProgress& progress) const;
+
     /// Marks a flash disk that is not in use as a capacity disk.
     void TagCapacityFlash(const std::string& name) const;
     /// Throws "Disk is not marked as capacity flash" for one without the mark.
@@ -53,10 +77,18 @@ public:
     void SetWipeStoragePoolDisksCallback(
         std::function<void(const Luns&, HostCtl::Pexa::TaskProgressCbData)> callback) const;
 
+    /// Has disks erased that are to join the storage pool.
+    void CallWipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) const {
+        _wipeStoragePoolDisks(disks, data);
+    }
+
     /// Task reference, number of steps, step, percent of the step.
     static HostCtl::Pexa::Hook<void(const std::string&, int, int, int)> diskOpProgFun;
 
 private:
+    /// Returns when all are done. Throws the first failure; what the end of the process drops has failed.
+    static void RunDiskJobs(const std::vector<std::function<void()>>& works);
+
     static HostCtl::Pexa::Hook<void(std::function<void()>)> _diskOpEnqueuer;
     static HostCtl::Pexa::Hook<void(const Luns&, HostCtl::Pexa::TaskProgressCbData)> _wipeStoragePoolDisks;
 };

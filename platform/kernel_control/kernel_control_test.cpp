@@ -197,7 +197,16 @@ TEST_F(KernelControl, OperationsPassTheGate) {
         {"PexaInfoDisk.RestampDiskGroupMembers", "naa.cap1",
          [&] { disks.RestampDiskGroupMembers("naa.ssd0", {"naa.cap0", "naa.cap1"}); }},
         {"PexaInfoDisk.RestampDiskGroup", "naa.ssd0", [&] { disks.RestampDiskGroup("naa.ssd0", restamp, false); }},
-        {"PexaInfoDisk.ClaimUnmountedDiskgroup", "", [&] { disks.ClaimUnmountedDiskgroup(); }},
+        {"PexaInfoDisk.ClaimUnmountedDiskgroup", "",
+         [&] {
+             if (!disks.ClaimUnmountedDiskgroup()) throw PexaCtlException("not yet");
+         }},
+        {"PexaInfoDisk.TrimDisks", "naa.cap1", [&] { disks.TrimDisks({{"naa.cap1", false}}, true, "task"); }},
+        {"PexaInfoDisk.UpdateStoragePoolDisks", cacheUuid, [&] { disks.UpdateStoragePoolDisks({cacheUuid}, 0); }},
+        {"PexaInfo.AddStoragePoolDisks", "naa.cap3",
+         [&] { info->AddStoragePoolDisks({{"naa.cap3", HostCtl::Pexa::DiskType::SingleTier}}, step); }},
+        {"PexaInfo.RemoveStoragePoolDisk", cacheUuid,
+         [&] { info->RemoveStoragePoolDisk(cacheUuid, "NoAction", step, false); }},
         {"PexaInfoDisk.TagCapacityFlash", "naa.ssd1", [&] { disks.TagCapacityFlash("naa.ssd1"); }},
         {"PexaInfoDisk.UntagCapacityFlash", "naa.ssd1", [&] { disks.UntagCapacityFlash("naa.ssd1"); }},
         {"PexaInfoDisk.SetDiskOpEnqueuer", "", [&] { disks.SetDiskOpEnqueuer(nullptr); }},

@@ -18,13 +18,14 @@ Welmo::Ref<PexaInfo> PexaPluginImpl::GetPexaInfo() const {
 void PexaInfo::Refresh() const { EnterGate("PexaInfo.Refresh"); }
 
 void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
-                               const SequentialProgressStep& step, uint8_t /*formatMode*/) const {
+                               const SequentialProgressStep& step, uint8_t formatMode) const {
     EnterGate("PexaInfo.FormatDiskGroup", cacheDisk);
     if (!capacityDisks.empty()) EnterGate("PexaInfo.FormatDiskGroup", capacityDisks);
     size_t formatted = 0;
     World::Get().Apply([&](Host& state) {
         const uint32_t before = state.formatCount;
         SimulatedHost::FormatGroup(state, cacheDisk, capacityDisks);
+        SimulatedHost::GetDisk(state, cacheDisk).lwb = formatMode == 1;
         formatted = state.formatCount - before;
     });
     LogLibraryLine(Welmo::LEVEL_INFO,

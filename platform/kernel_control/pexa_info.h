@@ -40,6 +40,30 @@ public:
     /// Removes a lost capacity disk, or the whole group when the uuid is its cache disk's.
     void RemoveByUuid(const std::string& uuid, const HostCtl::Pexa::SequentialProgressStep& step,
                       const std::string& mode, const std::string& reason) const;
+    // The storage pool. Flags without a name have no effect.
+
+    using PoolDisks = std::vector<std::pair<std::string, HostCtl::Pexa::DiskType>>;
+    /// Claims free disks, all or none. Where new disks are to be erased first, it asks for that with the function of
+    /// SetWipeStoragePoolDisksCallback, on this thread, and then claims none unless all were.
+    void AddStoragePoolDisks(const PoolDisks& disks, const HostCtl::Pexa::SequentialProgressStep& step) const;
+    /// These two mount disks of the pool that have returned, with their data.
+    void AddLostStoragePoolDisks(const std::vector<std::string>& uuids,
+                                 const HostCtl::Pexa::SequentialProgressStep& step, bool flag, bool flag2) const;
+    void ReaddStoragePoolDisks(const PoolDisks& disks, const HostCtl::Pexa::SequentialProgressStep& step, bool flag,
+                               bool flag2) const;
+    /// Also a lost one.
+    void RemoveStoragePoolDisk(const std::string& uuid, const std::string& mode,
+                               const HostCtl::Pexa::SequentialProgressStep& step, bool flag) const;
+    /// The disk stays unmounted until it is added again. With force no data is moved.
+    void UnmountStoragePoolDisk(const std::string& uuid, const std::string& mode,
+                                const HostCtl::Pexa::SequentialProgressStep& step, bool flag, bool force,
+                                const std::string& reason) const;
+    void UnmountStoragePoolDiskByName(const std::string& name, const std::string& mode,
+                                      const HostCtl::Pexa::SequentialProgressStep& step, bool flag, bool force,
+                                      const std::string& reason) const;
+    /// The next claim takes them back.
+    void UnmountUnencryptedSpDisks() const;
+
     /// Disks are unmounted that were not unmounted on purpose.
     bool IsAutoMountRequired() const;
 

@@ -6,6 +6,7 @@
 #include "platform/kernel_control/operation.h"
 #include "platform/runtime/application.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/disks.h"
 
 namespace KelmCtl::Pexa {
 
@@ -35,12 +36,39 @@ bool PexaUtil::IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type) {
     return type == HostCtl::Pexa::DiskType::MultiTierVDisk;
 }
 
-std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> PexaUtil::GetPexaDisks(int, bool) {
+HostCtl::Pexa::PexaDiskRecord PexaUtil::GetPexaDisk(const std::string& name) {
+    EnterGate("PexaUtil.GetPexaDisk", name);
+    const World::Snapshot host = World::Get().Read();
+    const Disk* disk = SimulatedHost::FindDisk(*host, name);
+    if (disk == nullptr || !disk->present) SimulatedHost::RefuseDisk(name, "is unknown on this host");
+    return SimulatedHost::DescribeDisk(*disk);
+}
+
+bool PexaUtil::IsLwbEnabledForDisk(const HostCtl::Pexa::PexaDiskRecord& record) { return record.lwb; }
+
+void PexaUtil::FetchPexa2DiskIdentifierFromUuid(const std::string& uuid, std::string& identifier, bool) {
+    EnterGate("PexaUtil.FetchPexa2DiskIdentifierFromUuid", uuid);
+    const World::Snapshot host = World::Get().Read();
+    const Disk* disk = SimulatedHost::FindDisk(*host, "pexa:" + uuid);
+    identifier = disk == nullptr ? "" : disk->present ? disk->name : "pexa:" + uuid;
+}
+
+HostCtl::Pexa::DiskType PexaUtil::StringToStoragePoolDiskType(const std::string& text) {
+    using HostCtl::Pexa::DiskType;
+    return text == "singleTier" ? DiskType::SingleTier : DiskType::Local;
+}
+
+void PexaUtil::StoragePoolDiskTypeToString(HostCtl::Pexa::DiskType type, std::string& text) {
+    text = type == HostCtl::Pexa::DiskType::SingleTier ? "singleTier" : "StoragePoolDiskType_Unknown";
+}
+
+std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> PexaUtil::GetPexaDisks(int type, bool) {
+    constexpr int kDiskGroups = 1;
     EnterGate("PexaUtil.GetPexaDisks");
     std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> luns;
     const auto host = World::Get().Read();
     for (const Disk& disk : host->disks) {
-        if (!disk.present || !disk.IsClaimed()) continue;
+        if (!disk.present || !disk.IsClaimed() || (type == kDiskGroups && disk.pool)) continue;
         luns.push_back(std::make_shared<HostCtl::Pexa::PexaDiskLun>(disk.name, disk.storageUuid));
     }
     return luns;

@@ -26,6 +26,15 @@ bool IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type);
 /// The present disks that the product uses. Type 1 stands for disk groups; the flag has no effect.
 std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> GetPexaDisks(int type, bool flag);
 
+/// The record of a present disk.
+HostCtl::Pexa::PexaDiskRecord GetPexaDisk(const std::string& name);
+/// What its group's format mode 1 has switched on.
+bool IsLwbEnabledForDisk(const HostCtl::Pexa::PexaDiskRecord& record);
+/// The disk's canonical name, or "pexa:" + uuid for a lost one; empty for a storage uuid that no disk has.
+void FetchPexa2DiskIdentifierFromUuid(const std::string& uuid, std::string& identifier, bool flag);
+HostCtl::Pexa::DiskType StringToStoragePoolDiskType(const std::string& text);
+void StoragePoolDiskTypeToString(HostCtl::Pexa::DiskType type, std::string& text);
+
 std::string GetNodeUuid();
 /// 0 data node, 1 witness, 2 metadata node.
 uint32_t GetNodeType();

@@ -3,6 +3,10 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
+
+#include "platform/kernel_control/records.h"
+#include "platform/runtime/locks.h"
 
 namespace HostCtl::Pexa {
 
@@ -24,6 +28,38 @@ public:
 private:
     const uint32_t _index;
     const EqualSequentialProgress& _progress;
+};
+
+/// Several parts that go on at the same time. With the data of a kernel call it moves that call's step, as long as the
+/// call runs. Any thread may use it.
+class ParallelProgress {
+public:
+    ParallelProgress(std::string name, std::size_t children, const TaskProgressCbData& callData = {})
+        : _name(std::move(name)), _callData(callData), _percents(children) {}
+
+    void UpdateWholeProgress(std::size_t child, int percent);
+    /// The mean, rounded down.
+    int GetWholePercent() const;
+
+private:
+    const std::string _name;
+    const TaskProgressCbData _callData;
+    mutable Welmo::System::MutexValue _lock;
+    std::vector<int> _percents GUARDED_BY(_lock);
+};
+
+/// A running kernel call's step, for whoever gets the data.
+class ReportedStep {
+public:
+    explicit ReportedStep(const SequentialProgressStep& step);
+    ~ReportedStep();
+    ReportedStep(const ReportedStep&) = delete;
+    ReportedStep& operator=(const ReportedStep&) = delete;
+
+    TaskProgressCbData GetData() const { return {_id, nullptr}; }
+
+private:
+    int _id;
 };
 
 /// The same for taking a disk group back.

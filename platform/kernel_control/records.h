@@ -8,7 +8,7 @@
 
 namespace HostCtl::Pexa {
 
-enum class DiskType { Local, MultiTierVDisk };
+enum class DiskType { Local, MultiTierVDisk, SingleTier };
 
 /// One disk of the host.
 struct PexaDiskRecord {
@@ -38,6 +38,7 @@ struct PexaDiskRecord {
     int32_t state2 = INELIGIBLE;  // the same for the storage pool
     int32_t reason2 = NONE;
     DiskType diskType = DiskType::Local;
+    bool lwb = false;
 };
 
 /// One disk group. A lost disk has an empty name.
@@ -65,6 +66,17 @@ struct PexaDiskLun {
 struct TaskProgressCbData {
     int id = 0;
     void* context = nullptr;
+};
+
+/// A disk of the storage pool. A lost one is named "pexa:" + its storage uuid.
+struct StoragePoolDiskInfo {
+    int32_t formatVersion = 0;
+    std::string name{};
+    std::string pexaUuid{};
+    DiskType diskType = DiskType::SingleTier;
+    std::string keyId{};
+    bool isMounted = false;
+    bool isEncrypted = false;
 };
 
 struct PexaClusterInfo {

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <set>
 
+#include "platform/runtime/clock.h"
+
 namespace SimulatedHost {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
@@ -18,7 +20,6 @@ namespace {
 
 constexpr uint64_t kGigabyte = 1'000'000'000;
 constexpr uint64_t kMinimumSize = 5 * kGigabyte;
-constexpr uint8_t kFormatVersion = 20;
 constexpr size_t kMaxGroups = 5;
 constexpr size_t kMaxCapacityDisks = 7;
 const std::string kUuidPrefix = "pexa:";
@@ -26,18 +27,6 @@ const std::string kUuidPrefix = "pexa:";
 template <class Exception = PexaStorageException>
 [[noreturn]] void Refuse(const std::string& disk, const std::string& reason) {
     throw Exception("Disk " + disk + " " + reason, disk);
-}
-
-Disk& GetDisk(Host& state, const std::string& name) {
-    const Disk* disk = FindDisk(state, name);
-    if (disk == nullptr) Refuse(name, "is unknown on this host");
-    return const_cast<Disk&>(*disk);
-}
-
-Disk& GetPresentDisk(Host& state, const std::string& name) {
-    Disk& disk = GetDisk(state, name);
-    if (!disk.present) Refuse(name, "is lost");
-    return disk;
 }
 
 DiskGroup* FindGroup(Host& state, const Disk& cacheDisk) {
@@ -73,31 +62,6 @@ int32_t GetIneligibility(const Disk& disk) {
     return PexaDiskRecord::NONE;
 }
 
-Disk& GetFreeDisk(Host& state, const std::string& name) {
-    Disk& disk = GetPresentDisk(state, name);
-    if (disk.IsClaimed()) Refuse(name, "is in use");
-    int32_t reason = GetIneligibility(disk);
-    if (reason == PexaDiskRecord::HAS_PARTITIONS) Refuse<PexaExceptionHasPartition>(name, "has partitions");
-    if (reason != PexaDiskRecord::NONE) Refuse(name, "can't be used, reason " + std::to_string(reason));
-    return disk;
-}
-
-void Claim(Host& state, Disk& disk) {
-    char prefix[9];
-    std::snprintf(prefix, sizeof prefix, "%08x", 0xd0000000U + ++state.formatCount);
-    disk.used = 0;
-    disk.storageUuid = prefix + state.nodeUuid.substr(8);
-    disk.formatVersion = kFormatVersion;
-    disk.mounted = true;
-}
-
-void Free(Disk& disk) {
-    disk.storageUuid.clear();
-    disk.formatVersion = 0;
-    disk.mounted = false;
-    disk.heldUnmounted = false;
-}
-
 void FreeGroup(Host& state, const DiskGroup& group) {
     ForEachDisk(state, group, Free);
     std::erase(state.groups, DiskGroup(group));
@@ -118,12 +82,58 @@ void FreeCapacityDisk(Host& state, const std::string& name) {
     Refuse(name, "is no capacity disk of a disk group");
 }
 
+}  // namespace
+
+bool IsBeingErased(const Disk& disk) {
+    return (disk.erasing == SANITIZE || disk.erasing == KERNEL) && Welmo::Clock::UtcMicros() < disk.erasingEnd;
+}
+
+void RefuseDisk(const std::string& name, const std::string& reason) { Refuse(name, reason); }
+
+Disk& GetDisk(Host& state, const std::string& name) {
+    const Disk* disk = FindDisk(state, name);
+    if (disk == nullptr) Refuse(name, "is unknown on this host");
+    return const_cast<Disk&>(*disk);
+}
+
+Disk& GetPresentDisk(Host& state, const std::string& name) {
+    Disk& disk = GetDisk(state, name);
+    if (!disk.present) Refuse(name, "is lost");
+    return disk;
+}
+
+Disk& GetFreeDisk(Host& state, const std::string& name) {
+    Disk& disk = GetPresentDisk(state, name);
+    if (disk.IsClaimed()) Refuse(name, "is in use");
+    if (IsBeingErased(disk)) Refuse(name, "is being erased");
+    int32_t reason = GetIneligibility(disk);
+    if (reason == PexaDiskRecord::HAS_PARTITIONS) Refuse<PexaExceptionHasPartition>(name, "has partitions");
+    if (reason != PexaDiskRecord::NONE) Refuse(name, "can't be used, reason " + std::to_string(reason));
+    return disk;
+}
+
+void Claim(Host& state, Disk& disk) {
+    char prefix[9];
+    std::snprintf(prefix, sizeof prefix, "%08x", 0xd0000000U + ++state.formatCount);
+    disk.used = 0;
+    disk.erasing = NEVER;
+    disk.storageUuid = prefix + state.nodeUuid.substr(8);
+    disk.formatVersion = kFormatVersion;
+    disk.mounted = true;
+}
+
+void Free(Disk& disk) {
+    disk.storageUuid.clear();
+    disk.formatVersion = 0;
+    disk.mounted = false;
+    disk.heldUnmounted = disk.pool = disk.encrypted = disk.lwb = false;
+    disk.keyId.clear();
+}
+
 void Mount(Disk& disk) {
     disk.mounted = disk.present;
     disk.heldUnmounted = false;
 }
-
-}  // namespace
 
 void CheckDisks(const Host& state) {
     auto require = [](bool condition, const std::string& complaint) {
@@ -151,7 +161,9 @@ void CheckDisks(const Host& state) {
         for (const std::string& name : group.capacityDisks) checkMember(name);
     }
     for (const Disk& disk : state.disks) {
-        require(!disk.IsClaimed() || members.count(disk.name) != 0, "Disk " + disk.name + " is in use by no group");
+        const bool isMember = members.contains(disk.name);
+        require(!disk.IsClaimed() || disk.pool || isMember, "Disk " + disk.name + " is in use by no group");
+        require(!disk.pool || (disk.IsClaimed() && !isMember), "Disk " + disk.name + " can't be in the storage pool");
     }
 }
 
@@ -175,7 +187,14 @@ PexaDiskRecord DescribeDisk(const Disk& disk) {
     record.capacityFlash = disk.capacityFlash;
     record.formatVersion = disk.formatVersion;
     record.pexaDirectTagged = disk.directTagged;
-    if (disk.IsClaimed()) {
+    record.lwb = disk.lwb;
+    if (disk.pool) {
+        record.diskType = HostCtl::Pexa::DiskType::SingleTier;
+        record.state = PexaDiskRecord::INELIGIBLE;
+        record.reason = PexaDiskRecord::IN_USE_BY_STORAGE_POOL;
+        record.state2 = PexaDiskRecord::IN_USE;
+        record.reason2 = disk.mounted ? PexaDiskRecord::NONE : PexaDiskRecord::OFF;
+    } else if (disk.IsClaimed()) {
         record.state = PexaDiskRecord::IN_USE;
         record.reason = disk.mounted ? PexaDiskRecord::NONE : PexaDiskRecord::OFF;
         record.state2 = PexaDiskRecord::INELIGIBLE;
@@ -290,7 +309,7 @@ void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector
 
 bool HasDisksToMount(const Host& state) {
     return std::any_of(state.disks.begin(), state.disks.end(), [](const Disk& disk) {
-        return disk.IsClaimed() && disk.present && !disk.mounted && !disk.heldUnmounted;
+        return disk.IsClaimed() && !disk.pool && disk.present && !disk.mounted && !disk.heldUnmounted;
     });
 }
 

@@ -11,6 +11,9 @@
 
 namespace SimulatedHost {
 
+/// The newest.
+inline constexpr uint8_t kFormatVersion = 20;
+
 /// Throws PexaCtlException when the disks or groups contradict each other.
 void CheckDisks(const Host& state);
 
@@ -41,6 +44,22 @@ void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector
 bool HasDisksToMount(const Host& state);
 /// Mounts such disks. Those of a group whose cache disk is lost stay as they are.
 void MountDisks(Host& state);
+
+// Claiming single disks. Nobody claims one while it is being erased.
+
+/// Whether something erases the disk now.
+bool IsBeingErased(const Disk& disk);
+/// The disk of this name, free and fit for use.
+Disk& GetFreeDisk(Host& state, const std::string& name);
+/// Gives the disk a new storage uuid and mounts it, empty.
+void Claim(Host& state, Disk& disk);
+void Free(Disk& disk);
+/// Mounts the disk if it is there, also when it was unmounted on purpose.
+void Mount(Disk& disk);
+/// Throws for an unknown disk, the second also for a lost one.
+Disk& GetDisk(Host& state, const std::string& name);
+Disk& GetPresentDisk(Host& state, const std::string& name);
+[[noreturn]] void RefuseDisk(const std::string& name, const std::string& reason);
 
 void SetCapacityFlash(Host& state, const std::string& name, bool tagged);
 

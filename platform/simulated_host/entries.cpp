@@ -104,6 +104,22 @@ private:
             for (const std::string& name : group.capacityDisks) disks.push_back(*FindDisk(_state, name));
             AddGroup(node, disks);
         }
+        for (const Disk& disk : _state.disks) {
+            if (disk.pool && disk.mounted) AddPoolDisk(node, disk);
+        }
+    }
+
+    void AddPoolDisk(const Node& node, const Disk& disk) {
+        std::string name = disk.name;
+        QuilmDiskCapacityTier tier{};
+        tier.formatVersion = disk.formatVersion;
+        tier.capacity = disk.size;
+        tier.devName = name.data();
+        Add(QUILM_TYPE_DISK_CAPACITY_TIER, disk.storageUuid, node.uuid, MakePayload(tier));
+        QuilmDiskCapacityTierStatus status{};
+        status.capacityUsed = status.logicalDataCapacityUsed = disk.used;
+        Add(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS, disk.storageUuid, node.uuid, MakePayload(status));
+        Add(QUILM_TYPE_HEALTH_STATUS, disk.storageUuid, node.uuid, MakePayload(QuilmHealthStatusEntry{}));
     }
 
     void AddGroup(const Node& node, const std::vector<Disk>& disks) {

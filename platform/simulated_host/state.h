@@ -9,6 +9,14 @@
 
 namespace SimulatedHost {
 
+/// What has last erased a disk.
+enum Erasing : uint32_t {
+    NEVER = 0,
+    SANITIZE = 1,  // the disk itself, as it was asked to
+    ABORTED = 2,   // the same, stopped
+    KERNEL = 3,    // the storage kernel, for a caller who waits
+};
+
 struct Disk {
     std::string name;
     uint64_t size = 0;  // bytes
@@ -25,6 +33,14 @@ struct Disk {
     uint8_t formatVersion = 0;
     bool mounted = false;
     bool heldUnmounted = false;  // unmounted on purpose
+    bool pool = false;           // claimed for the storage pool, not for a disk group
+    bool encrypted = false;
+    std::string keyId{};
+    bool lwb = false;
+    uint32_t sanitizeSupport = 1;  // 0 not known, 1 yes, 2 no
+    uint32_t erasing = NEVER;
+    int64_t erasingBegin = 0;  // both in microseconds since 1970
+    int64_t erasingEnd = 0;
 
     bool IsClaimed() const { return !storageUuid.empty(); }
     bool operator==(const Disk&) const = default;
@@ -128,6 +144,8 @@ struct Host {
     std::map<std::string, int64_t> options;  // by options.def unless set
     int64_t evacuationSeconds = 0;           // how long it takes to move the data off a disk or a group
     int64_t formatSeconds = 0;               // how long it takes until each disk of a group is reported as finished
+    int64_t sanitizeSeconds = 0;             // how long it takes to erase a disk
+    bool eraseBeforeUse = false;             // of new disks of the storage pool
     uint32_t formatCount = 0;                // makes storage uuids new
     bool servicesRunning = false;            // the daemon's own
     bool stretchedClient = false;
@@ -158,7 +176,8 @@ struct Host {
 
 FIELDS_OF(Disk, FIELD(name) FIELD(size) FIELD(used) FIELD(ssd) FIELD(capacityFlash) FIELD(directTagged) FIELD(present)
                     FIELD(local) FIELD(usb) FIELD(partitions) FIELD(sector4k) FIELD(storageUuid) FIELD(formatVersion)
-                        FIELD(mounted) FIELD(heldUnmounted))
+                        FIELD(mounted) FIELD(heldUnmounted) FIELD(pool) FIELD(encrypted) FIELD(keyId) FIELD(lwb)
+                            FIELD(sanitizeSupport) FIELD(erasing) FIELD(erasingBegin) FIELD(erasingEnd))
 FIELDS_OF(DiskGroup, FIELD(cacheDisk) FIELD(capacityDisks))
 FIELDS_OF(Node,
           FIELD(uuid) FIELD(name) FIELD(type) FIELD(alive) FIELD(faultDomain) FIELD(disks) FIELD(gb) FIELD(usedGb))
@@ -171,11 +190,12 @@ FIELDS_OF(UnicastAgent,
 FIELDS_OF(ConfigGeneration, FIELD(cluster) FIELD(saldUuid) FIELD(number) FIELD(time))
 FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIELD(healthy) FIELD(minimumHostVersion)
                             FIELD(payload) FIELD(over) FIELD(number) FIELD(deleted) FIELD(byThisHost) FIELD(leftBehind))
-FIELDS_OF(Host, FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
-                    FIELD(options) FIELD(evacuationSeconds) FIELD(formatSeconds) FIELD(formatCount)
-                        FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
-                            FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(nics) FIELD(agents) FIELD(generations)
-                                FIELD(capabilities) FIELD(entries) FIELD(entryCount))
+FIELDS_OF(Host,
+          FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
+              FIELD(options) FIELD(evacuationSeconds) FIELD(formatSeconds) FIELD(sanitizeSeconds) FIELD(eraseBeforeUse)
+                  FIELD(formatCount) FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale)
+                      FIELD(rebooting) FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(nics) FIELD(agents)
+                          FIELD(generations) FIELD(capabilities) FIELD(entries) FIELD(entryCount))
 #undef FIELD
 #undef FIELDS_OF
 

@@ -15,9 +15,7 @@ using Kor::Fault::PexaFault;
 using Welmo::Ref;
 namespace Kernel = HostCtl::Lib::Pexa;
 
-namespace {
-
-Ref<LocalizableMessage> MakeMessage(const std::string& key, const MessageArguments& arguments) {
+Ref<LocalizableMessage> MakePexaMessage(const std::string& key, const MessageArguments& arguments) {
     Ref<LocalizableMessage> message(new LocalizableMessage);
     message->key = key;
     for (const auto& [name, value] : arguments) {
@@ -30,9 +28,11 @@ Ref<LocalizableMessage> MakeMessage(const std::string& key, const MessageArgumen
     return message;
 }
 
+namespace {
+
 /// Says in words what the fault is.
 Ref<LocalizableMessage> DescribeFault(const MethodFault& fault, const std::string& disk, const std::string& reason) {
-    return MakeMessage(fault._GetTypeInfo().name, {{"disk", disk}, {"reason", reason}});
+    return MakePexaMessage(fault._GetTypeInfo().name, {{"disk", disk}, {"reason", reason}});
 }
 
 Ref<LocalizableMessage> DescribeFault(const MethodFault& fault) {
@@ -109,7 +109,7 @@ Ref<MethodFault> CheckDiskName(const std::string& name) {
 Ref<MethodFault> MakeDiskMappingNotFound(const std::string& mapping) {
     Ref<MethodFault> fault(new Ardel::Fault::InvalidArgument);
     fault->GetFaultMessages()->push_back(
-        MakeMessage("kor.quayd.pexaDiskOperation.diskMappingNotFound", {{"diskMap", mapping}}));
+        MakePexaMessage("kor.quayd.pexaDiskOperation.diskMappingNotFound", {{"diskMap", mapping}}));
     return fault;
 }
 
@@ -121,7 +121,7 @@ void ThrowDuplicateDisk(const std::string& disk) {
 
 Ref<MethodFault> MakePexaMessageFault(const std::string& key, const MessageArguments& arguments) {
     Ref<MethodFault> fault(new PexaFault);
-    fault->GetFaultMessages()->push_back(MakeMessage(key, arguments));
+    fault->GetFaultMessages()->push_back(MakePexaMessage(key, arguments));
     return fault;
 }
 

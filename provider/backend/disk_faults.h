@@ -36,7 +36,9 @@ Welmo::Ref<Ardel::MethodFault> MakeDiskMappingNotFound(const std::string& mappin
 
 using MessageArguments = std::initializer_list<std::pair<const char*, std::string>>;
 
-/// A PexaFault with one message of this key. Arguments without a value are left out.
+/// Arguments without a value are left out, here and below.
+Welmo::Ref<Ardel::LocalizableMessage> MakePexaMessage(const std::string& key, const MessageArguments& arguments = {});
+/// A PexaFault with one message of this key.
 Welmo::Ref<Ardel::MethodFault> MakePexaMessageFault(const std::string& key, const MessageArguments& arguments = {});
 
 /// Why a disk can't be used, as the kernel's record gives it. Null when there is nothing to say.

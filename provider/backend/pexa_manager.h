@@ -100,6 +100,25 @@ public:
     /// Unmounts each mapping without moving data. Every one is tried; then throws the fault of those that failed.
     void UnmountDiskMappings(DiskMappings* mappings, const std::string& task, Welmo::Ref<DiskMapResults>& results);
 
+    // The storage pool. What the kernel refuses is returned, as above.
+
+    using PoolDisks = KelmCtl::Pexa::PexaInfo::PoolDisks;
+    /// New disks join, all or none; disks of the pool that have returned are mounted again, with their data. Throws
+    /// PexaCtlException, and for a name that the host doesn't know, after the others were added, PexaDiskFault.
+    void AddStoragePoolDisks(const PoolDisks& disks, const std::string& task);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveStoragePoolDisks(const std::string& uuid,
+                                                                        const std::string& mode,
+                                                                        const OperationItem& item);
+    /// With force no data is moved.
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> UnmountStoragePoolDisks(const std::string& uuid,
+                                                                         const std::string& mode, bool force,
+                                                                         const std::string& reason,
+                                                                         const OperationItem& item);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> UnmountStoragePoolDisksByName(const std::string& name,
+                                                                               const std::string& mode, bool force,
+                                                                               const std::string& reason,
+                                                                               const OperationItem& item);
+
     /// The present state of the disks of these names, or of all when there are none. Without host disks, or when a
     /// present disk is missing among them, the host agent is asked, and they become its answer. Throws PexaCtlException
     /// and the faults of the host agent.

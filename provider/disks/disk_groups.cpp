@@ -1,10 +1,12 @@
 #include "provider/disks/disk_groups.h"
 
+#include <algorithm>
+
 #include "platform/object_framework/base_faults.h"
-#include "platform/runtime/on_exit.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
 #include "provider/backend/for_each_item.h"
+#include "provider/backend/mapping_rules.h"
 
 namespace Hostsvc {
 
@@ -24,21 +26,12 @@ constexpr const char* kNotMarkedError = "Disk is not marked as capacity flash";
 }  // namespace
 
 template <class Change>
-void DiskGroups::ChangeDisks(Change change) {
-    const Welmo::OnExit finish([this] {
-        _state->InvalidateStorageInfoCache();
-        _progress->Settle();
-    });
-    change();
-}
-
-template <class Change>
 Ref<MethodFault> DiskGroups::ChangeEachMapping(const Mappings& mappings, const DiskOperation& operation,
                                                DataArray<DiskMapResult>& results, Change change) {
     return ForEachItem(mappings, [&](DiskMapping* mapping, std::uint32_t index) {
         operation.CheckStopped();
         Ref<MethodFault> fault;
-        ChangeDisks([&] { fault = change(mapping, operation.MakeItem(mappings.size(), index)); });
+        _changes.Run([&] { fault = change(mapping, operation.MakeItem(mappings.size(), index)); });
         const Ref<DiskMapResult> result(new DiskMapResult);
         result->mapping = mapping;
         result->error = fault;
@@ -48,15 +41,18 @@ Ref<MethodFault> DiskGroups::ChangeEachMapping(const Mappings& mappings, const D
 }
 
 void DiskGroups::QueryDisksForPexa(const Names* names, Ref<Pexasvc::DiskResults>& results) {
-    Ref<HostDisks> agentDisks = _state->GetAgentDisks().Get(false);
+    Ref<HostDisks> agentDisks = _changes.state->GetAgentDisks().Get(false);
     const HostDisks* known = agentDisks.Get();
     _backend->QueryDisksForPexa(names != nullptr ? std::vector<std::string>(*names) : std::vector<std::string>(),
                                 agentDisks, results);
-    if (agentDisks.Get() != known) _state->GetAgentDisks().Set(agentDisks);
+    if (agentDisks.Get() != known) _changes.state->GetAgentDisks().Set(agentDisks);
 }
 
 void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
-    ChangeDisks([&] {
+    std::vector<std::string> names;
+    if (disks != nullptr) std::ranges::transform(*disks, std::back_inserter(names), Pexasvc::GetCanonicalName);
+    _wipes->CheckNotWiping(names);
+    _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
         _backend->AddDisks(disks, GetTaskText(task), results);
         result = results.Get();
@@ -65,7 +61,9 @@ void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
 
 void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
                                  Result& result) {
-    ChangeDisks([&] {
+    Pexasvc::CheckMappingsGiven(mappings);
+    for (const DiskMapping* mapping : *mappings) _wipes->CheckNotWiping(Pexasvc::GetDiskNames(*mapping));
+    _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
         _backend->InitializeDisks(mappings, formatMode, GetTaskText(task), results);
         result = results.Get();
@@ -74,14 +72,14 @@ void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::
 
 void DiskGroups::AddEligibleDisks(Kor::Task* task) {
     try {
-        ChangeDisks([&] { _backend->AddEligibleDisks(GetTaskText(task)); });
+        _changes.Run([&] { _backend->AddEligibleDisks(GetTaskText(task)); });
     } catch (const Welmo::Exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Unexpected exception while adding eligible disks: %1", e);
     }
 }
 
 void DiskGroups::UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) {
-    ChangeDisks([&] {
+    _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
         _backend->UnmountDiskMappings(mappings, GetTaskText(task), results);
         result = results.Get();
@@ -122,7 +120,7 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
     const Ref<MethodFault> failed = ForEachItem(*disks, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index) {
         operation.CheckStopped();
         Ref<MethodFault> fault;
-        ChangeDisks([&] {
+        _changes.Run([&] {
             fault =
                 _backend->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, operation.MakeItem(disks->size(), index));
         });

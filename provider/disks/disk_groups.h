@@ -6,10 +6,10 @@
 #include "platform/base_types/pexa_systems.h"
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/pexa_info.h"
-#include "provider/agent_connection/task_progress.h"
 #include "provider/backend/pexa_manager.h"
+#include "provider/disks/disk_changes.h"
 #include "provider/disks/disk_operation.h"
-#include "provider/host_state/host_state.h"
+#include "provider/wipe/wipe.h"
 
 namespace Hostsvc {
 
@@ -27,10 +27,10 @@ public:
     using Names = Ardel::Array<std::string>;
     using Result = Welmo::Ref<Ardel::Any>;
 
-    DiskGroups(const Welmo::Ref<DecommissionFlag>& flag, const Welmo::Ref<HostState>& state,
-               const Welmo::Ref<TaskProgress>& progress, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
-               const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend, const Welmo::Ref<Welmo::Service::Logger>& logger)
-        : _flag(flag), _state(state), _progress(progress), _kernel(kernel), _backend(backend), _logger(logger) {}
+    DiskGroups(const Welmo::Ref<DecommissionFlag>& flag, const DiskChanges& changes, const Welmo::Ref<DiskWipes>& wipes,
+               const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend,
+               const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _flag(flag), _changes(changes), _wipes(wipes), _kernel(kernel), _backend(backend), _logger(logger) {}
 
     /// The present state of the disks of these names; of all for none or an empty list.
     void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results);
@@ -59,10 +59,6 @@ public:
     void RemoveCapacityFlashTagForDisk(const std::string& name);
 
 private:
-    /// Runs a change of the backend. Whatever comes of it, the storage information is stale afterwards and the task's
-    /// progress reports are done.
-    template <class Change>
-    void ChangeDisks(Change change);
     /// Changes one mapping after the other, and collects what came of each. Returns their fault.
     template <class Change>
     Welmo::Ref<Ardel::MethodFault> ChangeEachMapping(const Mappings& mappings, const DiskOperation& operation,
@@ -71,8 +67,8 @@ private:
     Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Ardel::MethodFault* fault);
 
     const Welmo::Ref<DecommissionFlag> _flag;
-    const Welmo::Ref<HostState> _state;
-    const Welmo::Ref<TaskProgress> _progress;
+    const DiskChanges _changes;
+    const Welmo::Ref<DiskWipes> _wipes;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Pexasvc::PexaManagerImpl> _backend;
     const Welmo::Ref<Welmo::Service::Logger> _logger;

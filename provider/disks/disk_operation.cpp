@@ -101,15 +101,26 @@ DiskOperation::~DiskOperation() {
 }
 
 void DiskOperation::StopWithin(int timeoutSeconds) {
+    if (_task) StopUponCancel();
+    if (timeoutSeconds <= 0) return;
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([stop = _stop] { stop->TimeOut(); },
+                                                 timeoutSeconds * std::int64_t{1'000'000}, _timeout);
+}
+
+void DiskOperation::StopUponCancel() {
     Pexa::PyPexaMOProviderUtil::RegisterTaskChangeListener(
         _task.Get(), [stop = _stop](Kor::Task*, const std::string&) { stop->Cancel(); });
     // The listener hears of a cancel that came before it only later, and by then the first disk could be gone.
     Ref<Kor::TaskInfo> info;
     _task->GetInfo(info);
     if (info->cancelled) _stop->Cancel();
-    if (timeoutSeconds <= 0) return;
-    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([stop = _stop] { stop->TimeOut(); },
-                                                 timeoutSeconds * std::int64_t{1'000'000}, _timeout);
+}
+
+/// By setting the same progress again.
+void DiskOperation::ShowThatItIsAlive() const {
+    Ref<Kor::TaskInfo> info;
+    _task->GetInfo(info);
+    _task->SetProgress(info->progress.GetValueOr(0));
 }
 
 void DiskOperation::CheckStopped() const { _stop->Check(); }
@@ -125,10 +136,7 @@ void DiskOperation::WaitForEarlierCancel() const {
         if (entry.decomState != kCancelling && entry.decomState != kCleaningUp) return;
         CheckStopped();
         _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kRetrySeconds);
-        // Setting the same progress again shows that the task is alive.
-        Ref<Kor::TaskInfo> info;
-        _task->GetInfo(info);
-        _task->SetProgress(info->progress.GetValueOr(0));
+        if (_task) ShowThatItIsAlive();
         if (!Welmo::Clock::Sleep(kRetrySeconds * std::int64_t{1'000'000})) {
             Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();  // the daemon stops
         }

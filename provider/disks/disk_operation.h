@@ -26,7 +26,8 @@ struct DecommissionFlag : Welmo::ObjectImpl {
 /// The running operation, from its constructor to its destructor.
 class DiskOperation {
 public:
-    /// Throws the concurrent-decommission fault while another one runs, which goes on undisturbed.
+    /// Throws the concurrent-decommission fault while another one runs, which goes on undisturbed. Without a task
+    /// nobody can cancel it.
     DiskOperation(const Welmo::Ref<DecommissionFlag>& flag, Kor::Task* task,
                   const Welmo::Ref<Welmo::Service::Logger>& logger);
     ~DiskOperation();
@@ -45,6 +46,9 @@ public:
 
 private:
     class StopRecord;
+
+    void StopUponCancel();
+    void ShowThatItIsAlive() const;
 
     const Welmo::Ref<DecommissionFlag> _flag;
     const Welmo::Ref<Kor::Task> _task;

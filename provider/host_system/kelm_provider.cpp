@@ -59,6 +59,10 @@ PexaSystemKelmProvider::Hooks::Hooks(const PexaSystemKelmProvider& provider,
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
             [announcements] { announcements->NotifyConfigUpdate("syncConfig"); });
     };
+    _pexaInfo->GetInfoDisk().SetWipeStoragePoolDisksCallback(
+        [wipes = provider._wipes](const PexaInfoDisk::Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) {
+            wipes->WipeStoragePoolDisks(disks, data);
+        });
     HostCtl::Pexa::PexaInfo::serviceControlCallback = serviceControl;
     HostCtl::Pexa::PexaInfo::getOpIdCallback = &OpIdOnStack::GetOpId;
 }
@@ -70,6 +74,7 @@ PexaSystemKelmProvider::Hooks::~Hooks() {
     HostCtl::Pexa::PexaInfo::serviceControlCallback = nullptr;
     HostCtl::Pexa::PexaInfo::getOpIdCallback = nullptr;
     const Welmo::OnExit last([this] { _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(nullptr); });
+    const Welmo::OnExit second([this] { _pexaInfo->GetInfoDisk().SetWipeStoragePoolDisksCallback(nullptr); });
 }
 
 PexaSystemKelmProvider::PexaSystemKelmProvider(
@@ -93,8 +98,20 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
           _components.Add<Network>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _notifications, logger)),
       _decommissioning(new DecommissionFlag(_lock)),
       _taskProgress(new TaskProgress(logger)),
-      _diskGroups(_components.Add<DiskGroups>(_decommissioning, _state, _taskProgress, _pexaInfo,
+      _wipes(_components.Add<DiskWipes>(_pexaInfo, daemonMode, logger)),
+      _diskGroups(_components.Add<DiskGroups>(_decommissioning, DiskChanges{_state, _taskProgress}, _wipes, _pexaInfo,
                                               Pexasvc::GetPexaManagerImpl(), logger)),
+      _storagePool(_components.Add<StoragePool>(_decommissioning, DiskChanges{_state, _taskProgress}, _wipes,
+                                                _diskGroups, _pexaInfo, Pexasvc::GetPexaManagerImpl(), logger)),
+      _claims(_components.Add<Claims>(
+          _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _datastoreRefresh, [] { return true; }, logger)),
+      _rebuild(_components.Add<DiskRebuild>(
+          _diskGroups, _state, _pexaInfo,
+          [this] {
+              const ProviderGuard guard(_lock);
+              Refresh();
+          },
+          logger)),
       _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });

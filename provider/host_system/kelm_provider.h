@@ -6,7 +6,10 @@
 #include "provider/cluster/stale_entries.h"
 #include "provider/cluster/unicast_agents.h"
 #include "provider/config/dedup_store.h"
+#include "provider/disks/claiming.h"
 #include "provider/disks/disk_groups.h"
+#include "provider/disks/rebuild.h"
+#include "provider/disks/storage_pool.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/capacity_events.h"
 #include "provider/host_state/datastore_refresh.h"
@@ -71,6 +74,45 @@ public:
     void AddCapacityFlashTagForDisk(const std::string& name) override { _diskGroups->AddCapacityFlashTagForDisk(name); }
     void RemoveCapacityFlashTagForDisk(const std::string& name) override {
         _diskGroups->RemoveCapacityFlashTagForDisk(name);
+    }
+
+    void AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* specification, Kor::Task* task,
+                            Result& result) override {
+        _storagePool->AddStoragePoolDisk(specification, task, result);
+    }
+    void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, int timeoutSeconds,
+                               Kor::Task* task, Result& result) override {
+        _storagePool->DeleteStoragePoolDisk(specification, timeoutSeconds, task, result);
+    }
+    void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, bool force,
+                                const std::string& reason, Kor::Task* task, Result& result) override {
+        _storagePool->UnmountStoragePoolDisk(specification, force, reason, task, result);
+    }
+    void UnmountStoragePoolDisksByName(const Names& names, bool force, const std::string& mode,
+                                       const std::string& reason, Kor::Task* task) override {
+        _storagePool->UnmountStoragePoolDisksByName(names, force, mode, reason, task);
+    }
+    void UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification) override {
+        _storagePool->UpdateStoragePoolDisk(specification);
+    }
+    void QueryStoragePoolDisks(Ardel::DataArray<Kor::Pexa::Host::StoragePoolDiskInfo>& infos) override {
+        _storagePool->QueryStoragePoolDisks(infos);
+    }
+    void HandleStorageEvent() override { _claims->HandleStorageEvent(); }
+    void RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
+                          const std::string& trim, Kor::Task* task, const std::string& reason) override {
+        _rebuild->RebuildDiskGroup(mode, ssd, uuid, trim, task, reason);
+    }
+    void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option,
+                       Kor::Task* task) override {
+        _rebuild->TrimPexaDisks(specification, option, task);
+    }
+    void IssueWipeDisk(const Names& disks, Kor::Task* task) override { _wipes->IssueWipeDisk(disks, task); }
+    Welmo::Ref<DiskWipes::Statuses> QueryWipeDiskStatus(const Names& disks) override {
+        return _wipes->QueryWipeDiskStatus(disks);
+    }
+    Welmo::Ref<DiskWipes::AbortStatuses> AbortWipeDisk(const Names& disks) override {
+        return _wipes->AbortWipeDisk(disks);
     }
 
     void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid) override
@@ -154,7 +196,11 @@ private:
     const Welmo::Ref<Network> _network;
     const Welmo::Ref<DecommissionFlag> _decommissioning;
     const Welmo::Ref<TaskProgress> _taskProgress;
+    const Welmo::Ref<DiskWipes> _wipes;
     const Welmo::Ref<DiskGroups> _diskGroups;
+    const Welmo::Ref<StoragePool> _storagePool;
+    const Welmo::Ref<Claims> _claims;
+    const Welmo::Ref<DiskRebuild> _rebuild;
     const Welmo::Ref<DedupStores> _dedupStores;
     const Hooks _hooks;
     Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);

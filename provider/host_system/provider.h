@@ -13,6 +13,7 @@
 #include "provider/backend/pexa_manager.h"
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
+#include "types/kor/pexa/host/disks.h"
 
 namespace Hostsvc {
 
@@ -56,6 +57,27 @@ public:
     virtual void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) = 0;
     virtual void AddCapacityFlashTagForDisk(const std::string& name) = 0;
     virtual void RemoveCapacityFlashTagForDisk(const std::string& name) = 0;
+
+    // The storage pool, erasing disks, and maintenance of disk groups.
+
+    virtual void AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* specification, Kor::Task* task,
+                                    Result& result) = 0;
+    virtual void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, int timeoutSeconds,
+                                       Kor::Task* task, Result& result) = 0;
+    virtual void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, bool force,
+                                        const std::string& reason, Kor::Task* task, Result& result) = 0;
+    virtual void UnmountStoragePoolDisksByName(const Names& names, bool force, const std::string& mode,
+                                               const std::string& reason, Kor::Task* task) = 0;
+    virtual void UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification) = 0;
+    virtual void QueryStoragePoolDisks(Ardel::DataArray<Kor::Pexa::Host::StoragePoolDiskInfo>& infos) = 0;
+    virtual void HandleStorageEvent() = 0;
+    virtual void RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
+                                  const std::string& trim, Kor::Task* task, const std::string& reason) = 0;
+    virtual void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option,
+                               Kor::Task* task) = 0;
+    virtual void IssueWipeDisk(const Names& disks, Kor::Task* task) = 0;
+    virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::WipeDiskStatus>> QueryWipeDiskStatus(const Names& disks) = 0;
+    virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::AbortWipeDiskStatus>> AbortWipeDisk(const Names& disks) = 0;
 
     // The host's place in its clusters. An empty uuid means the first one.
 

@@ -83,8 +83,14 @@ PyMethodDef* GetFunctionTable() {
                                                                  "Get in-use Pexa metrics configurations."),
         Function<"QueryClusterRuntimeInfo", PyQueryClusterRuntimeInfo>(METH_VARARGS, "Query Pexa cluster information."),
         Function<"QueryHostStatusEx", PyQueryHostStatusEx>(METH_VARARGS, "Query host's current Pexa runtime status."),
+        Function<"WipeDisk", PyWipeDisk>(METH_VARARGS, "Secure wipe disk."),
+        Function<"QueryWipeDiskStatus", PyQueryWipeDiskStatus>(METH_VARARGS,
+                                                               "Query disk level information for securely wipe disk."),
+        Function<"AbortWipeDisk", PyAbortWipeDisk>(METH_VARARGS, "Abort outstanding wipe disk request."),
         Function<"QueueThrottledNotify", PyQueueThrottledNotify>(METH_VARARGS, "Queue throttled notify item."),
         Function<"SetPhonehomeCallback", PySetPhonehomeCallback>(METH_VARARGS, "Set callback functin for phonehome."),
+        Function<"AddStoragePoolDisk", PyAddStoragePoolDisk>(METH_VARARGS, "Add storage pool disks."),
+        Function<"DeleteStoragePoolDisk", PyDeleteStoragePoolDisk>(METH_VARARGS, "Delete storage pool disks."),
         Function<"CreateDedupStore", PyCreateDedupStore>(METH_VARARGS, "Create Pexa KRENN Dedup store"),
         {nullptr, nullptr, 0, nullptr}};
     return functions;

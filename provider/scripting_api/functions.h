@@ -32,6 +32,11 @@ PyObject* PyGetPexaMetricsConfig(PyObject* arguments);
 // Its place in the storage clusters.
 PyObject* PyQueryHostStatus(PyObject* arguments);
 PyObject* PyQueryHostStatusEx(PyObject* arguments);
+PyObject* PyWipeDisk(PyObject* arguments);
+PyObject* PyQueryWipeDiskStatus(PyObject* arguments);
+PyObject* PyAbortWipeDisk(PyObject* arguments);
+PyObject* PyAddStoragePoolDisk(PyObject* arguments);
+PyObject* PyDeleteStoragePoolDisk(PyObject* arguments);
 PyObject* PyGetPexaRuntimeInfo(PyObject* arguments);
 PyObject* PyQueryClusterRuntimeInfo(PyObject* arguments);
 PyObject* PyStartCleanupStaleQuilmEntries(PyObject* arguments);

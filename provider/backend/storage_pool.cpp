@@ -1,0 +1,111 @@
+// The disks of the storage pool, which stand alone.
+#include <algorithm>
+
+#include "platform/object_framework/base_faults.h"
+#include "provider/backend/backend_log.h"
+#include "provider/backend/disk_faults.h"
+#include "provider/backend/disk_names.h"
+#include "provider/backend/pexa_manager.h"
+#include "provider/backend/timed_lock.h"
+
+namespace Pexasvc {
+
+using Ardel::MethodFault;
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::EqualSequentialProgress;
+using HostCtl::Pexa::PexaDiskRecord;
+using HostCtl::Pexa::SequentialProgressStep;
+using Welmo::Ref;
+
+namespace {
+
+/// Runs the kernel's operation with the item's step. What the kernel refuses is the item's fault.
+template <class Operation>
+Ref<MethodFault> Run(const OperationItem& item, const char* failure, const Operation& operation) {
+    const EqualSequentialProgress progress{item.task, item.count};
+    try {
+        operation(SequentialProgressStep(item.index, progress));
+        return nullptr;
+    } catch (const PexaCtlException& e) {
+        Log().Log(Welmo::LEVEL_ERROR, failure, e);
+        return MapPexaCtlExceptionToFault(e);
+    }
+}
+
+constexpr const char* kUnmountFailure = "Error unmounting storage pool disk: %1";
+
+}  // namespace
+
+void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::string& task) {
+    std::vector<std::string> names;
+    for (const auto& [name, type] : disks) {
+        if (const Ref<MethodFault> fault = CheckDiskName(name)) fault->Raise();
+        names.push_back(name);
+    }
+    std::vector<std::string> lost;
+    PoolDisks returned;
+    PoolDisks fresh;
+    std::string unknown;
+    uint32_t steps = 0;
+    uint32_t step = 0;
+    {
+        PexaSynchronized turn(_changeLock);
+        std::vector<PexaDiskRecord> records;
+        if (!names.empty()) _info->GetInfoDisk().QueryDisks(names, records, false);
+        for (const auto& disk : disks) {
+            const std::string& name = disk.first;
+            const auto record = std::ranges::find(records, name, &PexaDiskRecord::name);
+            if (HasPexaDiskPrefix(name)) {
+                lost.push_back(ExtractPexaDiskUuid(name));
+                Log().Log(Welmo::LEVEL_INFO, "Given PDL'd disk input (PEXA UUID: '%1')", lost.back());
+            } else if (record == records.end()) {
+                if (unknown.empty()) unknown = name;
+            } else if (record->reason2 == PexaDiskRecord::OFF) {
+                returned.push_back(disk);
+            } else {
+                fresh.push_back(disk);
+            }
+        }
+        steps = (lost.empty() ? 0 : 1) + (returned.empty() ? 0 : 1) + (fresh.empty() ? 0 : 1);
+        const EqualSequentialProgress progress{task, steps};
+        if (!lost.empty()) {
+            _info->AddLostStoragePoolDisks(lost, SequentialProgressStep(step++, progress), false, true);
+        }
+        if (!returned.empty()) {
+            _info->ReaddStoragePoolDisks(returned, SequentialProgressStep(step++, progress), false, true);
+        }
+    }
+    // The kernel alone decides about new disks. It may have to erase them first, which takes hours.
+    const EqualSequentialProgress progress{task, steps};
+    if (!fresh.empty()) _info->AddStoragePoolDisks(fresh, SequentialProgressStep(step, progress));
+    if (!unknown.empty()) MakeDiskFault<Kor::Fault::PexaDiskFault>(unknown)->Raise();
+}
+
+Ref<MethodFault> PexaManagerImpl::RemoveStoragePoolDisks(const std::string& uuid, const std::string& mode,
+                                                         const OperationItem& item) {
+    PexaSynchronized turn(_changeLock);
+    item.CheckStopped();
+    return Run(item, "Error removing PEXA storage pool disk: %1",
+               [&](const SequentialProgressStep& step) { _info->RemoveStoragePoolDisk(uuid, mode, step, false); });
+}
+
+Ref<MethodFault> PexaManagerImpl::UnmountStoragePoolDisks(const std::string& uuid, const std::string& mode, bool force,
+                                                          const std::string& reason, const OperationItem& item) {
+    PexaSynchronized turn(_changeLock);
+    item.CheckStopped();
+    return Run(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
+        _info->UnmountStoragePoolDisk(uuid, mode, step, true, force, reason);
+    });
+}
+
+Ref<MethodFault> PexaManagerImpl::UnmountStoragePoolDisksByName(const std::string& name, const std::string& mode,
+                                                                bool force, const std::string& reason,
+                                                                const OperationItem& item) {
+    PexaSynchronized turn(_changeLock);
+    item.CheckStopped();
+    return Run(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
+        _info->UnmountStoragePoolDiskByName(name, mode, step, true, force, reason);
+    });
+}
+
+}  // namespace Pexasvc

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <algorithm>
+#include <deque>
+#include <functional>
+
+#include "platform/runtime/locks.h"
+#include "platform/runtime/object.h"
+#include "provider/util/deferred_work.h"
+
+namespace Hostsvc {
+
+/// Requests to mount disks, each with the seconds to wait before. One is served at a time. A request that can't be
+/// served yet stays, and waits longer each time. A member of whoever serves them, whom waiting requests keep alive.
+template <class Request>
+class ClaimQueue {
+public:
+    struct Rules {
+        /// Whether one of them serves for both.
+        std::function<bool(const Request& one, const Request& other)> isSame;
+        /// Whether a request needs a turn of its own when another is in front.
+        std::function<bool(const Request& request)> needsTurn;
+        /// True: the request is served, or given up. Throws nothing.
+        std::function<bool(const Request& request)> serve;
+    };
+
+    explicit ClaimQueue(Rules rules) : _rules(std::move(rules)) {}
+
+    void Add(const Request& request, const Welmo::Ref<Welmo::ObjectImpl>& owner) {
+        const Welmo::System::ScopedLock guard(_lock);
+        if (_isStopped) return;
+        if (_requests.empty()) {
+            _requests.push_back(request);
+        } else {
+            const Request& last = _requests.back();
+            const bool isSame = _rules.isSame(last, request);
+            if (isSame ? request.doWait >= last.doWait : !_rules.needsTurn(request)) return;
+            if (Retract()) {
+                _requests.back() = request;
+            } else if (!isSame) {
+                _requests.push_back(request);
+            }
+        }
+        Schedule(owner);
+    }
+    void Stop() {
+        Welmo::Ref<Welmo::System::ScheduledItem> item;
+        {
+            const Welmo::System::ScopedLock guard(_lock);
+            _isStopped = true;
+            item = _item;
+        }
+        if (item) item->Cancel();
+    }
+
+private:
+    static constexpr int32_t kLongestWait = 128;
+
+    /// False: the last request is being served.
+    bool Retract() REQUIRES(_lock) {
+        if (_requests.size() > 1 || !_item) return true;
+        if (!_item->Cancel()) return false;
+        _item = nullptr;
+        return true;
+    }
+    void Schedule(const Welmo::Ref<Welmo::ObjectImpl>& owner) REQUIRES(_lock) {
+        if (_requests.empty() || _item || _isStopped) return;
+        const int64_t seconds = std::min(_requests.front().doWait, kLongestWait);
+        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([this, owner] { Serve(owner); }, seconds * 1'000'000, _item);
+    }
+    void Serve(const Welmo::Ref<Welmo::ObjectImpl>& owner) {
+        Request request;
+        {
+            const Welmo::System::ScopedLock guard(_lock);
+            request = _requests.front();
+        }
+        const bool isDone = _rules.serve(request);
+        const Welmo::System::ScopedLock guard(_lock);
+        _item = nullptr;
+        if (isDone) {
+            _requests.pop_front();
+        } else {
+            int32_t& wait = _requests.front().doWait;
+            wait = wait <= 0 ? 2 : std::min(wait, kLongestWait / 2) * 2;
+        }
+        Schedule(owner);
+    }
+
+    const Rules _rules;
+    Welmo::System::MutexValue _lock;
+    std::deque<Request> _requests GUARDED_BY(_lock);  // the first is being served, or will be when its time has come
+    Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
+    bool _isStopped GUARDED_BY(_lock) = false;
+};
+
+}  // namespace Hostsvc

@@ -1,0 +1,138 @@
+#include "provider/disks/claiming.h"
+
+#include "platform/base_types/faults.h"
+#include "platform/runtime/on_exit.h"
+
+namespace Hostsvc {
+
+using Welmo::Ref;
+
+namespace {
+
+constexpr int32_t kAfterEvent = 100;  // seconds: returned disks often come in groups
+
+std::string ListIds(const std::vector<std::string>& ids) {
+    std::string text;
+    for (const std::string& id : ids) text += id + " ";
+    return text;
+}
+
+bool IsSameRequest(const Claims::DiskGroupRequest& one, const Claims::DiskGroupRequest& other) {
+    return one.encPostCheck == other.encPostCheck && one.keyChanged == other.keyChanged &&
+           one.deepRekey == other.deepRekey && one.oldKeyId == other.oldKeyId;
+}
+
+}  // namespace
+
+Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::PexaManagerImpl>& backend,
+               const Ref<HostState>& state, const Ref<DatastoreRefresh>& datastoreRefresh, KeyLoader loadKeys,
+               const Ref<Welmo::Service::Logger>& logger)
+    : _kernel(kernel),
+      _backend(backend),
+      _state(state),
+      _datastoreRefresh(datastoreRefresh),
+      _loadKeys(std::move(loadKeys)),
+      _logger(logger),
+      _diskGroups({&IsSameRequest, [](const DiskGroupRequest& request) { return request.encPostCheck; },
+                   [this](const DiskGroupRequest& request) {
+                       return Claim([&] { return _backend->ClaimUnmountedDiskgroup(request); },
+                                    "Mount diskgroup failed with exception %1 ",
+                                    "Caught welmo exception when claim unmounted disk group: %1");
+                   }}),
+      _poolDisks({[](const PoolRequest&, const PoolRequest&) { return true; }, [](const PoolRequest&) { return false; },
+                  [this](const PoolRequest& request) {
+                      return Claim(
+                          [&] {
+                              PoolRequest copy = request;
+                              const bool isUnmounting = _isUnmounting;  // then some are still to come
+                              return _kernel->GetInfoDisk().ClaimUnmountedSpDisk(copy) && !isUnmounting;
+                          },
+                          "Mount storage pool disk failed with exception %1 ",
+                          "Caught welmo exception when claiming unmounted storagepool disk: %1");
+                  }}) {}
+
+void Claims::StartLocked() {
+    if (!_state->IsPexaEnabledCachedLocked()) return;
+    if (_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) {
+        _logger->Log(Welmo::LEVEL_INFO, "Claim unmounted storagepool disks.");
+        ClaimUnmountedStoragePoolDisk({});
+    } else {
+        ClaimUnmountedDiskGroup({});
+    }
+}
+
+void Claims::RefreshLocked() {
+    if (!_state->IsPexaEnabledCachedLocked()) return;
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<Claims>(this)] { self->HandleStorageEvent(); });
+}
+
+void Claims::Stop() {
+    _unmount.Stop();
+    _eventAgain.Stop();
+    _diskGroups.Stop();
+    _poolDisks.Stop();
+}
+
+bool Claims::Claim(const std::function<bool()>& mount, const char* kernelFailure, const char* failure) {
+    try {
+        if (!_loadKeys() || !mount()) return false;
+        _state->InvalidateStorageInfoCache();
+        _datastoreRefresh->Queue();
+        return true;
+    } catch (const HostCtl::Lib::HostCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, kernelFailure, e);
+        return false;
+    } catch (const Kor::Fault::Timedout::Exception& e) {  // the backend is busy with something long
+        _logger->Log(Welmo::LEVEL_WARNING, failure, e);
+        return false;
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, failure, e);
+        return true;
+    }
+}
+
+void Claims::ClaimUnmountedDiskGroup(const DiskGroupRequest& request) {
+    _logger->Log(Welmo::LEVEL_INFO,
+                 "ClaimUnmountedDiskGroup request: doWait: %1, encPostCheck: %2, keyChanged: %3, deepRekey: %4, "
+                 "oldKeyId: %5, oldKmsIds: %6",
+                 request.doWait, request.encPostCheck, request.keyChanged, request.deepRekey, request.oldKeyId,
+                 ListIds(request.oldKmsIds));
+    _diskGroups.Add(request, Ref<Claims>(this));
+}
+
+void Claims::ClaimUnmountedStoragePoolDisk(const PoolRequest& request) {
+    _logger->Log(Welmo::LEVEL_INFO, "ClaimUnmountedStoragePoolDisk request: doWait: %1.", request.doWait);
+    _poolDisks.Add(request, Ref<Claims>(this));
+}
+
+void Claims::HandleStorageEvent() {
+    try {
+        _state->InvalidateStorageInfoCache();
+        if (_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) {
+            ClaimUnmountedStoragePoolDisk({.doWait = kAfterEvent});
+        } else {
+            DiskGroupRequest request;
+            request.doWait = kAfterEvent;
+            ClaimUnmountedDiskGroup(request);
+        }
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to handle a storage event: %1", e);
+        _eventAgain.Request([self = Ref<Claims>(this)] { self->HandleStorageEvent(); });
+    }
+}
+
+void Claims::ScheduleUnmountUnencryptedSpDisks() {
+    _isUnmounting = true;
+    _unmount.Request([self = Ref<Claims>(this)] { self->UnmountUnencryptedSpDisks(); });
+}
+
+void Claims::UnmountUnencryptedSpDisks() {
+    const Welmo::OnExit end([this] { _isUnmounting = _unmount.IsWaiting(); });
+    try {
+        _kernel->UnmountUnencryptedSpDisks();
+    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Unmount unencrypted disks failed with exception %1 ", e);
+    }
+}
+
+}  // namespace Hostsvc

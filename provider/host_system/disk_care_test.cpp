@@ -1,0 +1,202 @@
+// What the provider does for disks that returned, broke or grew old.
+#include <algorithm>
+
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/storage_pool.h"
+#include "platform/task_service/task_service.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/test_host.h"
+#include "provider/host_system/kelm_provider.h"
+
+namespace Hostsvc {
+namespace {
+
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+
+class DiskCareTest : public Pexasvc::BackendTest {
+protected:
+    DiskCareTest() {
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        SetHost({"s1", "h1", "h2", "h3"});
+    }
+    ~DiskCareTest() override {
+        CallGate::Reset();
+        if (provider) provider->Stop();
+        DrivenClock::Settle();
+    }
+
+    void Start() {
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+        provider->Initialize();
+        DrivenClock::Settle();
+    }
+    static Ref<Kor::Task> NewTask() {
+        Ref<Ardel::MoRef> ref;
+        PexaMgmt::QuaydConnection* agent = PexaMgmt::QuaydConnection::GetInstance();
+        agent->GetTaskManager()->CreateTask("kor.host.PexaSystem.rebuild", true, ref);
+        const Ref<Kor::Task> task = agent->CreateStub<Kor::Task>(ref.Get());
+        task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
+        return task;
+    }
+    static std::string ListMounted() {
+        std::string text;
+        for (const SimulatedHost::Disk& disk : World::Get().Read()->disks) {
+            if (disk.mounted) text += disk.name + " ";
+        }
+        return text;
+    }
+    static std::ptrdiff_t CountCalls(const std::string& name) { return std::ranges::count(CallGate::Calls(), name); }
+
+    Ref<PexaSystemProvider> provider;
+};
+
+struct Architecture {
+    int personality;
+    const char* claim;
+    const char* disks;
+};
+class ClaimingTest : public DiskCareTest, public testing::WithParamInterface<Architecture> {};
+
+TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
+    const auto [personality, claim, disks] = GetParam();
+    const bool isKrenn = personality == 2;
+    ChangeHost([&](Host& state) {
+        SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", static_cast<uint32_t>(personality));
+        if (isKrenn) {
+            for (const char* name : {"h1", "h2", "h3"}) SimulatedHost::AddToPool(state, name);
+            SimulatedHost::UnmountFromPool(state, "h3");
+        } else {
+            SimulatedHost::FormatGroup(state, "s1", {"h1", "h2"});
+        }
+        SimulatedHost::Reboot(state);
+    });
+    CallGate::Fail(claim, "", 5, 0, 3);
+    Start();
+    int attempts = 1;
+    for (const int seconds : {2, 4, 8}) {
+        EXPECT_EQ(CountCalls(claim), attempts++);
+        EXPECT_EQ(ListMounted(), "");
+        DrivenClock::Advance(seconds * kSecond);
+    }
+    EXPECT_EQ(ListMounted(), disks);
+    EXPECT_GT(CountCalls("HostAgent.RefreshPexaDatastore"), 0);
+    DrivenClock::Advance(200 * kSecond);
+    const auto count = CountCalls(claim);
+
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h1"); });
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h1"); });
+    {
+        const ProviderGuard guard(provider);
+        provider->Refresh();
+    }
+    DrivenClock::Advance(99 * kSecond);
+    EXPECT_NE(ListMounted(), disks);
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(ListMounted(), disks);
+    EXPECT_EQ(CountCalls(claim), count + 1);
+}
+INSTANTIATE_TEST_SUITE_P(Architectures, ClaimingTest,
+                         testing::Values(Architecture{1, "PexaInfoDisk.ClaimUnmountedDiskgroup", "s1 h1 h2 "},
+                                         Architecture{2, "PexaInfoDisk.ClaimUnmountedSpDisk", "h1 h2 "}));
+
+class RebuildTest : public DiskCareTest {
+protected:
+    RebuildTest() {
+        SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
+        Start();
+        ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h3"); });
+    }
+    /// The message key of its fault.
+    std::string Rebuild(const std::string& ssd, const std::string& uuid = "", const std::string& trim = "fullDisk") {
+        try {
+            provider->RebuildDiskGroup("evacuateAllData", ssd, uuid, trim, task.Get(), "User");
+            return "";
+        } catch (const Ardel::MethodFault::Exception& e) {
+            return e.GetFault()->faultMessages->front()->key;
+        }
+    }
+
+    const Ref<Kor::Task> task = NewTask();
+};
+
+TEST_F(RebuildTest, LeavesWhatIsNotAccessibleOut) {
+    EXPECT_EQ(Rebuild("", Uuid("s1")), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+    Ref<Kor::TaskInfo> info;
+    task->GetInfo(info);
+    EXPECT_EQ(info->progress.GetValue(), 100);
+    EXPECT_EQ(CountCalls("PexaInfoDisk.TrimDisks s1"), 1);
+}
+
+TEST_F(RebuildTest, AFailedTrimIsToldWhenTheGroupStandsAgain) {
+    CallGate::Fail("PexaInfoDisk.TrimDisks", "", 5);
+    EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+}
+
+TEST_F(RebuildTest, ACancelLeavesNoGroupInPieces) {
+    ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
+    Ref<Welmo::System::ScheduledItem> item;
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+        [this](Welmo::System::ScheduledItem*) { task->Cancel(); }, 10 * kSecond, item);
+    EXPECT_EQ(Rebuild("s1", "", ""), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+}
+
+TEST_F(RebuildTest, RefusesWhatItCanNotPutTogetherAgain) {
+    EXPECT_EQ(Rebuild("s2"), "orvanta.pexa.diskmgmt.msg.cannotFindDiskMapping");
+    ChangeHost([](Host& state) {
+        SimulatedHost::PullDisk(state, "h1");
+        SimulatedHost::PullDisk(state, "h2");
+    });
+    EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.noCapacityDisks");
+    ChangeHost([](Host& state) { state.personality = 2; });
+    EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.rebuildnotsupported");
+    EXPECT_EQ(Groups(), "s1: h1? h2? h3?");
+}
+
+class PoolQueryTest : public DiskCareTest {};
+
+TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
+    ChangeHost([](Host& state) {
+        state.personality = 2;
+        for (const char* name : {"h1", "h2", "h3"}) SimulatedHost::AddToPool(state, name);
+    });
+    Start();
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
+    const std::string uuid = Uuid("h2");
+    const Ref<StoragePool::Infos> infos(new StoragePool::Infos);
+    provider->QueryStoragePoolDisks(*infos);
+    ASSERT_EQ(infos->size(), 3U);
+    const auto& absent = *(*infos)[1];
+    EXPECT_EQ(absent.disk->displayName.GetValue(), "Absent Pexa Disk (Pexa UUID:" + uuid + ")");
+    EXPECT_EQ(absent.pexaUuid.GetValue(), uuid);
+    EXPECT_FALSE(absent.isMounted.GetValue());
+    EXPECT_EQ((*infos)[0]->diskType.GetValue(), "singleTier");
+
+    const Ref<PexaSystemProvider::Names> names(new PexaSystemProvider::Names{"h1"});
+    provider->UnmountStoragePoolDisksByName(*names, true, "NoAction", "User", NewTask().Get());
+    EXPECT_EQ(ListMounted(), "h3 ");
+    const Ref<Kor::Pexa::Host::DeleteStoragePoolDiskSpec> specification(new Kor::Pexa::Host::DeleteStoragePoolDiskSpec);
+    specification->GetDiskUuids()->push_back(Uuid("h3"));
+    Ref<Ardel::Any> result;
+    provider->UnmountStoragePoolDisk(specification.Get(), false, "User", NewTask().Get(), result);
+    EXPECT_EQ(ListMounted(), "");
+
+    const Ref<Kor::Pexa::Host::UpdateStoragePoolDiskSpec> update(new Kor::Pexa::Host::UpdateStoragePoolDiskSpec);
+    update->GetDiskUuids()->push_back(Uuid("h1"));
+    update->diskFormatVersion = 3L;
+    provider->UpdateStoragePoolDisk(*update);
+    EXPECT_EQ(SimulatedHost::FindDisk(*World::Get().Read(), "h1")->formatVersion, 3);
+}
+
+}  // namespace
+}  // namespace Hostsvc

@@ -1,0 +1,84 @@
+#include <algorithm>
+
+#include "platform/kernel_control/exceptions.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/wipe/wipe_task.h"
+
+namespace Hostsvc {
+
+using HostCtl::Pexa::WipeDiskState;
+using Luns = KelmCtl::Pexa::PexaInfoDisk::Luns;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+Luns GetDistinct(const Luns& disks) {
+    Luns distinct;
+    for (const auto& disk : disks) {
+        const auto isSame = [&](const auto& other) { return other->name == disk->name; };
+        if (std::ranges::none_of(distinct, isSame)) distinct.push_back(disk);
+    }
+    return distinct;
+}
+
+}  // namespace
+
+void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) {
+    _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks starts.");
+    Luns byKernel;
+    Ref<WipeDiskTask> wipe;
+    // Whatever goes wrong: what the kernel itself should have erased has failed, and the rest is followed.
+    const auto endKernelDisks = [&](WipeDiskState state) {
+        for (size_t i = 0; i < std::min(byKernel.size(), wipe->records.size()); ++i) {
+            if (_records.IsWiping(wipe->records[i])) End(wipe->records[i], state);
+        }
+    };
+    const Welmo::OnExit giveUp([&] {
+        if (std::uncaught_exceptions() == 0 || !wipe) return;
+        const ScopedLock guard(_wipeLock);
+        wipe->isAbandoned = true;
+        endKernelDisks(WipeDiskState::Failure);
+    });
+    try {
+        {
+            const ScopedLock guard(_wipeLock);
+            RestoreLocked();
+            const Luns distinct = GetDistinct(disks);
+            std::vector<std::string> names;
+            for (const auto& disk : distinct) names.push_back(disk->name);
+            WipeChecks checks(*_kernel, names);
+            std::vector<std::string> bySanitize;
+            for (const auto& disk : distinct) {
+                if (const char* key = checks.FindObstacle(disk->name, WipeChecks::For::PoolWipe)) {
+                    ThrowWipeDiskFault(*_logger, disk->name, key);
+                }
+                if (checks.GetSupport() == HostCtl::Storage::Lun::SUPPORTED) {
+                    bySanitize.push_back(disk->name);
+                } else {
+                    byKernel.push_back(disk);
+                }
+            }
+            wipe = new WipeDiskTask(nullptr, distinct.size(), data);
+            BeginToFollow(wipe);
+            for (const auto& disk : byKernel) {
+                wipe->records.push_back(_records.AddOrUpdateWipeDiskInfo(disk->name, false));
+            }
+            SendRequests(bySanitize, *wipe);
+        }
+        if (!byKernel.empty()) {
+            _kernel->GetInfoDisk().WipeDisks(byKernel, wipe->progress);
+            const ScopedLock guard(_wipeLock);
+            endKernelDisks(WipeDiskState::Success);
+        }
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Exception happened while running WipeStoragePoolDisks: %1", e);
+        throw;
+    }
+    const ScopedLock guard(_wipeLock);
+    while (!wipe->isOver && !_isStopped) _ended->Wait(_wipeLock);
+    if (!wipe->isOver) throw HostCtl::Lib::Pexa::PexaCtlException("The daemon stops while disks are erased");
+    _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks done.");
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,373 @@
+#include "provider/wipe/wipe.h"
+
+#include <algorithm>
+
+#include "platform/object_framework/base_faults.h"
+#include "provider/agent_connection/task_end.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/disk_faults.h"
+#include "provider/util/deferred_work.h"
+#include "provider/wipe/wipe_task.h"
+
+namespace Hostsvc {
+
+using namespace HostCtl::Storage::Lun;
+using Ardel::MethodFault;
+using HostCtl::Pexa::WipeDiskState;
+using Kor::Pexa::Host::AbortWipeDiskStatus;
+using Kor::Pexa::Host::WipeDiskStatus;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+namespace DiskLunApi = KelmCtl::Storage::DiskLunApi;
+namespace TaskUtil = Pexa::PyPexaMOProviderUtil;
+
+namespace {
+
+Ref<Ardel::LocalizableMessage> MakeWipeDiskMessage(const std::string& disk, const std::string& key) {
+    return Pexasvc::MakePexaMessage(kWipeKeyPrefix + key, {{"disk", disk}});
+}
+
+Ref<Ardel::DataArray<Ardel::LocalizableMessage>> MakeWipeDiskMessageArray(const std::string& disk,
+                                                                          const std::string& key) {
+    const Ref<Ardel::DataArray<Ardel::LocalizableMessage>> messages(new Ardel::DataArray<Ardel::LocalizableMessage>);
+    messages->push_back(MakeWipeDiskMessage(disk, key));
+    return messages;
+}
+
+/// Each name once, in the order given.
+std::vector<std::string> GetDistinct(const std::vector<std::string>& names) {
+    std::vector<std::string> distinct;
+    for (const std::string& name : names) {
+        if (std::ranges::find(distinct, name) == distinct.end()) distinct.push_back(name);
+    }
+    return distinct;
+}
+
+Ref<MethodFault> MakeCancelFault() { return Pexasvc::MakePexaMessageFault(std::string(kWipeKeyPrefix) + "cancel"); }
+
+}  // namespace
+
+/// What a task is to be told once the lock is free.
+struct DiskWipes::News {
+    Ref<Kor::Task> task{};
+    int progress = 0;
+    bool isOver = false;
+    Ref<Ardel::Any> result{};
+    Ref<MethodFault> fault{};
+};
+
+DiskWipes::DiskWipes(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, bool isDaemon,
+                     const Ref<Welmo::Service::Logger>& logger)
+    : _kernel(kernel), _isDaemon(isDaemon), _logger(logger) {}
+
+DiskWipes::~DiskWipes() = default;
+
+void DiskWipes::StartLocked() {
+    if (_isDaemon) Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<DiskWipes>(this)] { self->Restore(); });
+}
+
+void DiskWipes::Stop() {
+    _restore.Stop();
+    _monitor.Stop();
+    const ScopedLock guard(_wipeLock);
+    _isStopped = true;
+    _ended->Broadcast();
+}
+
+void DiskWipes::Restore() {
+    try {
+        const ScopedLock guard(_wipeLock);
+        RestoreLocked();
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to restore the wipe records: %1", e);
+        _restore.Request([self = Ref<DiskWipes>(this)] { self->Restore(); });
+    }
+}
+
+void DiskWipes::RestoreLocked() {
+    if (!_isDaemon) return _records.Restore(true);
+    if (_records.IsRestored()) return;
+    _records.Restore(false);
+    const std::vector<Record> wiping = _records.ListWiping();
+    _logger->Log(Welmo::LEVEL_INFO, "%1 Restored %2 disks %3 wiping", "Restore", _records.GetCount(), wiping.size());
+    if (wiping.empty()) return;
+    const Ref<WipeDiskTask> wipe(new WipeDiskTask(nullptr, wiping.size()));
+    wipe->records = wiping;
+    wipe->isRestored = true;
+    BeginToFollow(wipe);
+    _logger->Log(Welmo::LEVEL_INFO, "Created dummy wipe disk task to track wiping disk status");
+}
+
+void DiskWipes::BeginToFollow(const Ref<WipeDiskTask>& wipe) {
+    _wipeTasks.push_back(wipe);
+    _monitor.Request([self = Ref<DiskWipes>(this)] { self->MonitorWipeDiskTask(); });
+}
+
+void DiskWipes::End(const Record& record, WipeDiskState state) const {
+    try {
+        _records.End(record, state);
+    } catch (const std::exception& e) {  // whoever follows the disk comes back to it
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to record the end of a wipe: %1", e);
+    }
+}
+
+// ---- Beginning
+
+void DiskWipes::SendRequests(const std::vector<std::string>& disks, WipeDiskTask& wipe) {
+    for (const std::string& disk : disks) {
+        const Record record = _records.AddOrUpdateWipeDiskInfo(disk, true);
+        wipe.records.push_back(record);
+        const LunSanitizeReturnStatus status = DiskLunApi::IssueSanitizeRequest(disk);
+        if (status == SANITIZE_SUCCESS) continue;
+        _logger->Log(Welmo::LEVEL_ERROR, "Exception happened while running %1: %2 status %3",
+                     wipe.task ? "WipeDisk" : "WipeStoragePoolDisks", disk, static_cast<int>(status));
+        End(record, WipeDiskState::Failure);
+        ThrowWipeDiskFault(*_logger, disk, "sanitizeFail");
+    }
+}
+
+void DiskWipes::IssueWipeDisk(const Names& disks, Kor::Task* task) {
+    if (task == nullptr) Ardel::ThrowInvalidArgument("task");
+    const std::vector<std::string> names = GetDistinct(disks);
+    const Ref<WipeDiskTask> wipe(new WipeDiskTask(task, names.size()));
+    Ref<MethodFault> fault;
+    try {
+        return Begin(names, wipe);
+    } catch (const MethodFault::Exception& e) {
+        fault = e.GetFault();
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Exception happened while running WipeDisk: %1", e);
+        fault = Ardel::MakeSystemError(e.what());
+    }
+    bool isTaskEnded = false;
+    {
+        const ScopedLock guard(_wipeLock);
+        wipe->isPreparing = false;  // what has begun is followed
+        isTaskEnded = std::exchange(wipe->isTaskEnded, true);
+    }
+    if (!isTaskEnded) Tell({.task = task, .progress = 100, .isOver = true, .fault = fault});
+    fault->Raise();
+}
+
+void DiskWipes::Begin(const std::vector<std::string>& names, const Ref<WipeDiskTask>& wipe) {
+    {
+        const ScopedLock guard(_wipeLock);
+        RestoreLocked();
+        wipe->isPreparing = true;
+        BeginToFollow(wipe);  // a cancel finds it from now on
+    }
+    TaskUtil::RegisterTaskChangeListener(
+        wipe->task.Get(),
+        [self = Ref<DiskWipes>(this)](Kor::Task* task, const std::string&) { self->WipeDiskCancelCallback(task); });
+    Ref<Kor::TaskInfo> info;
+    wipe->task->GetInfo(info);
+
+    const ScopedLock guard(_wipeLock);
+    if (info->cancelled || wipe->isTaskEnded) MakeCancelFault()->Raise();
+    WipeChecks checks(*_kernel, names);
+    for (const std::string& disk : names) {
+        if (const char* key = checks.FindObstacle(disk, WipeChecks::For::Wipe)) ThrowWipeDiskFault(*_logger, disk, key);
+    }
+    SendRequests(names, *wipe);
+    wipe->isPreparing = false;
+}
+
+void DiskWipes::CheckNotWiping(const std::vector<std::string>& disks) {
+    if (!_records.IsRestored()) {
+        const ScopedLock guard(_wipeLock);
+        RestoreLocked();
+    }
+    for (const std::string& disk : disks) {
+        const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
+        if (info && info->state == WipeDiskState::Wiping) ThrowWipeDiskFault(*_logger, disk, "precheck.wiping");
+    }
+}
+
+// ---- Following
+
+void DiskWipes::MonitorWipeDiskTask() {
+    std::vector<News> allNews;
+    {
+        const ScopedLock guard(_wipeLock);
+        std::erase_if(_wipeTasks, [&](const Ref<WipeDiskTask>& wipe) NO_THREAD_SAFETY_ANALYSIS {
+            const bool isOver = CheckWipeDiskTaskProgress(*wipe, allNews.emplace_back());
+            wipe->isOver = isOver;
+            return isOver;
+        });
+        _ended->Broadcast();
+    }
+    for (const News& news : allNews) Tell(news);
+    const ScopedLock guard(_wipeLock);
+    if (_wipeTasks.empty()) return;
+    _monitor.Request([self = Ref<DiskWipes>(this)] { self->MonitorWipeDiskTask(); });
+}
+
+void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
+    const Record& record = wipe.records[index];
+    const WipeDiskInfoCache::Info info = _records.Get(record);
+    if (info.state != WipeDiskState::Wiping) return;
+    if (!info.isSanitize) {
+        // The kernel erased it for a process that is gone.
+        if (wipe.isRestored || wipe.isAbandoned) End(record, WipeDiskState::Failure);
+        return;
+    }
+    LunSanitizeProgress progress;
+    const LunSanitizeReturnStatus status = DiskLunApi::GetSanitizeProgress(info.diskName, progress);
+    switch (status) {
+        case SANITIZE_RUNS:
+            _records.SetProgress(record, progress.percentage, progress.estimatedTime);
+            wipe.progress.UpdateWholeProgress(index, progress.percentage);
+            return;
+        case SANITIZE_SUCCESS:
+            return End(record, WipeDiskState::Success);
+        case SANITIZE_DOES_NOT_RUN:
+        case SANITIZE_NO_DISK:
+            _logger->Log(Welmo::LEVEL_ERROR, "GetSanitizeProgress %1 returns unexpected status %2", info.diskName,
+                         DiskLunApi::LunSanitizeReturnStatusToString(status));
+            [[fallthrough]];
+        case SANITIZE_BUSY:
+        case SANITIZE_FAILED:
+            return End(record, WipeDiskState::Failure);
+        default:
+            return;  // it is asked again
+    }
+}
+
+bool DiskWipes::CheckWipeDiskTaskProgress(WipeDiskTask& wipe, News& news) {
+    const Ref<Names> erased(new Names);
+    const Ref<Kor::Fault::PexaFault> fault(new Kor::Fault::PexaFault);
+    fault->faultMessages = new Ardel::DataArray<Ardel::LocalizableMessage>;
+    size_t finished = 0;
+    bool hasFailed = false;
+    for (size_t i = 0; i < wipe.records.size(); ++i) {
+        try {
+            FollowDisk(wipe, i);
+        } catch (const std::exception& e) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to follow a wipe: %1", e);
+        }
+        const WipeDiskInfoCache::Info info = _records.Get(wipe.records[i]);
+        if (info.isSanitize) erased->push_back(info.diskName);
+        if (info.state == WipeDiskState::Wiping) continue;
+        ++finished;
+        wipe.progress.UpdateWholeProgress(i, 100);
+        const bool isFailure = info.state == WipeDiskState::Failure;
+        hasFailed = hasFailed || isFailure;
+        fault->faultMessages->push_back(
+            MakeWipeDiskMessage(info.diskName, isFailure ? "sanitizeFail" : "sanitizeSuccess"));
+    }
+    if (!wipe.isTaskEnded) news.task = wipe.task;
+    news.progress = wipe.progress.GetWholePercent();
+    if (wipe.isPreparing || finished < wipe.records.size()) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "task %1 progress %2", wipe.GetKey(), news.progress);
+        return false;
+    }
+    news.isOver = wipe.isTaskEnded = true;
+    if (hasFailed) {
+        news.fault = fault;
+        _logger->Log(Welmo::LEVEL_ERROR, "task %1 finished with error", wipe.GetKey());
+    } else {
+        news.result = erased;
+        _logger->Log(Welmo::LEVEL_INFO, "task %1 finished with success", wipe.GetKey());
+    }
+    return true;
+}
+
+void DiskWipes::Tell(const News& news) const {
+    if (!news.task) return;
+    try {
+        news.task->SetProgress(news.isOver ? 100 : news.progress);
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
+    }
+    if (news.isOver) TaskUtil::EndTask(*_logger, news.task.Get(), news.result.Get(), news.fault.Get());
+}
+
+// ---- Ending early
+
+Ref<AbortWipeDiskStatus> DiskWipes::Abort(const std::string& disk) const {
+    const LunSanitizeReturnStatus status = DiskLunApi::AbortSanitize(disk);
+    _logger->Log(Welmo::LEVEL_INFO, "%1 DiskLunApi::AbortSanitize %2 %3", "AbortWipeDisk", disk,
+                 DiskLunApi::LunSanitizeReturnStatusToString(status));
+    const Ref<AbortWipeDiskStatus> answer(new AbortWipeDiskStatus);
+    answer->disk = disk;
+    answer->success = status == SANITIZE_SUCCESS;
+    if (answer->success) return answer;
+    answer->reason = MakeWipeDiskMessageArray(disk, status == SANITIZE_NO_DISK         ? "abort.notFound"
+                                                    : status == SANITIZE_DOES_NOT_RUN  ? "abort.notInProgress"
+                                                    : status == SANITIZE_NOT_SUPPORTED ? "abort.notSupported"
+                                                                                       : "abort.fail");
+    return answer;
+}
+
+Ref<DiskWipes::AbortStatuses> DiskWipes::AbortWipeDisk(const Names& disks) {
+    const Ref<AbortStatuses> statuses(new AbortStatuses);
+    for (const std::string& disk : disks) statuses->push_back(Abort(disk));
+    return statuses;
+}
+
+void DiskWipes::WipeDiskCancelCallback(Kor::Task* task) {
+    const std::string id = task->_GetRef()->GetId();
+    _logger->Log(Welmo::LEVEL_INFO, "Wipe disk task %1 cancelled...", id);
+    const Ref<MethodFault> fault = MakeCancelFault();
+    {
+        const ScopedLock guard(_wipeLock);
+        for (const Ref<WipeDiskTask>& wipe : _wipeTasks) {
+            if (!wipe->task || wipe->GetKey() != id || std::exchange(wipe->isTaskEnded, true)) continue;
+            _logger->Log(Welmo::LEVEL_INFO, "Abort wipe disks...");
+            for (const Record& record : wipe->records) {
+                const WipeDiskInfoCache::Info info = _records.Get(record);
+                if (info.state != WipeDiskState::Wiping) continue;
+                Ref<AbortWipeDiskStatus> status;
+                try {
+                    status = Abort(info.diskName);
+                } catch (const std::exception& e) {
+                    _logger->Log(Welmo::LEVEL_ERROR, "Failed to abort the wipe of %1: %2", info.diskName, e);
+                }
+                if (status && status->success) continue;
+                fault->faultMessages->push_back(status ? (*status->reason)[0]
+                                                       : MakeWipeDiskMessage(info.diskName, "abort.fail").Get());
+            }
+        }
+    }
+    TaskUtil::EndTask(*_logger, task, nullptr, fault.Get());
+}
+
+// ---- Questions
+
+Ref<DiskWipes::Statuses> DiskWipes::QueryWipeDiskStatus(const Names& disks) {
+    if (!_isDaemon || !_records.IsRestored()) {
+        const ScopedLock guard(_wipeLock);
+        RestoreLocked();
+    }
+    const Ref<Statuses> statuses(new Statuses);
+    WipeChecks checks(*_kernel, disks);
+    for (const std::string& disk : disks) {
+        const std::string key = [&] {
+            const char* found = checks.FindObstacle(disk, WipeChecks::For::Status);
+            return found != nullptr ? found : "";
+        }();
+        if (key == "precheck.notFound" || key == "precheck.internalError") ThrowWipeDiskFault(*_logger, disk, key);
+        const Ref<WipeDiskStatus> status(new WipeDiskStatus);
+        statuses->push_back(status);
+        status->disk = disk;
+        status->eligible = !key.empty() ? "No" : checks.GetSupport() == SUPPORT_UNDETERMINED ? "Unknown" : "Yes";
+        if (!key.empty()) status->ineligibleReason = MakeWipeDiskMessageArray(disk, key);
+        // What is in use, or can't be erased, has no state, whatever was recorded before.
+        if (!key.empty() && key != "precheck.wiping" && key != "precheck.ineligibleForPexa") continue;
+        const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
+        if (!info) continue;
+        status->wipeStartTime = Welmo::System::DateTime(info->startTime);
+        if (info->state == WipeDiskState::Wiping) {
+            status->wipeState = std::string("Wiping");
+            status->percentageCompleted = int{info->percentage};
+            status->estimatedTime = long{info->estimatedTime};
+        } else {
+            status->wipeState = std::string(info->state == WipeDiskState::Success ? "Success" : "Failure");
+            status->wipeCompleteTime = Welmo::System::DateTime(info->completionTime);
+        }
+    }
+    _logger->Log(Welmo::LEVEL_INFO, "%1 wipeDisksStatus.size %2", "QueryWipeDiskStatus", statuses->size());
+    return statuses;
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,84 @@
+#include "provider/wipe/wipe_records.h"
+
+#include "platform/runtime/clock.h"
+
+namespace Hostsvc {
+
+using Welmo::System::ScopedLock;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+
+namespace {
+
+std::string GetNow() { return Welmo::System::GetUtcDateTime().ToString(); }
+
+}  // namespace
+
+WipeDiskInfoCache& WipeDiskInfoCache::GetInstance() {
+    static auto& instance = *new WipeDiskInfoCache;  // outlives the threads that use it
+    return instance;
+}
+
+void WipeDiskInfoCache::Restore(bool isAnew) {
+    std::map<std::string, Record> stored;
+    PexaUtil::RestoreWipeDiskInfosFromSettingStore(stored);
+    const ScopedLock guard(_lock);
+    if (isAnew) _records.clear();
+    _records.merge(stored);
+    _isRestored = true;
+}
+
+bool WipeDiskInfoCache::IsRestored() const {
+    const ScopedLock guard(_lock);
+    return _isRestored;
+}
+
+WipeDiskInfoCache::Record WipeDiskInfoCache::AddOrUpdateWipeDiskInfo(const std::string& disk, bool isSanitize) {
+    const Record record(new Info{.diskName = disk,
+                                 .startTime = GetNow(),
+                                 .completionTime = Welmo::System::DateTime(0).ToString(),
+                                 .isSanitize = isSanitize});
+    PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(*record);
+    const ScopedLock guard(_lock);
+    _records[disk] = record;
+    return record;
+}
+
+void WipeDiskInfoCache::End(const Record& record, State state) {
+    Info ended = Get(record);
+    ended.SetWipeStateAndTime(state, GetNow());
+    const ScopedLock guard(_lock);
+    *record = ended;
+}
+
+void WipeDiskInfoCache::SetProgress(const Record& record, uint8_t percentage, int64_t estimatedTime) {
+    const ScopedLock guard(_lock);
+    record->percentage = percentage;
+    record->estimatedTime = estimatedTime;
+}
+
+WipeDiskInfoCache::Info WipeDiskInfoCache::Get(const Record& record) const {
+    const ScopedLock guard(_lock);
+    return *record;
+}
+
+std::optional<WipeDiskInfoCache::Info> WipeDiskInfoCache::Find(const std::string& disk) const {
+    const ScopedLock guard(_lock);
+    const auto found = _records.find(disk);
+    return found != _records.end() ? std::optional(*found->second) : std::nullopt;
+}
+
+size_t WipeDiskInfoCache::GetCount() const {
+    const ScopedLock guard(_lock);
+    return _records.size();
+}
+
+std::vector<WipeDiskInfoCache::Record> WipeDiskInfoCache::ListWiping() const {
+    std::vector<Record> wiping;
+    const ScopedLock guard(_lock);
+    for (const auto& [disk, record] : _records) {
+        if (record->state == State::Wiping) wiping.push_back(record);
+    }
+    return wiping;
+}
+
+}  // namespace Hostsvc

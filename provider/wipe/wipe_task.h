@@ -1,0 +1,36 @@
+// The disks of one request that are being erased.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/kernel_control/progress.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/wipe/wipe.h"
+
+namespace Hostsvc {
+
+/// Keeps the idle daemon alive. The wipe lock guards it.
+class DiskWipes::WipeDiskTask : public Welmo::ObjectImpl {
+public:
+    WipeDiskTask(Kor::Task* callersTask, size_t disks, const HostCtl::Pexa::TaskProgressCbData& data = {})
+        : task(callersTask), progress("", disks, data) {
+        Pexa::PyPexaMOProviderUtil::IncRunningTaskCount();
+    }
+
+    std::string GetKey() const { return task ? task->_GetRef()->GetId() : "dummy"; }
+
+    const Welmo::Ref<Kor::Task> task;  // null: no caller follows it
+    std::vector<Record> records{};
+    HostCtl::Pexa::ParallelProgress progress;  // a child for each record
+    bool isPreparing = false;                  // nothing has begun yet
+    bool isTaskEnded = false;
+    bool isRestored = false;   // an earlier process began it
+    bool isAbandoned = false;  // nobody waits for what the kernel erases itself
+    bool isOver = false;
+
+protected:
+    ~WipeDiskTask() override { Pexa::PyPexaMOProviderUtil::DecRunningTaskCount(); }
+};
+
+}  // namespace Hostsvc

@@ -1,0 +1,121 @@
+"""The storage pool of a host whose disks stand alone."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import disks, provider
+
+
+def pool():
+    """{"h1": whether it is mounted}"""
+    return {disk["name"]: disk["mounted"] for disk in scenario.kernel_state()["disks"] if disk["pool"]}
+
+
+def uuid(name):
+    return next(disk["storageUuid"] for disk in scenario.kernel_state()["disks"] if disk["name"] == name)
+
+
+def pool_disks(names):
+    host = ardelbridge.MoRef(types.Kor.HostSystem, "ha-host")
+    return types.Kor.Pexa.Host.AddStoragePoolDiskSpec(host=host, disks=[
+        types.Kor.Pexa.Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in names.split()])
+
+
+def deletion(*uuids, action="evacuateAllData"):
+    return types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=list(uuids),
+                                                         maintenanceSpec=scenario.evacuation(action))
+
+
+class Pool(scenario.Scenario):
+    @classmethod
+    def setUpClass(cls):
+        control("set", name="personality", value=2)
+
+    def tearDown(self):
+        control("set", name="evacuationSeconds", value=0)
+        if pool():
+            self.delete([uuid(name) for name in pool()])
+
+    def add(self, names, seconds=0):
+        return self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks(names)), seconds=seconds)
+
+    def delete(self, uuids, timeout=0, seconds=0):
+        return self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, deletion(*uuids), timeout),
+                             seconds=seconds)
+
+    def test_adding(self):
+        result, fault = self.add("h1 h2")
+        self.assertIsNone(fault)
+        self.assertEqual([entry.key for entry in result], ["h1", "h2"])
+        self.assertEqual([(value.key, value.value) for value in result[0].value][1:], [("StoragePoolDiskState", "inUse")])
+        before = uuid("h2")
+        _, fault = self.add("h2 h3")
+        self.assertEqual(fault.device, "h2")
+        self.assertEqual((pool(), uuid("h2")), ({"h1": True, "h2": True}, before))
+        _, fault = self.add("h3 nope")
+        self.assertEqual((fault.device, pool()), ("nope", {"h1": True, "h2": True, "h3": True}))
+
+    def test_removals_take_turns(self):
+        self.add("h1 h2 h3")
+        control("set", name="evacuationSeconds", value=100)
+        first, second = scenario.Task(), scenario.Task()
+        provider.DeleteStoragePoolDisk(first.id, deletion(uuid("h1"), uuid("h2")), 0)
+        provider.DeleteStoragePoolDisk(second.id, deletion(uuid("h3")), 0)
+        ardelbridge.advance_time(10)
+        _, fault = self.run_task(provider.RemoveDisk, disks("h4"), scenario.evacuation(), 0)
+        self.assertEqual(fault.faultMessages[0].key, "kor.quayd.pexaDecommissioning.concurrentDecom")
+        before = len(control("calls"))
+        ardelbridge.advance_time(190)
+        self.assertEqual((pool(), [end[0] for end in first.ends], second.ends), ({"h3": True}, [scenario.SUCCESS], []))
+        self.assertIn("HostAgent.RefreshPexaDatastore", control("calls")[before:])
+        ardelbridge.advance_time(100)
+        self.assertEqual((pool(), [end[0] for end in second.ends]), ({}, [scenario.SUCCESS]))
+
+    def test_a_time_out_stops_between_disks(self):
+        self.add("h1 h2")
+        control("set", name="evacuationSeconds", value=100)
+        _, fault = self.delete([uuid("h1"), uuid("h2")], timeout=20, seconds=100)
+        self.assertIsInstance(fault, types.Kor.Fault.Timedout)
+        self.assertEqual(pool(), {"h2": True})
+        self.assertIsNone(self.delete([uuid("h2")], seconds=100)[1])
+        self.assertEqual(pool(), {})
+
+    def test_a_disk_that_returns(self):
+        self.add("h1 h2")
+        kept = uuid("h2")
+        control("setDisk", name="h2", field="used", value=5)
+        control("pullDisk", name="h2")
+        control("returnDisk", name="h2")
+        self.assertEqual(pool(), {"h1": True, "h2": False})
+        self.assertIsNone(self.add("h2")[1])
+        self.assertEqual((pool(), uuid("h2")), ({"h1": True, "h2": True}, kept))
+        control("pullDisk", name="h2")
+        result, fault = self.delete([kept])
+        self.assertEqual((fault, pool()), (None, {"h1": True}))
+        control("returnDisk", name="h2")
+        self.assertIsInstance(self.delete([kept])[1], types.Ardel.Fault.SystemError)
+
+    def test_new_disks_are_erased_first(self):
+        control("set", name="eraseBeforeUse", value=True)
+        control("set", name="sanitizeSeconds", value=100)
+        control("setDisk", name="h2", field="sanitizeSupport", value=2)
+        self.addCleanup(control, "set", name="eraseBeforeUse", value=False)
+        task = scenario.Task()
+        provider.AddStoragePoolDisk(task.id, pool_disks("h1 h2"))
+        ardelbridge.advance_time(50)
+        self.assertEqual((task.ends, pool()), ([], {}))
+        self.assertIn(task.progress[-1], range(45, 51))
+        _, fault = self.run_task(provider.InitializeDisks, [scenario.mapping("s1 h1")])
+        self.assertIsNotNone(fault)
+        ardelbridge.advance_time(60)
+        self.assertEqual(([end[0] for end in task.ends], pool()), ([scenario.SUCCESS], {"h1": True, "h2": True}))
+        self.delete([uuid("h1"), uuid("h2")])
+        provider.AddStoragePoolDisk(task.id, pool_disks("h1 h2"))
+        ardelbridge.advance_time(5)
+        provider.AbortWipeDisk(["h1"])
+        ardelbridge.advance_time(110)
+        self.assertEqual((task.ends[1][0], task.ends[1][2].device, pool()), (scenario.ERROR, "h1", {}))
+
+
+if __name__ == "__main__":
+    scenario.main()

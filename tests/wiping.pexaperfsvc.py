@@ -1,0 +1,147 @@
+"""Disks are erased for good: only those that were named, and what is said of them is true at any moment."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import disks, groups, messages, provider
+
+KEY = "orvanta.pexa.securewipe."
+
+
+def state(name):
+    """(may be wiped, what became of its last wipe, percent)"""
+    status, = provider.QueryWipeDiskStatus([name])
+    return status.eligible, status.wipeState, status.percentageCompleted
+
+
+def requests():
+    """The disks that were asked to erase themselves, in order."""
+    return [call.split()[1] for call in control("calls") if call.startswith("DiskLunApi.IssueSanitizeRequest")]
+
+
+def keys(fault):
+    """["sanitizeFail h1"]"""
+    return [" ".join([message.key.removeprefix(KEY), *(argument.value for argument in message.arguments or [])])
+            for message in fault.faultMessages]
+
+
+class CancellableTask(scenario.Task):
+    cancelled = False
+
+    def GetInfo(self):
+        info = super().GetInfo()
+        info.cancelled = self.cancelled
+        return info
+
+
+class Wiping(scenario.Scenario):
+    def setUp(self):
+        control("set", name="sanitizeSeconds", value=12)
+        ardelbridge.advance_time(60)
+        self.before = len(requests())
+
+    def tearDown(self):
+        ardelbridge.advance_time(60)
+        super().tearDown()
+
+    def wipe(self, *names):
+        task = scenario.Task()
+        self.assertIsNone(provider.WipeDisk(list(names), task.id))
+        return task
+
+    def assertRefused(self, names, *expected):
+        task = scenario.Task()
+        with self.assertRaises(types.Kor.Fault.PexaFault) as context:
+            provider.WipeDisk(names, task.id)
+        self.assertEqual(keys(context.exception), list(expected))
+        (end, _, fault), = task.ends
+        self.assertEqual((end, keys(fault)), (scenario.ERROR, list(expected)))
+
+    def test_two_disks(self):
+        task = self.wipe("h1", "h2")
+        ardelbridge.advance_time(5)
+        self.assertEqual((task.progress[-1], state("h1")), (41, ("No", "Wiping", 41)))
+        _, fault = self.run_task(provider.AddDisks, disks("s1 h1"))
+        self.assertEqual((keys(fault), groups()), (["precheck.wiping h1"], {}))
+        ardelbridge.advance_time(5)
+        self.assertEqual((task.progress[-1], task.ends), (83, []))
+        ardelbridge.advance_time(5)
+        (end, result, fault), = task.ends
+        self.assertEqual((end, result, fault, task.progress[-1]), (scenario.SUCCESS, ["h1", "h2"], None, 100))
+        status, = provider.QueryWipeDiskStatus(["h2"])
+        self.assertEqual((status.eligible, status.wipeState), ("Yes", "Success"))
+        self.assertEqual((status.wipeCompleteTime - status.wipeStartTime).total_seconds(), 15)
+
+    def test_disks_that_must_not_be_erased(self):
+        self.run_task(provider.AddDisks, disks("s1 h3"))
+        control("setDisk", name="h2", field="sanitizeSupport", value=2)
+        control("setDisk", name="h4", field="partitions", value=True)
+        self.addCleanup(control, "setDisk", name="h2", field="sanitizeSupport", value=1)
+        self.addCleanup(control, "setDisk", name="h4", field="partitions", value=False)
+        self.wipe("s3")
+        for name, key in (("h3", "inUseByPexa"), ("h4", "ineligibleForPexa"), ("h2", "notSupportSanitize"),
+                          ("nope", "notFound"), ("s3", "wiping")):
+            self.assertRefused(["h1", name], f"precheck.{key} {name}")
+        task = scenario.Task()
+        for names in "h1", None:
+            with self.assertRaises((TypeError, RuntimeError, types.Ardel.MethodFault)):
+                provider.WipeDisk(names, task.id)
+        self.assertEqual(task.ends, [])
+        with self.assertRaises(types.Ardel.MethodFault):
+            provider.WipeDisk(["h1"], "no-such-task")
+        cancelled = CancellableTask()
+        cancelled.cancelled = True
+        with self.assertRaises(types.Kor.Fault.PexaFault):
+            provider.WipeDisk(["h1"], cancelled.id)
+        self.assertEqual(keys(cancelled.ends[0][2]), ["cancel"])
+        self.assertEqual(requests()[self.before:], ["s3"])
+
+    def test_an_abort_stops_one_disk(self):
+        task = self.wipe("h1", "h2")
+        ardelbridge.advance_time(4)
+        aborted, other = provider.AbortWipeDisk(["h1", "h3"])
+        self.assertEqual((aborted.success, other.success, other.reason[0].key),
+                         (True, False, KEY + "abort.notInProgress"))
+        ardelbridge.advance_time(5)
+        self.assertEqual((state("h1")[:2], state("h2")[:2]), (("Yes", "Failure"), ("No", "Wiping")))
+        ardelbridge.advance_time(10)
+        (end, _, fault), = task.ends
+        self.assertEqual((end, keys(fault)), (scenario.ERROR, ["sanitizeFail h1", "sanitizeSuccess h2"]))
+
+    def test_a_client_cancels(self):
+        client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+        for refuses in False, True:
+            task = client.call(ardelbridge.MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx"), "WipeDisk", ["h1", "h2"])
+            ardelbridge.advance_time(1)
+            if refuses:
+                control("fail", call="DiskLunApi.AbortSanitize", disk="h2", what=6)
+            ardelbridge.call(task, "Cancel")
+            ardelbridge.advance_time(1)
+            info = ardelbridge.call(task, "GetInfo")
+            self.assertEqual((info.state, keys(info.error)),
+                             (scenario.ERROR, ["cancel", "abort.fail h2"] if refuses else ["cancel"]))
+            ardelbridge.advance_time(5)
+            self.assertEqual((state("h1")[:2], state("h2")[:2]),
+                             (("Yes", "Failure"), ("No", "Wiping") if refuses else ("Yes", "Failure")))
+            ardelbridge.advance_time(20)
+            self.assertEqual(keys(ardelbridge.call(task, "GetInfo").error)[0], "cancel")
+
+    def test_a_refused_request_leaves_later_disks_alone(self):
+        control("fail", call="DiskLunApi.IssueSanitizeRequest", disk="h2", what=6)
+        self.assertRefused(["s1", "h2", "s2"], "sanitizeFail h2")
+        self.assertEqual((state("s1")[1], state("h2")[1], state("s2")[1]), ("Wiping", "Failure", None))
+        ardelbridge.advance_time(15)
+        self.assertEqual((state("s1")[1], requests()[self.before:]), ("Success", ["s1", "h2"]))
+
+    def test_a_wiped_disk_stays_free(self):
+        self.wipe("h1")
+        ardelbridge.advance_time(20)
+        provider.RefreshPexaSystem()
+        control("pullDisk", name="h2")
+        control("returnDisk", name="h2")
+        ardelbridge.advance_time(3600)
+        self.assertEqual((groups(), scenario.query("h1")), ({}, {"h1": "eligible"}))
+
+
+if __name__ == "__main__":
+    scenario.main()
