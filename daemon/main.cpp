@@ -1,9 +1,11 @@
 // pexamgmtd: the management daemon. It embeds the interpreter and runs the script that serves the product's objects.
 #include <Python.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,9 +18,12 @@ namespace {
 
 struct Options {
     std::string config = "/etc/orvanta/pexa/pexamgmt-config.xml";
-    std::vector<std::string> script;  // with its arguments
-    bool drivenClock = false;
+    std::vector<std::string> script;     // with its arguments
+    std::optional<int64_t> drivenClock;  // where it begins, in seconds
 };
+
+/// "--driven-clock=60" begins a minute later, for a daemon that follows another one.
+constexpr std::string_view kDrivenClock = "--driven-clock";
 
 /// What follows a given script and is no option of the daemon is the script's.
 Options ReadOptions(int argc, char** argv) {
@@ -27,8 +32,9 @@ Options ReadOptions(int argc, char** argv) {
     int i = 1;
     for (; i < argc; i++) {
         const std::string_view option = argv[i];
-        if (option == "--driven-clock") {
-            options.drivenClock = true;
+        if (option.starts_with(kDrivenClock)) {
+            constexpr int64_t kStart = 1'700'000'000;
+            options.drivenClock = kStart + std::atoll(argv[i] + std::min(option.size(), kDrivenClock.size() + 1));
         } else if ((option == "--config" || option == "--script") && i + 1 < argc) {
             (option == "--config" ? options.config : script) = argv[++i];
         } else {
@@ -53,7 +59,7 @@ Options ReadOptions(int argc, char** argv) {
 int main(int argc, char** argv) {
     const Options options = ReadOptions(argc, argv);
     const std::unique_ptr<Welmo::Test::DrivenClock> clock(
-        options.drivenClock ? new Welmo::Test::DrivenClock(1'700'000'000'000'000) : nullptr);
+        options.drivenClock ? new Welmo::Test::DrivenClock(*options.drivenClock * 1'000'000) : nullptr);
     return HostAgent::RunDaemon("pexamgmtd", options.config, [&options] {
         HostAgent::Agent agent(&HostAgent::GetHostInventory());
         agent.Attach();

@@ -1,6 +1,7 @@
 """The management daemon as a process of its own, under a new root folder."""
 import os
 import shutil
+import signal
 import subprocess
 import sys
 import tempfile
@@ -137,6 +138,77 @@ class DaemonTest(unittest.TestCase):
         self.assertIn("ValueError: no disks today", daemon.stderr)
 
 
+class Restarts(unittest.TestCase):
+    """What a daemon leaves to the next one, on a clock that goes on."""
+
+    def setUp(self):
+        self.root = tempfile.mkdtemp(prefix="restarts.")
+        self.addCleanup(shutil.rmtree, self.root)
+        os.makedirs(self.root + "/etc/orvanta/pexa")
+        shutil.copy(BUILD + "/lib/pexamgmt-config.xml", self.root + "/etc/orvanta/pexa")
+
+    def run_daemon(self, seconds, script):
+        """What the script prints, and how the daemon ends."""
+        path = self.root + "/service.pexaperfsvc.py"
+        with open(path, "w") as file:
+            file.write(WIPING_SERVICE + script)
+        daemon = subprocess.run([BUILD + "/bin/pexamgmtd", f"--driven-clock={seconds}", "--script", path],
+                                env={**os.environ, "PEXA_ROOT": self.root}, capture_output=True, text=True)
+        if daemon.returncode not in (0, -signal.SIGKILL):
+            self.fail(daemon.stderr)
+        return daemon.stdout.splitlines(), daemon.returncode
+
+    def test_a_wipe_is_followed_after_a_kill(self):
+        (begin,), _ = self.run_daemon(0, """
+start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"])
+ardelbridge.advance_time(4)
+print(provider.QueryWipeDiskStatus(["naa.cap0"])[0].wipeStartTime, flush=True)
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+        lines, _ = self.run_daemon(5, """
+status, = provider.QueryWipeDiskStatus(["naa.cap0"])
+print(status.wipeState, status.wipeStartTime)
+ardelbridge.advance_time(15)
+print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0", "naa.cap1"])])
+print(sum("IssueSanitizeRequest" in call for call in control("calls")))
+""")
+        self.assertEqual(lines, [f"Wiping {begin}", "Success Success", "0"])
+
+    def test_a_wipe_that_never_began_is_a_failure(self):
+        self.run_daemon(0, """
+control("hold", call="DiskLunApi.IssueSanitizeRequest", disk="naa.cap0")
+provider.QueueThrottledNotify("another thread", lambda: start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"]), 1)
+ardelbridge.advance_time(1)
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+        lines, _ = self.run_daemon(5, """
+ardelbridge.advance_time(5)
+print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0", "naa.cap1"])])
+start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"])
+ardelbridge.advance_time(20)
+print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0", "naa.cap1"])])
+""")
+        self.assertEqual(lines, ["Failure None", "Success Success"])
+
+    def test_a_stop_claims_nothing_that_is_being_erased(self):
+        _, code = self.run_daemon(0, """
+control("set", name="personality", value=2)
+control("set", name="eraseBeforeUse", value=True)
+spec = types.Kor.Pexa.Host.AddStoragePoolDiskSpec(
+    host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
+    disks=[types.Kor.Pexa.Host.StoragePoolDisk(diskName="naa.cap0", diskType="singleTier")])
+start("add", lambda task: provider.AddStoragePoolDisk(task, spec))
+ardelbridge.advance_time(4)
+""")
+        self.assertEqual(code, 0)
+        lines, _ = self.run_daemon(5, """
+ardelbridge.advance_time(15)
+status, = provider.QueryWipeDiskStatus(["naa.cap0"])
+print(status.wipeState, status.eligible, *{result.storagePoolDiskState for result in provider.QueryDisksForPexa([])})
+""")
+        self.assertEqual(lines, ["Success Yes eligible"])
+
+
 # Reads the disks and what is said of the cluster, and tries to change both.
 OTHER_SCRIPT = f"""
 import ardelbridge, PyPexaMOProvider as provider
@@ -157,6 +229,14 @@ try:
     provider.LeaveCluster()
 except Exception as error:
     print("Another process manages this host" if "Another process" in str(error) else error)
+"""
+
+WIPING_SERVICE = """
+import os, signal, ardelbridge
+from ardelbridge import control, types
+control("set", name="mode", value="Mode_Storage")
+control("set", name="sanitizeSeconds", value=12)
+from pexaperfsvc import provider, start
 """
 
 # Compares all that is said of this host, and then joins, leaves, claims and gives back without end.

@@ -21,6 +21,10 @@ class Idle(scenario.Scenario):
         ardelbridge.advance_time(2 * PERIOD)  # the call counts for the first period, its work for the second
         self.assertEqual(query("h1"), {"h1": "eligible"})
 
+        control("set", name="sanitizeSeconds", value=2 * PERIOD)
+        provider.WipeDisk(["h4"], scenario.Task().id)
+        ardelbridge.advance_time(2 * PERIOD)  # and for erasing
+
         control("hold", call="PexaInfoDisk.QueryDisks")
         provider.QueueThrottledNotify("a call on another thread", query, 1)
         ardelbridge.advance_time(2 * PERIOD)  # the same goes for a call that takes long

@@ -3,7 +3,7 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import disks, groups, messages, provider
+from scenario import disks, groups, provider
 
 KEY = "orvanta.pexa.securewipe."
 
@@ -132,6 +132,51 @@ class Wiping(scenario.Scenario):
         self.assertEqual((state("s1")[1], state("h2")[1], state("s2")[1]), ("Wiping", "Failure", None))
         ardelbridge.advance_time(15)
         self.assertEqual((state("s1")[1], requests()[self.before:]), ("Success", ["s1", "h2"]))
+
+    def test_of_two_at_once_one_loses(self):
+        """h1 is wiped while it is added, each held at each of its platform calls in turn."""
+        def wipe(task):
+            def run():
+                try:
+                    provider.WipeDisk(["h1"], task.id)
+                except types.Ardel.MethodFault:
+                    pass  # the task has it
+            provider.QueueThrottledNotify(task.id, run, 1)
+
+        def add(task):
+            provider.AddDisks(disks("s1 h1"), task.id)
+
+        def calls_of(operation):
+            before = len(control("calls"))
+            operation(scenario.Task())
+            ardelbridge.advance_time(0)
+            calls = control("calls")[before:]
+            ardelbridge.advance_time(60)
+            self.free_disks()
+            found = list(dict.fromkeys(call for call in calls if call.startswith(("Pexa", "Disk"))))
+            self.assertGreater(len(found), 3)
+            return found
+
+        for held, other in ((wipe, add), (add, wipe)):
+            for call in calls_of(held):
+                with self.subTest(call, held=held.__name__):
+                    call, _, disk = call.partition(" ")
+                    control("hold", call=call, disk=disk)
+                    tasks = scenario.Task(), scenario.Task()
+                    held(tasks[0])
+                    ardelbridge.advance_time(1)
+                    other(tasks[1])
+                    ardelbridge.advance_time(1)
+                    control("release", call=call, disk=disk)
+                    ardelbridge.advance_time(60)
+                    h1, = (disk for disk in scenario.kernel_state()["disks"] if disk["name"] == "h1")
+                    if groups():
+                        self.assertEqual((groups(), h1["erasing"]), ({"s1": "h1"}, 0))
+                    else:
+                        self.assertEqual(state("h1"), ("Yes", "Success", None))
+                    loser, = (end[2] for task in tasks for end in task.ends if end[2])
+                    self.assertIn("h1", str(loser))
+                    self.free_disks()
 
     def test_a_wiped_disk_stays_free(self):
         self.wipe("h1")

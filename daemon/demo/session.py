@@ -1,41 +1,17 @@
-"""A first session with the daemon: the host joins a cluster, claims disks, loses a neighbour, and gives a disk back."""
+"""A first session with the daemon: the host joins a cluster, claims disks, loses a neighbour, gives a disk back and has
+it erased.
+"""
 import time
 
-import ardelbridge
 import PyPexaMOProvider as provider
 from ardelbridge import control, types
+from client import client, evacuation, follow, show_disks
 
-SUCCESS = 2
 CLUSTER = "0c000000-0000-0000-0000-000000000001"
-
-client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
 
 def disks(*names):
     return [types.Kor.Host.ScsiDisk(canonicalName=name) for name in names]
-
-
-def follow(title, task):
-    """Shows the task's progress as it moves; returns its result."""
-    print(title, end=" ", flush=True)
-    shown = None
-    while True:
-        info = client.call(task, "GetInfo")
-        if info.progress != shown:
-            shown = info.progress
-            print(f"{shown}%", end=" ", flush=True)
-        if info.state >= SUCCESS:
-            break
-        time.sleep(0.02)
-    print()
-    if info.error:
-        raise info.error
-    return info.result
-
-
-def show_disks():
-    for result in client.call("pexaSystem", "QueryDisksForPexa", []):
-        print(f"    {result.disk.canonicalName:10} {result.state:10} {result.pexaUuid or ''}")
 
 
 def show_cluster():
@@ -64,9 +40,11 @@ show_cluster()
 print("host-b is back")
 control("setNode", name="host-b", field="alive", value=True)
 show_cluster()
-evacuate = types.Kor.Host.MaintenanceSpec(
-    pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"))
 follow("Removing naa.cap1, whose data goes to the others:",
-       client.call("pexaSystem", "RemoveDisk", disks("naa.cap1"), evacuate, 0))
+       client.call("pexaSystem", "RemoveDisk", disks("naa.cap1"), evacuation(), 0))
 show_disks()
 show_cluster()
+follow("Erasing naa.cap1 for good:", client.call("pexaSystemEx", "WipeDisk", ["naa.cap1"]))
+status, = client.call("pexaSystemEx", "QueryWipeDiskStatus", ["naa.cap1"])
+print(f"    {status.wipeState} after {(status.wipeCompleteTime - status.wipeStartTime).seconds} s; it is free for other uses")
+print("More: ./dev run daemon/demo/storage_pool.py")

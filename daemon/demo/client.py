@@ -1,0 +1,39 @@
+"""What demos share: a client of the daemon that shows tasks and disks."""
+import time
+
+import ardelbridge
+from ardelbridge import types
+
+SUCCESS = 2
+
+client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+
+
+def follow(title, task):
+    """Shows the task's progress as it moves; returns its result."""
+    print(title, end=" ", flush=True)
+    shown = None
+    while True:
+        info = client.call(task, "GetInfo")
+        if info.progress != shown:
+            shown = info.progress
+            print(f"{shown}%", end=" ", flush=True)
+        if info.state >= SUCCESS:
+            break
+        time.sleep(0.02)
+    print()
+    if info.error:
+        raise info.error
+    return info.result
+
+
+def show_disks():
+    for result in client.call("pexaSystem", "QueryDisksForPexa", []):
+        in_pool = result.storagePoolDiskState == "inUse"
+        print(f"    {result.disk.canonicalName:10} {'in the pool' if in_pool else result.state:12} {result.pexaUuid or ''}")
+
+
+def evacuation():
+    """All data moves to other disks first."""
+    return types.Kor.Host.MaintenanceSpec(
+        pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"))
