@@ -102,9 +102,6 @@ public:
 
     const PexaIpAddress& GetAgentV6MulticastGroup() const { return _agentGroupV6; }
     const PexaIpAddress& GetPrimaryV6MulticastGroup() const { return _primaryGroupV6; }
-    void SetPexaTraffic(bool carried) { pexaTraffic = carried; }
-    void SetWitnessTraffic(bool carried) { witnessTraffic = carried; }
-    void SetPexaExternalTraffic(bool carried) { externalTraffic = carried; }
 
     bool pexaTraffic;
     bool witnessTraffic;

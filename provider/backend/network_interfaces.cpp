@@ -40,18 +40,6 @@ PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmN
     const PexaIpAddress agentV6 = PexaIpAddress::Ipv6(record.downstreamIpV6Address);
     const PexaIpAddress primary = PexaIpAddress::Ipv4(record.upstreamIpV4Address);
     const PexaIpAddress primaryV6 = PexaIpAddress::Ipv6(record.upstreamIpV6Address);
-    if (present == nullptr) {
-        return {record.kelmnicName,
-                agent,
-                agentV6,
-                primary,
-                primaryV6,
-                record.downstreamPort,
-                record.upstreamPort,
-                record.pexaTraffic,
-                record.witnessTraffic,
-                record.pexaExternalTraffic};
-    }
     return {record.kelmnicName,
             agent,
             agentV6,
@@ -59,11 +47,11 @@ PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmN
             primaryV6,
             record.downstreamPort,
             record.upstreamPort,
-            present->GetHostUnicastPort(),
-            present->GetMulticastTTL(),
+            present != nullptr ? present->GetHostUnicastPort() : 0,
+            present != nullptr ? present->GetMulticastTTL() : 0,
             record.pexaTraffic,
             record.witnessTraffic,
-            present->GetIfaceUuid(),
+            present != nullptr ? present->GetIfaceUuid() : "",
             record.pexaExternalTraffic};
 }
 

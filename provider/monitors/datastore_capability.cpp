@@ -29,7 +29,7 @@ void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, const 
             }
             break;
         case KELM_IS_DISABLED:
-            _isMaster = false;
+            _republish.Cancel();  // the cluster was left
             return;
         case KELM_NOT_FOUND:
             _logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
@@ -37,11 +37,9 @@ void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, const 
         default:
             return;
     }
-    if (isMaster) {
-        _logger->Log(Welmo::LEVEL_INFO, "Republish QUILM DATASTORE_CAPABILITY entry.");
-        RePublishQuilmDsCapEntry(cluster);
-    }
-    _isMaster = isMaster;
+    if (!isMaster) return;
+    _logger->Log(Welmo::LEVEL_INFO, "Republish QUILM DATASTORE_CAPABILITY entry.");
+    RePublishQuilmDsCapEntry(cluster);
 }
 
 void DatastoreCapabilityHelper::RePublishQuilmDsCapEntry(const PEXAUUID& cluster) {

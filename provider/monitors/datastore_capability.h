@@ -1,7 +1,6 @@
 // Publishes what the cluster's datastore can do, while this host leads the cluster.
 #pragma once
 
-#include <atomic>
 #include <functional>
 
 #include "platform/runtime/log.h"
@@ -24,7 +23,6 @@ public:
     /// Each event of QUILM_MASTER, with this host's uuid. Called without a lock.
     void UponMasterUpdate(const PEXAUUID& cluster, const PEXAUUID& self, const QUILMEntryHeader* entry,
                           KELM_ReturnStatus status);
-    bool IsMaster() const { return _isMaster; }
     void Stop() override { _republish.Stop(); }
 
 private:
@@ -33,7 +31,6 @@ private:
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const std::function<void(const PEXAUUID&)> _publish;
-    std::atomic<bool> _isMaster{false};
     Hostsvc::DelayedWork _republish{60};
 };
 

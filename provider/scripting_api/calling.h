@@ -39,11 +39,6 @@ PyObject* Work(CallCounter& counter, const Function& work) {
     Py_RETURN_NONE;
 }
 
-/// A list of texts; null for None. Throws TypeMismatchException for anything else.
-inline Welmo::Ref<Ardel::Array<std::string>> PyObjectAsStringArray(PyObject* object) {
-    return PyCppArdel::As<Ardel::Array<std::string>>(object);
-}
-
 /// The operation id under which the storage kernel works for the caller's: always the same for the same one.
 std::string MapCallerOpIdToPexaOpId();
 
