@@ -27,15 +27,36 @@ print("ready", flush=True)
 ardelbridge.run()
 """ % SOCKET
 
-# The same, beside a script's object that pool threads of the daemon call all the time.
+# The same, beside a script's object that clients and a thread of the script call all the time.
 BUSY_SERVICE = """
-import ardelbridge, pexaperfsvc
+import ardelbridge, pexaperfsvc, threading
 class Busy:
     def GetTaskStatus(self):
         return []
     def CancelTask(self, task):
         ardelbridge.call(ardelbridge.MoRef(ardelbridge.types.Kor.Host.PexaTaskTracker, "busy"), "GetTaskStatus")
 ardelbridge.serve("busy", ardelbridge.types.Kor.Host.PexaTaskTracker, Busy())
+def repeat():
+    while True:
+        try:
+            Busy().CancelTask(None)
+        except ardelbridge.types.Ardel.MethodFault:
+            pass
+threading.Thread(target=repeat, daemon=True).start()
+""" + SERVICE
+
+# The same, beside an object that answers one call only after another.
+SLOW_SERVICE = """
+import ardelbridge, pexaperfsvc, threading
+class Slow:
+    cancelled = threading.Event()
+    def GetTaskStatus(self):
+        print("called", flush=True)
+        self.cancelled.wait()
+        return []
+    def CancelTask(self, task):
+        self.cancelled.set()
+ardelbridge.serve("slow", ardelbridge.types.Kor.Host.PexaTaskTracker, Slow())
 """ + SERVICE
 
 
@@ -129,6 +150,14 @@ class DaemonTest(unittest.TestCase):
                     daemon.stdout.readline()
                 daemon.kill()
                 daemon.communicate()
+
+    def test_a_client_that_waits_can_be_interrupted(self):
+        with Daemon(SLOW_SERVICE) as daemon:
+            client = subprocess.Popen([sys.executable, "-c", IMPATIENT_CALLER], stdout=subprocess.PIPE, text=True)
+            self.assertEqual(daemon.process.stdout.readline(), "called\n")
+            client.send_signal(signal.SIGINT)
+            self.assertEqual(client.communicate(), ("interrupted\n", None))
+            self.assertEqual(daemon.stop(), (0, ""))
 
     def test_a_script_that_raises_ends_it(self):
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,
@@ -298,6 +327,18 @@ try:
         client.call(busy, "CancelTask", task)
 except types.Ardel.MethodFault:
     pass
+"""
+
+IMPATIENT_CALLER = f"""
+import ardelbridge
+from ardelbridge import MoRef, types
+client = ardelbridge.connect({SOCKET!r})
+slow = MoRef(types.Kor.Host.PexaTaskTracker, "slow")
+try:
+    client.call(slow, "GetTaskStatus")
+except KeyboardInterrupt:
+    client.call(slow, "CancelTask", MoRef(types.Kor.Task, "none"))
+    print("interrupted")
 """
 
 if __name__ == "__main__":

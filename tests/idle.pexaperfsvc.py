@@ -17,6 +17,8 @@ class Idle(scenario.Scenario):
         provider.RefreshPexaSystem()
 
         ardelbridge.advance_time(PERIOD - 1)
+        query()
+        ardelbridge.advance_time(PERIOD)
         provider.RemoveDisk(disks("h1"), evacuation(), 0, scenario.Task().id)
         ardelbridge.advance_time(2 * PERIOD)  # the call counts for the first period, its work for the second
         self.assertEqual(query("h1"), {"h1": "eligible"})

@@ -176,7 +176,8 @@ KELM_ReturnStatus Directory::WaitForEntry(const QuilmQuery& query, int64_t micro
         if (_entries.Next(selection, number) != nullptr) return KELM_OK;
         const int64_t left = end - Welmo::Clock::MonotonicMicros();
         if (left <= 0) return KELM_TIMEOUT;
-        _written->WaitFor(_lock, left);
+        const bool isWoken = _written->SleepFor(_lock, left);
+        if (!isWoken && Welmo::Clock::MonotonicMicros() < end) return KELM_SHUTTING_DOWN;
     }
 }
 

@@ -244,6 +244,11 @@ TEST_F(DirectoryTest, WaitsForAnEntryAsLongAsAsked) {
     pool->ScheduleTimer<void>([&](auto*) { directory.LeaveCluster(kCluster); }, kSecond, item);
     EXPECT_EQ(QUILM_WaitForEntry(&other, 10), KELM_SHUTTING_DOWN);
     EXPECT_EQ(passed(), 15 * kSecond);
+
+    directory.JoinCluster(kCluster);
+    pool->ScheduleTimer<void>([&](auto*) { pool->Shutdown(); }, kSecond, item);
+    EXPECT_EQ(QUILM_WaitForEntry(&other, 10), KELM_SHUTTING_DOWN);
+    EXPECT_EQ(passed(), 16 * kSecond);
 }
 
 TEST_F(DirectoryTest, AnswersForClustersItKnows) {

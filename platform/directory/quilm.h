@@ -71,7 +71,7 @@ KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback
 KELM_ReturnStatus QUILM_DeleteEntry(const QUILMEntryHeader* header, int, int);
 KELM_ReturnStatus QUILM_DeleteEntryForCluster(const QUILMEntryHeader* header, int, int, const PEXAUUID* cluster);
 
-/// Blocks until an entry matches, for so many seconds at most: KELM_TIMEOUT.
+/// Blocks until an entry matches, for so many seconds at most: KELM_TIMEOUT. When the process ends: KELM_SHUTTING_DOWN.
 KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds);
 
 KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status);

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <string_view>
 
 #include "platform/interpreter_bridge/interpreter_lock.h"
 #include "platform/object_framework/type.h"
@@ -20,7 +21,20 @@ namespace Service = Welmo::Service;
 
 namespace {
 
-void RequestStop(int) { Service::GetApp()->RequestStop(); }
+pid_t sDaemon = 0;
+
+void RequestStop(int signal) {
+    if (::getpid() == sDaemon) return Service::GetApp()->RequestStop();
+    // A process that a script has forked ends, and leaves the daemon alone.
+    ::signal(signal, SIG_DFL);
+    ::raise(signal);
+}
+
+void EndByForce(int) {
+    constexpr std::string_view kText = "The stop took too long: something is left that doesn't end\n";
+    [[maybe_unused]] const ssize_t written = ::write(STDERR_FILENO, kText.data(), kText.size());
+    ::_exit(EXIT_FAILURE);
+}
 
 std::wstring ToWide(const std::string& text) {
     const std::unique_ptr<wchar_t, decltype(&PyMem_RawFree)> wide(Py_DecodeLocale(text.c_str(), nullptr),
@@ -43,8 +57,10 @@ int RunDaemon(const std::string& name, const std::string& configFile, const std:
         Service::SetAppInfo(name, "9.0.0.0", "", 0);
         Service::InitApp(config.Get());
         Ardel::InitializeStaticTypes();
+        sDaemon = ::getpid();
         signal(SIGTERM, &RequestStop);
         signal(SIGINT, &RequestStop);
+        signal(SIGALRM, &EndByForce);
         signal(SIGPIPE, SIG_IGN);
         code = serve();
     } catch (const std::exception& e) {

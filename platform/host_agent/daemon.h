@@ -12,8 +12,9 @@ namespace HostAgent {
 std::filesystem::path GetLibraryFolder();
 
 /// Starts the application with this configuration, lets `serve` do the program's work, and ends the application.
-/// SIGTERM and SIGINT ask it to stop. Returns the exit code, which is that of `serve`; what a start or `serve` throws
-/// goes to standard error and to the log, and the program has failed.
+/// SIGTERM and SIGINT ask it to stop; what has not ended 30 s later is ended, and the program has failed. Returns the
+/// exit code, which is that of `serve`; what a start or `serve` throws goes to standard error and to the log, and the
+/// program has failed.
 int RunDaemon(const std::string& name, const std::string& configFile, const std::function<int()>& serve);
 
 /// Starts the interpreter, which finds the modules of the library folder first, and the bridge. This thread holds the

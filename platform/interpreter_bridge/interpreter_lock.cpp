@@ -29,7 +29,8 @@ bool HoldsInterpreterLock() { return Py_IsInitialized() != 0 && PyGILState_Check
 
 /// Counts the threads that are inside scripts or will go back there. The interpreter ends by force any thread that asks
 /// for its lock while it finishes, and that would abort the process: so it may only finish when nobody is inside, and
-/// whoever comes back too late stays outside for ever.
+/// whoever comes back too late stays outside for ever. While it waits for that, only calls that are under way go on:
+/// threads that scripts have made would come back again and again.
 class Gate {
 public:
     static Gate& Instance() {
@@ -70,10 +71,13 @@ public:
         return PyEval_SaveThread();
     }
 
-    void StepBack(PyThreadState* state) {
+    /// Whoever may hold locks that others wait for goes on until the interpreter has ended.
+    void StepBack(PyThreadState* state, bool mayHoldLocks) {
         {
             std::unique_lock guard(_mutex);
-            if (_hasEnded && state != _finisher) {
+            const bool mayGoOn = !_isClosed || (!_hasEnded && (mayHoldLocks || tCalls > 0)) || state == _finisher;
+            if (!mayGoOn) {
+                _inside--;
                 guard.unlock();
                 RestForEver();
             }
@@ -91,16 +95,16 @@ public:
             std::lock_guard guard(_mutex);
             if (_isClosed) return;
             _isClosed = true;
+            _finisher = PyThreadState_Get();
         }
-        _finisher = PyEval_SaveThread();
-        WaitWhile([this] { return _inside > 0; });
+        PyEval_SaveThread();
         int left = 0;
-        {
+        if (!WaitUntil([this] { return _hasEnded = _inside == 0; })) {
             std::lock_guard guard(_mutex);
             _hasEnded = true;
             left = _inside;
         }
-        WaitWhile([this] { return _taking > 0; });
+        WaitUntil([this] { return _taking == 0; });
         PyEval_RestoreThread(_finisher);
         if (left > 0)
             Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 calls into scripts are still under way", left);
@@ -110,8 +114,9 @@ private:
     static constexpr int64_t kPatience = 10'000'000;
     static constexpr int64_t kPause = 2'000;
 
+    /// The condition is asked with the mutex held. False: it has not come true in time.
     template <class Condition>
-    void WaitWhile(Condition condition) {
+    bool WaitUntil(Condition condition) {
         const int64_t end = Welmo::Clock::MonotonicMicros() + kPatience;
         // Threads leave inside the runtime's own waits, where they could not signal.
         Welmo::System::MutexValue mutex;
@@ -120,10 +125,11 @@ private:
         while (Welmo::Clock::MonotonicMicros() < end) {
             {
                 std::lock_guard guard(_mutex);
-                if (!condition()) return;
+                if (condition()) return true;
             }
             timer->WaitFor(mutex, kPause);
         }
+        return false;
     }
 
     static thread_local int tCalls;  // of this thread
@@ -157,8 +163,16 @@ void AfterWait() {
     if (tParked.inner > 0) {
         tParked.inner--;
     } else if (tParked.state != nullptr) {
-        Gate::Instance().StepBack(std::exchange(tParked.state, nullptr));
+        Gate::Instance().StepBack(std::exchange(tParked.state, nullptr), true);
     }
+}
+
+/// Scripts handle signals on the main thread, also while that waits. What a handler raises stays the interpreter's
+/// error.
+void OnInterrupt() {
+    if (::gettid() != ::getpid()) return;
+    const PyCallScope scope;
+    if (scope && PyErr_CheckSignals() != 0) throw Welmo::InvalidStateException("A signal has ended the wait");
 }
 
 PyObject* CloseGate(PyObject*, PyObject*) {
@@ -180,7 +194,7 @@ bool RegisterExitFunction() {
 InterpreterUnlock::InterpreterUnlock() : _state(HoldsInterpreterLock() ? Gate::Instance().StepOut() : nullptr) {}
 
 InterpreterUnlock::~InterpreterUnlock() {
-    if (_state != nullptr) Gate::Instance().StepBack(_state);
+    if (_state != nullptr) Gate::Instance().StepBack(_state, false);
 }
 
 PyCallScope::PyCallScope() : _entered(Gate::Instance().Enter(_state)) {}
@@ -230,7 +244,7 @@ ScopedRequest::ScopedRequest(Ardel::RequestContext* context, bool) {
 
 bool PyCppArdelLib_Init() {
     using namespace PyCppArdel;
-    Welmo::System::SetWaitHooks(&BeforeWait, &AfterWait);
+    Welmo::System::SetWaitHooks(&BeforeWait, &AfterWait, &OnInterrupt);
     PyMoManager::Instance();
     if (Py_IsInitialized() == 0) return true;
     const PyCallScope scope;

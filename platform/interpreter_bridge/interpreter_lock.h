@@ -11,6 +11,7 @@
 
 #include "platform/object_framework/activation.h"
 #include "platform/runtime/object.h"
+#include "platform/runtime/thread.h"
 
 namespace PyCppArdel {
 
@@ -37,7 +38,8 @@ private:
     PyObject* _object = nullptr;
 };
 
-/// Gives the interpreter lock up around work, if this thread holds it, and takes it back at the end.
+/// Gives the interpreter lock up around work, if this thread holds it, and takes it back at the end. Hold no other lock
+/// at the end: once the interpreter is about to end, threads of scripts rest there for ever.
 class InterpreterUnlock {
 public:
     InterpreterUnlock();
@@ -61,6 +63,7 @@ public:
     explicit operator bool() const { return _entered; }
 
 private:
+    const Welmo::System::ForeignCode _script;  // may hang, and wait for the lock before that
     PyGILState_STATE _state = PyGILState_UNLOCKED;
     const bool _entered;
 };

@@ -12,7 +12,9 @@
 #include "platform/interpreter_bridge/test_interpreter.h"
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/locks.h"
+#include "platform/runtime/on_exit.h"
 #include "platform/runtime/thread.h"
+#include "platform/runtime/thread_pool.h"
 
 namespace PyCppArdel {
 namespace {
@@ -105,6 +107,94 @@ void EndInterpreterBeforeACallReturns() {
 
 TEST(InterpreterLock, ACallThatOutlastsTheInterpreterHarmsNobody) {
     EXPECT_EXIT(EndInterpreterBeforeACallReturns(), testing::ExitedWithCode(0), "1 calls into scripts are still");
+}
+
+/// As the one before, but the script waits in the runtime.
+void EndInterpreterBeforeAWaitIsOver() {
+    const Welmo::Test::DrivenClock clock;
+    auto python = std::make_unique<TestInterpreter>();
+    static PyMethodDef method = {"wait",
+                                 [](PyObject*, PyObject*) -> PyObject* {
+                                     const Welmo::OnExit comeBack([] { std::_Exit(1); });
+                                     Welmo::Clock::Sleep(60'000'000);
+                                     return nullptr;
+                                 },
+                                 METH_NOARGS, nullptr};
+    const PyCallable wait(PyRef(PyCFunction_New(&method, nullptr)).Get());
+    const Welmo::System::Thread caller("caller", [&wait] {
+        const PyCallScope scope;
+        CallFunction(wait.Get());
+    });
+    {
+        const InterpreterUnlock unlock;
+        Welmo::Test::DrivenClock::Settle();
+    }
+    python.reset();
+    Welmo::Test::DrivenClock::Advance(60'000'000);
+    std::_Exit(0);
+}
+
+TEST(InterpreterLock, WhoComesBackFromAWaitAfterTheEndRests) {
+    EXPECT_EXIT(EndInterpreterBeforeAWaitIsOver(), testing::ExitedWithCode(0), "calls into scripts are still");
+}
+
+/// Scripts' own threads, which give the lock up and take it back again and again.
+void EndInterpreterBesideItsThreads() {
+    constexpr int64_t kFast = 5'000'000;
+    auto python = std::make_unique<TestInterpreter>();
+    static std::atomic<int> calls = 0;
+    static PyMethodDef work = {"work",
+                               [](PyObject*, PyObject*) {
+                                   {
+                                       const InterpreterUnlock unlock;
+                                       calls++;
+                                   }
+                                   return Py_NewRef(Py_None);
+                               },
+                               METH_NOARGS, nullptr};
+    python->Set("work", PyRef(PyCFunction_New(&work, nullptr)));
+    python->Run(R"(
+import threading
+def repeat():
+    while True:
+        work()
+for _ in range(8):
+    threading.Thread(target=repeat, daemon=True).start()
+)");
+    {
+        const InterpreterUnlock unlock;
+        while (calls < 1000) Welmo::Clock::Sleep(100);
+    }
+    const int64_t start = Welmo::Clock::MonotonicMicros();
+    python.reset();
+    std::_Exit(Welmo::Clock::MonotonicMicros() - start < kFast ? 0 : 1);
+}
+
+TEST(InterpreterLock, ThreadsOfScriptsDontHoldUpTheEnd) {
+    for (int i = 0; i < 20; i++) EXPECT_EXIT(EndInterpreterBesideItsThreads(), testing::ExitedWithCode(0), "^$");
+}
+
+TEST(InterpreterLock, ScriptsThatHangLeaveThePoolToOthers) {
+    TestInterpreter python;
+    python.Run("import threading\nevent = threading.Event()");
+    const PyCallable hang(python.Eval("event.wait").Get());
+    const PyCallable release(python.Eval("event.set").Get());
+    Welmo::System::ThreadPool pool;
+    const long count = ::sysconf(_SC_NPROCESSORS_ONLN) + 4;
+    std::latch ended(count + 1);
+    const auto post = [&](const PyCallable& function) {
+        pool.Post([&function, &ended] {
+            {
+                const PyCallScope scope;
+                CallFunction(function.Get());
+            }
+            ended.count_down();
+        });
+    };
+    for (long i = 0; i < count; i++) post(hang);
+    post(release);
+    const InterpreterUnlock unlock;
+    ended.wait();  // for ever, if those that hang had all threads
 }
 
 }  // namespace

@@ -78,6 +78,8 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
                                                     PyErrFormatter(true, false));
     }
     CheckPy(returned.Get());
+    // The declared result is then the task's.
+    if (method->IsTask()) return Ref<Any>(As<Ardel::MoRef>(returned.Get()).Get());
     const Ardel::PropertyInfo& wanted = method->GetResult();
     if (wanted.type == nullptr) return {};
     Ref<Any> result = PyObject_AsArdelAny(returned.Get(), Ardel::FindType(*wanted.type), wanted.IsArray());

@@ -187,6 +187,17 @@ def fail():
     EXPECT_TRUE(_python->IsTrue("task.state == (3, None, types.Sample.SampleFault())"));
 }
 
+TEST_F(PyMoManagerTest, ATaskMethodAnswersWithItsTask) {
+    Ardel::ManagedObjectType* const type = Ardel::GetMoType<Sample::Painter>();
+    const PyRef painter =
+        _python->Eval("type('Painter', (), {'Paint': lambda self, color: MoRef(types.Kor.Task, 'task-' + color)})()");
+    PyMoManager::Instance()->Serve("painter", type, painter.Get());
+    const Ref<Ardel::ManagedObject> stub = MoManager::CreatePyMoStub(Ardel::MakeMoRef(type, "painter").Get());
+    Ref<Ardel::MoRef> task;
+    dynamic_cast<Sample::Painter&>(*stub).Paint("red", task);  // the result of which is a text
+    EXPECT_EQ(task->GetId(), "task-red");
+}
+
 TEST_F(PyMoManagerTest, TheCallerLearnsWhatAScriptsFirstErrorWas) {
     Serve("task-1", "type('Task', (), {'SetProgress': lambda self, percent: 1 / 0})()");
     try {

@@ -1,7 +1,9 @@
 #include "platform/object_framework/socket_channel.h"
 
+#include <fcntl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <sys/uio.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -15,6 +17,8 @@
 
 #include "platform/runtime/exception.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
 
 namespace Ardel {
 
@@ -22,6 +26,12 @@ namespace {
 
 [[noreturn]] void ThrowSocketError(const std::string& what, int error) {
     throw Welmo::ConnectionException(what + ": " + std::generic_category().message(error));
+}
+
+/// Returns when the socket is whole and only a signal, or the time to look for one, came in between.
+void HandleError() {
+    if (errno != EINTR && errno != EAGAIN) ThrowSocketError("The connection broke", errno);
+    Welmo::System::AskInterrupt();
 }
 
 /// Moves the descriptor's ownership to the caller only when nothing failed.
@@ -77,6 +87,9 @@ SocketChannel SocketChannel::Connect(const std::string& path) {
     ucred peer{};
     socklen_t size = sizeof(peer);
     ::getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
+    // A signal that comes just before a wait doesn't interrupt it.
+    constexpr timeval kLookForSignals{.tv_sec = 1, .tv_usec = 0};
+    ::setsockopt(socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &kLookForSignals, sizeof(kLookForSignals));
     SocketChannel channel(socket.Take());
     channel._isToThisProcess = peer.pid == ::getpid();
     return channel;
@@ -90,8 +103,10 @@ void SocketChannel::Write(const std::string& message) {
     header.msg_iovlen = 2;
     while (header.msg_iovlen > 0) {
         const ssize_t sent = ::sendmsg(_descriptor, &header, MSG_NOSIGNAL);
-        if (sent < 0 && errno == EINTR) continue;
-        if (sent < 0) ThrowSocketError("The connection broke", errno);
+        if (sent < 0) {
+            HandleError();
+            continue;
+        }
         auto left = static_cast<std::size_t>(sent);
         while (header.msg_iovlen > 0 && left >= header.msg_iov->iov_len) {
             left -= header.msg_iov->iov_len;
@@ -109,7 +124,7 @@ std::size_t SocketChannel::Receive(char* data, std::size_t size) {
     while (true) {
         const ssize_t received = ::recv(_descriptor, data, size, 0);
         if (received >= 0) return static_cast<std::size_t>(received);
-        if (errno != EINTR) ThrowSocketError("The connection broke", errno);
+        HandleError();
     }
 }
 
@@ -151,9 +166,39 @@ bool SocketChannel::IsIdle() const {
 void SocketChannel::EndReading() { ::shutdown(_descriptor, SHUT_RD); }
 void SocketChannel::End() { ::shutdown(_descriptor, SHUT_RDWR); }
 
-int ListenOnSocket(const std::string& path) {
+namespace {
+
+bool IsServedHere(const std::string& path) {
+    try {
+        return SocketChannel::Connect(path).IsToThisProcess();
+    } catch (const Welmo::ConnectionException&) {
+        return false;
+    }
+}
+
+/// The lock of a file beside the socket decides who serves it. The kernel gives it back at the process's end, and
+/// forked processes don't share it. The file stays: whoever deleted it could let two others each lock one of their own.
+int LockSocket(const std::string& path) {
+    // Closing the file a second time would give this process's lock back.
+    if (IsServedHere(path)) throw Welmo::ConnectionException("This process serves " + path + " already");
+    const std::string file = Welmo::System::RealPath(path) + ".lock";
+    const int descriptor = ::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (descriptor < 0) ThrowSocketError("Cannot serve " + path, errno);
+    struct flock lock{};
+    lock.l_type = F_WRLCK;
+    if (::fcntl(descriptor, F_SETLK, &lock) == 0) return descriptor;
+    const int error = errno;
+    ::close(descriptor);
+    if (error != EACCES && error != EAGAIN) ThrowSocketError("Cannot serve " + path, error);
+    throw Welmo::ConnectionException("Another process serves " + path);
+}
+
+}  // namespace
+
+SocketListener::SocketListener(const std::string& path) : _path(path) {
     NewSocket socket(path);
-    if (NewSocket(path).Connect()) throw Welmo::ConnectionException("Another process serves " + path);
+    _lock = LockSocket(path);
+    Welmo::OnExit unlock([this] { ::close(_lock); });
     // What a process left behind that has ended.
     struct stat status{};
     if (::lstat(socket.GetPath(), &status) == 0 && S_ISSOCK(status.st_mode)) ::unlink(socket.GetPath());
@@ -161,7 +206,20 @@ int ListenOnSocket(const std::string& path) {
     if (::fchmod(socket.Get(), S_IRUSR | S_IWUSR) != 0 || !socket.Bind() || ::listen(socket.Get(), SOMAXCONN) != 0) {
         ThrowSocketError("Cannot serve " + path, errno);
     }
-    return socket.Take();
+    _descriptor = socket.Take();
+    unlock.Dismiss();
+}
+
+SocketListener::~SocketListener() {
+    End();
+    ::close(_descriptor);
+}
+
+void SocketListener::End() {
+    if (_lock < 0) return;
+    ::unlink(Welmo::System::RealPath(_path).c_str());
+    ::close(std::exchange(_lock, -1));
+    ::shutdown(_descriptor, SHUT_RDWR);
 }
 
 }  // namespace Ardel

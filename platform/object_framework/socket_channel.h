@@ -10,7 +10,7 @@ namespace Ardel {
 inline constexpr std::size_t kMaxMessageSize = std::size_t{64} << 20;
 
 /// A connected socket, which it closes at its end. One question is under way at a time: the two sides take turns.
-/// All failures raise ConnectionException.
+/// All failures raise ConnectionException. A signal may end a wait with an exception of its handler's.
 class SocketChannel {
 public:
     explicit SocketChannel(int descriptor) : _descriptor(descriptor) {}
@@ -38,7 +38,23 @@ private:
     bool _isToThisProcess = false;
 };
 
-/// A socket that is bound to this path and listens. Only this user can open it, from its first moment.
-int ListenOnSocket(const std::string& path);
+/// A socket that listens on a path of its own: at most one process does, and it leaves no file of the socket behind.
+class SocketListener {
+public:
+    /// Only this user can open the socket, from its first moment. Raises ConnectionException when it is served already.
+    explicit SocketListener(const std::string& path);
+    ~SocketListener();
+    SocketListener(const SocketListener&) = delete;
+    SocketListener& operator=(const SocketListener&) = delete;
+
+    int Get() const { return _descriptor; }
+    /// Ends the waiting for connections and gives the path free.
+    void End();
+
+private:
+    const std::string _path;
+    int _lock = -1;
+    int _descriptor = -1;
+};
 
 }  // namespace Ardel

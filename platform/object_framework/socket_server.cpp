@@ -14,7 +14,6 @@
 #include "platform/object_framework/socket_channel.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/exception.h"
-#include "platform/runtime/files.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/on_exit.h"
@@ -54,12 +53,11 @@ struct SocketServer::State : public Welmo::ObjectImpl {
     using Connections = std::list<Connection>;
 
     State(std::string socketPath, Handler answerer)
-        : path(std::move(socketPath)), handler(std::move(answerer)), listener(ListenOnSocket(path)) {}
-    ~State() override { ::close(listener); }
+        : path(std::move(socketPath)), handler(std::move(answerer)), listener(path) {}
 
     const std::string path;
     const Handler handler;
-    const int listener;
+    SocketListener listener;
     Welmo::System::MutexValue lock;
     Welmo::System::ConditionVariable allAnswered;
     Connections connections GUARDED_BY(lock);
@@ -84,7 +82,7 @@ void SocketServer::State::Accept() {
         int error = 0;
         {
             OutsideWait wait(OutsideWait::Question);
-            descriptor = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+            descriptor = ::accept4(listener.Get(), nullptr, nullptr, SOCK_CLOEXEC);
             error = errno;
         }
         if (descriptor >= 0) {
@@ -181,7 +179,7 @@ void SocketServer::State::Stop() {
     constexpr std::int64_t kPatienceMicros = 10'000'000;
     ScopedLock guard(lock);
     isStopping = true;
-    ::shutdown(listener, SHUT_RDWR);  // ends the waiting for connections
+    listener.End();
     for (Connection& connection : connections) connection.channel.EndReading();
     const std::int64_t deadline = Welmo::Clock::MonotonicMicros() + kPatienceMicros;
     while (answering > 0 && allAnswered.WaitFor(lock, deadline - Welmo::Clock::MonotonicMicros())) {
@@ -194,13 +192,8 @@ void SocketServer::State::Stop() {
 }
 
 SocketServer::SocketServer(const std::string& path, Handler handler)
-    : _path(path),
-      _state(new State(path, std::move(handler))),
-      _acceptor("acceptor", [state = _state] { state->Accept(); }) {}
+    : _state(new State(path, std::move(handler))), _acceptor("acceptor", [state = _state] { state->Accept(); }) {}
 
-SocketServer::~SocketServer() {
-    ::unlink(Welmo::System::RealPath(_path).c_str());
-    _state->Stop();
-}
+SocketServer::~SocketServer() { _state->Stop(); }
 
 }  // namespace Ardel

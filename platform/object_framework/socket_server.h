@@ -26,7 +26,6 @@ public:
 private:
     struct State;
 
-    const std::string _path;
     const Welmo::Ref<State> _state;
     Welmo::System::Thread _acceptor;
 };

@@ -2,8 +2,11 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <csignal>
 #include <cstdint>
 #include <fstream>
 #include <set>
@@ -14,6 +17,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/call_text.h"
 #include "platform/object_framework/socket_adapter.h"
+#include "platform/object_framework/socket_channel.h"
 #include "platform/object_framework/testing/painter.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/driven_clock.h"
@@ -33,7 +37,10 @@ protected:
         server->Register(painter.Get());
         stub = new Sample::PainterStub(painter->_GetRef(), adapter.Get(), nullptr);
     }
-    ~Socket() override { server->Stop(); }
+    ~Socket() override {
+        server->Stop();
+        ::unlink((path + ".lock").c_str());
+    }
 
     sockaddr_un GetAddress() const {
         sockaddr_un address{};
@@ -100,6 +107,41 @@ TEST_F(Socket, ServesAgainAfterAnEnd) {
     ::close(left);
     server->Listen(path);
     stub->ReturnNothing();
+}
+
+TEST_F(Socket, IsServedByTheFirstOfManyProcesses) {
+    for (int round = 0; round < 20; round++) {
+        int start[2];
+        int outcomes[2];
+        ASSERT_EQ(::pipe(start) + ::pipe(outcomes), 0);
+        std::vector<pid_t> processes(8);
+        for (pid_t& process : processes) {
+            process = ::fork();
+            if (process != 0) continue;
+            char byte = 0;
+            ::close(start[1]);
+            [[maybe_unused]] ssize_t done = ::read(start[0], &byte, 1);  // until the parent closes it
+            try {
+                const Ardel::SocketListener listener(path);
+                done = ::write(outcomes[1], "1", 1);
+                while (true) ::pause();
+            } catch (const ConnectionException&) {
+                done = ::write(outcomes[1], "0", 1);
+                ::_exit(0);
+            }
+        }
+        ::close(start[0]);
+        ::close(start[1]);
+        std::string served(processes.size(), ' ');
+        for (char& outcome : served) ASSERT_EQ(::read(outcomes[0], &outcome, 1), 1);
+        EXPECT_EQ(std::ranges::count(served, '1'), 1) << served;
+        for (const pid_t process : processes) {
+            ::kill(process, SIGKILL);  // what it leaves behind doesn't stand in the way of the next round
+            ::waitpid(process, nullptr, 0);
+        }
+        ::close(outcomes[0]);
+        ::close(outcomes[1]);
+    }
 }
 
 TEST_F(Socket, CarriesLongTexts) {

@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/scheduler.h"
 #include "platform/runtime/thread.h"
 
 namespace Welmo::Service {
@@ -60,7 +61,9 @@ Ref<Object> Application::Find(const std::string& name) const {
 }
 
 void Application::RequestStop() {
+    constexpr unsigned kStopSeconds = 30;
     const int error = errno;  // belongs to whom a signal interrupts
+    if (!_isStopping.exchange(true) && !System::Scheduler::IsDriven()) alarm(kStopSeconds);
     const std::uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(_stopEvent, &one, sizeof(one));
     errno = error;

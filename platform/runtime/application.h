@@ -1,6 +1,7 @@
 // The process as one application: its configuration, its log, its thread pool, and the objects that it serves by name.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
@@ -30,7 +31,8 @@ public:
     /// Null when there is none.
     Ref<Object> Find(const std::string& name) const;
 
-    /// Ends WaitForStop, at once or later. Returns at once; may be called in a signal handler.
+    /// Ends WaitForStop, at once or later. Returns at once; may be called in a signal handler. A process that has not
+    /// ended 30 s later gets SIGALRM, unless its clock is driven.
     void RequestStop();
     void WaitForStop();
     /// Ends the pool. False when something still runs after 10 s.
@@ -40,6 +42,7 @@ private:
     const Ref<Config> _config;
     System::ThreadPool _pool;
     const int _stopEvent;
+    std::atomic<bool> _isStopping = false;
     mutable std::mutex _lock;
     std::map<std::string, std::vector<Ref<Object>>> _objects;
 };

@@ -143,6 +143,8 @@ TEST_F(Files, TheApplicationEndsWhenItIsAsked) {
     const System::Thread stopper("stopper", [&application] { application.RequestStop(); });
     application.WaitForStop();
     application.WaitForStop();  // it stays so
+    application.RequestStop();
+    EXPECT_GT(alarm(0), 0U);  // would end a process that doesn't by itself
     EXPECT_TRUE(application.Shutdown());
 }
 

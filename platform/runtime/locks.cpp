@@ -88,14 +88,17 @@ void MutexValue::UnlockContended() {
     MutexSlowPath::ReleaseLocked(*this);
 }
 
-bool ConditionVariable::WaitUntil(MutexValue& mutex, int64_t deadline, Place place) {
+bool ConditionVariable::WaitUntil(MutexValue& mutex, int64_t deadline, Place place, bool endsWithSleeps) {
     if (!mutex.IsHeld())
         Panic("A condition is waited for without its lock at %s:%u\n", place.file_name(), place.line());
     return Scheduler::Get().Block([&](Scheduler::Held& held) {
         ++_waiters;
         MutexSlowPath::ReleaseLocked(mutex);
-        const bool woken = Scheduler::Get().Park(
-            held, {.object = this, .reason = "a condition", .deadline = deadline, .place = place});
+        const bool woken = Scheduler::Get().Park(held, {.object = this,
+                                                        .reason = "a condition",
+                                                        .deadline = deadline,
+                                                        .place = place,
+                                                        .endsWithSleeps = endsWithSleeps});
         --_waiters;
         MutexSlowPath::AcquireLocked(held, mutex, Scheduler::kNever, place);
         return woken;
@@ -106,6 +109,10 @@ void ConditionVariable::Wait(MutexValue& mutex, Place place) { WaitUntil(mutex, 
 
 bool ConditionVariable::WaitFor(MutexValue& mutex, int64_t micros, Place place) {
     return WaitUntil(mutex, Scheduler::DeadlineAfter(micros), place);
+}
+
+bool ConditionVariable::SleepFor(MutexValue& mutex, int64_t micros, Place place) {
+    return WaitUntil(mutex, Scheduler::DeadlineAfter(micros), place, true);
 }
 
 void ConditionVariable::Signal() {

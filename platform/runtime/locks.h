@@ -71,13 +71,15 @@ public:
     void Wait(MutexValue& mutex, Place place = Place::current()) REQUIRES(mutex);
     /// False: the time is over.
     bool WaitFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
+    /// As WaitFor. False also, at once or early, when the thread pool is shutting down.
+    bool SleepFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
 
     /// Wakes the thread that has waited longest.
     void Signal();
     void Broadcast();
 
 private:
-    bool WaitUntil(MutexValue& mutex, int64_t deadline, Place place);
+    bool WaitUntil(MutexValue& mutex, int64_t deadline, Place place, bool endsWithSleeps = false);
 
     std::atomic<int> _waiters{0};
 };

@@ -89,32 +89,41 @@ int64_t Scheduler::DeadlineAfter(int64_t micros) {
     return micros < kNever - now ? now + micros : kNever;
 }
 
-void Scheduler::SetHooks(void (*before)(), void (*after)()) {
+void Scheduler::SetHooks(void (*before)(), void (*after)(), void (*interrupted)()) {
     _beforeWait.store(before, std::memory_order_release);
     _afterWait.store(after, std::memory_order_release);
+    _interrupted.store(interrupted, std::memory_order_release);
+}
+
+ThreadRecord* Scheduler::LeavePlaceLocked(ThreadRecord& self) {
+    if (self.employer == nullptr || self.rests) return nullptr;
+    self.rests = true;
+    return self.employer->OnBlockedLocked();
+}
+
+void Scheduler::TakePlaceLocked(ThreadRecord& thread) {
+    if (!thread.rests || thread.isInForeignCode) return;
+    thread.rests = false;
+    thread.employer->OnResumedLocked();
+}
+
+void Scheduler::StartSuccessor(Held& held, const ThreadRecord& self, ThreadRecord* successor) {
+    if (successor == nullptr) return;
+    held.unlock();
+    self.employer->Start(successor);
+    held.lock();
 }
 
 void Scheduler::Rest(Held& held, ThreadRecord& self) {
     self.isNewReader = false;
-    ThreadRecord* successor = nullptr;
-    if (self.employer != nullptr && !self.rests) {
-        self.rests = true;
-        successor = self.employer->OnBlockedLocked();
-    }
+    ThreadRecord* const successor = LeavePlaceLocked(self);
     if (_running == &self) _running = nullptr;
     DispatchLocked();
-    if (successor != nullptr) {
-        held.unlock();
-        self.employer->Start(successor);
-        held.lock();
-    }
+    StartSuccessor(held, self, successor);
 }
 
 void Scheduler::MakeReadyLocked(ThreadRecord& thread) {
-    if (thread.rests) {
-        thread.rests = false;
-        thread.employer->OnResumedLocked();
-    }
+    TakePlaceLocked(thread);
     if (IsDriven() && !thread.free) {
         _ready.push_back(&thread);
         DispatchLocked();
@@ -125,6 +134,7 @@ void Scheduler::MakeReadyLocked(ThreadRecord& thread) {
 }
 
 bool Scheduler::Park(Held& held, const Wait& wait) {
+    if (wait.endsWithSleeps && _sleepsEnded > 0) return false;
     ThreadRecord& self = *tSelf;
     const bool wasOutside = std::exchange(self.isOutside, false);
     self.waitsFor = wait.object;
@@ -135,6 +145,7 @@ bool Scheduler::Park(Held& held, const Wait& wait) {
     self.deadline = wait.deadline;
     self.order = wait.order != 0 ? wait.order : NextOrderLocked();
     self.wanted = wait.wanted;
+    self.endsWithSleeps = wait.endsWithSleeps;
     self.timedOut = false;
     self.go = false;
     _parked.emplace_back(wait.object, &self);
@@ -192,6 +203,10 @@ bool Scheduler::Sleep(int64_t micros) {
 void Scheduler::EndSleepsLocked() {
     ++_sleepsEnded;
     EndWaitsLocked(&_sleepsEnded);
+    const auto isSleep = [](const auto& entry) { return entry.second->endsWithSleeps; };
+    for (auto found = _parked.begin(); (found = std::ranges::find_if(_parked, isSleep)) != _parked.end();) {
+        EndWaitLocked(*found->second, true);
+    }
 }
 
 bool Scheduler::EnterOutside(OutsideWait::Kind kind) {
@@ -222,6 +237,22 @@ void Scheduler::LeaveOutside() {
         }
     }
     CallHook(_afterWait);
+}
+
+bool Scheduler::EnterForeign() {
+    ThreadRecord& self = Self();
+    if (self.employer == nullptr || self.isInForeignCode) return false;
+    Held held(_mutex);
+    self.isInForeignCode = true;
+    StartSuccessor(held, self, LeavePlaceLocked(self));
+    return true;
+}
+
+void Scheduler::LeaveForeign() {
+    ThreadRecord& self = Self();
+    const Held held(_mutex);
+    self.isInForeignCode = false;
+    TakePlaceLocked(self);
 }
 
 ThreadRecord* Scheduler::PrepareThreadLocked(const std::string& name, Employer* employer) {

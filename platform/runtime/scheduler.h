@@ -58,6 +58,8 @@ struct ThreadRecord {
     Employer* employer = nullptr;
     /// The employer doesn't count it as working.
     bool rests = false;
+    /// In code that may hang: it rests there also while it doesn't wait.
+    bool isInForeignCode = false;
     std::condition_variable wake;
     /// May run. False while it waits, and on a driven clock until its turn comes.
     bool go = true;
@@ -74,6 +76,7 @@ struct ThreadRecord {
     uint64_t order = 0;
     /// Of a reader-writer lock: what to add to its state.
     uint64_t wanted = 0;
+    bool endsWithSleeps = false;
     bool timedOut = false;
 
     bool isOutside = false;
@@ -103,6 +106,8 @@ public:
         uint64_t order = 0;
         const MutexValue* mutex = nullptr;
         uint64_t wanted = 0;
+        /// Times out, at once or early, when sleeps end.
+        bool endsWithSleeps = false;
     };
 
     /// Never destroyed.
@@ -128,7 +133,8 @@ public:
         CallHook(_afterWait);
         return result;
     }
-    void SetHooks(void (*before)(), void (*after)());
+    void SetHooks(void (*before)(), void (*after)(), void (*interrupted)());
+    void AskInterrupt() { CallHook(_interrupted); }
 
     /// Waits until someone ends the wait. False: the deadline did. The lock is free meanwhile.
     bool Park(Held& held, const Wait& wait);
@@ -147,6 +153,9 @@ public:
     /// False: the thread is outside already.
     bool EnterOutside(OutsideWait::Kind kind);
     void LeaveOutside();
+    /// False: the thread is in foreign code already, or has no employer.
+    bool EnterForeign();
+    void LeaveForeign();
 
     /// A thread that is to start. On a driven clock it has its turn from now on.
     ThreadRecord* PrepareThreadLocked(const std::string& name, Employer* employer);
@@ -173,6 +182,10 @@ private:
     void Forget(ThreadRecord* thread);
     /// Others take the thread's turn and its place with the employer.
     void Rest(Held& held, ThreadRecord& self);
+    /// Others take its place with the employer. Null, or a thread to start once the lock is free.
+    static ThreadRecord* LeavePlaceLocked(ThreadRecord& self);
+    static void TakePlaceLocked(ThreadRecord& thread);
+    static void StartSuccessor(Held& held, const ThreadRecord& self, ThreadRecord* successor);
     /// It may go on: at once, or on a driven clock when its turn comes.
     void MakeReadyLocked(ThreadRecord& thread);
 
@@ -198,6 +211,7 @@ private:
     std::mutex _mutex;
     std::atomic<void (*)()> _beforeWait{nullptr};
     std::atomic<void (*)()> _afterWait{nullptr};
+    std::atomic<void (*)()> _interrupted{nullptr};
     std::vector<ThreadRecord*> _threads;
     /// In the order in which they began to wait, with what they wait for.
     std::vector<std::pair<const void*, ThreadRecord*>> _parked;

@@ -87,6 +87,15 @@ OutsideWait::~OutsideWait() noexcept(false) {
     if (_isOutermost) Scheduler::Get().LeaveOutside();
 }
 
-void SetWaitHooks(void (*before)(), void (*after)()) { Scheduler::Get().SetHooks(before, after); }
+ForeignCode::ForeignCode() : _isOutermost(Scheduler::Get().EnterForeign()) {}
+ForeignCode::~ForeignCode() {
+    if (_isOutermost) Scheduler::Get().LeaveForeign();
+}
+
+void SetWaitHooks(void (*before)(), void (*after)(), void (*interrupted)()) {
+    Scheduler::Get().SetHooks(before, after, interrupted);
+}
+
+void AskInterrupt() { Scheduler::Get().AskInterrupt(); }
 
 }  // namespace Welmo::System

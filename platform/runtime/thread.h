@@ -59,8 +59,25 @@ private:
     const bool _isOutermost;
 };
 
-/// Two functions to call around every wait that may block the calling thread, in that thread. They must not wait in the
-/// runtime themselves. Null for none.
-void SetWaitHooks(void (*before)(), void (*after)());
+/// Scope for foreign code, such as a script, that may hang where the runtime cannot see it. The pool counts the thread
+/// as waiting, and grows when there is work. On a driven clock the thread keeps its turn. Scopes may lie within each
+/// other.
+class ForeignCode {
+public:
+    ForeignCode();
+    ~ForeignCode();
+    ForeignCode(const ForeignCode&) = delete;
+    ForeignCode& operator=(const ForeignCode&) = delete;
+
+private:
+    const bool _isOutermost;
+};
+
+/// Two functions to call around every wait that may block the calling thread, in that thread, and one for AskInterrupt.
+/// They must not wait in the runtime themselves. Null for none.
+void SetWaitHooks(void (*before)(), void (*after)(), void (*interrupted)() = nullptr);
+
+/// Called when a signal may have interrupted a wait on something outside. Throws when the wait is to end for it.
+void AskInterrupt();
 
 }  // namespace Welmo::System
