@@ -113,8 +113,7 @@ class DaemonTest(unittest.TestCase):
             self.assertEqual(daemon.stop(), (0, ""))
 
     def test_only_the_daemon_changes_the_host(self):
-        with Daemon("import ardelbridge, PyPexaMOProvider as provider\n"
-                    f"provider.JoinCluster({CLUSTER!r}, 0, '', 0)\n" + SERVICE):
+        with Daemon(JOINED_SERVICE):
             script = subprocess.run([sys.executable, "-c", OTHER_SCRIPT], capture_output=True, text=True)
             self.assertEqual((script.stdout, script.stderr, script.returncode),
                              ("6\nended\nended\nmaster (0, 0)\nAnother process manages this host\n", "", 0))
@@ -237,6 +236,19 @@ print(status.wipeState, status.eligible, *{result.storagePoolDiskState for resul
 """)
         self.assertEqual(lines, ["Success Yes eligible"])
 
+
+# The same on a host that is in a cluster, once the cluster's capacity is published: other scripts see what there is when
+# they start.
+JOINED_SERVICE = f"""
+from pexaperfsvc import provider
+provider.JoinCluster({CLUSTER!r}, 0, "", 0)
+while True:
+    try:
+        provider.GetPexaDatastoreCapacity()
+        break
+    except RuntimeError:
+        pass
+""" + SERVICE
 
 # Reads the disks and what is said of the cluster, and tries to change both.
 OTHER_SCRIPT = f"""
