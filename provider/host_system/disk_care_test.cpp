@@ -1,5 +1,7 @@
 // What the provider does for disks that returned, broke or grew old.
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
@@ -196,6 +198,104 @@ TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
     update->diskFormatVersion = 3L;
     provider->UpdateStoragePoolDisk(*update);
     EXPECT_EQ(SimulatedHost::FindDisk(*World::Get().Read(), "h1")->formatVersion, 3);
+}
+
+/// Each platform call that an operation makes fails once. Every disk is then in its old or its new state, and the next
+/// try does the rest.
+class CareFailures : public DiskCareTest {
+protected:
+    using Operation = std::function<void()>;
+
+    static std::string DescribeDisks() {
+        std::string text;
+        for (const SimulatedHost::Disk& disk : World::Get().Read()->disks) {
+            text += disk.name +
+                    (disk.pool          ? " pool"
+                     : disk.IsClaimed() ? " group"
+                                        : " free") +
+                    (disk.mounted ? " mounted; " : "; ");
+        }
+        return text;
+    }
+    void Run(const Operation& operation) {
+        try {
+            operation();
+        } catch (const std::exception&) {
+            // What counts is what it leaves.
+        }
+        DrivenClock::Advance(300 * kSecond);
+    }
+    void FailEachCall(const SimulatedHost::World::Change& prepare, const Operation& operation,
+                      const std::set<std::string>& alsoAllowed = {}) {
+        Start();
+        const Host fresh = *World::Get().Read();
+        const auto begin = [&] {
+            CallGate::Reset();
+            ChangeHost([&](Host& state) {
+                state = fresh;
+                prepare(state);
+            });
+            DrivenClock::Advance(300 * kSecond);
+            CallGate::Reset();
+        };
+        begin();
+        const std::string before = DescribeDisks();
+        Run(operation);
+        const std::vector<std::string> calls = CallGate::Calls();
+        const std::string after = DescribeDisks();
+        ASSERT_NE(before, after);
+        std::map<std::string, int> seen;
+        for (const std::string& whole : calls) {
+            const std::string call = whole.substr(0, whole.find(' '));
+            const int skip = seen[call]++;
+            SCOPED_TRACE(call + " after " + std::to_string(skip));
+            begin();
+            const auto fail = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
+            const auto lose = [] { throw Welmo::ConnectionException("gone"); };
+            CallGate::Fail(call, "", call.starts_with("HostAgent.") ? CallGate::Failure(lose) : CallGate::Failure(fail),
+                           skip);
+            Run(operation);
+            const std::string found = DescribeDisks();
+            EXPECT_TRUE(found == before || found == after || alsoAllowed.contains(found)) << found;
+            if (found == before) {
+                Run(operation);
+                EXPECT_EQ(DescribeDisks(), after);
+            }
+        }
+    }
+};
+
+TEST_F(CareFailures, UnmountingFromThePool) {
+    FailEachCall(
+        [](Host& state) {
+            state.personality = 2;
+            SimulatedHost::AddToPool(state, "h1");
+        },
+        [&] {
+            const Ref<PexaSystemProvider::Names> names(new PexaSystemProvider::Names{"h1"});
+            provider->UnmountStoragePoolDisksByName(*names, false, "EvacuateAllData", "User", NewTask().Get());
+        });
+}
+
+TEST_F(CareFailures, Claiming) {
+    FailEachCall(
+        [](Host& state) {
+            state.personality = 2;
+            SimulatedHost::AddToPool(state, "h1");
+            SimulatedHost::PullDisk(state, "h1");
+            SimulatedHost::ReturnDisk(state, "h1");
+        },
+        [&] { provider->HandleStorageEvent(); });
+}
+
+TEST_F(CareFailures, Rebuilding) {
+    FailEachCall(
+        [](Host& state) {
+            SimulatedHost::FormatGroup(state, "s1", {"h1", "h2", "h3"});
+            SimulatedHost::PullDisk(state, "h3");
+        },
+        [&] { provider->RebuildDiskGroup("evacuateAllData", "s1", "", "fullDisk", NewTask().Get(), "User"); },
+        {"s1 free; h1 free; h2 free; h3 free; "});  // and its fault says so
 }
 
 }  // namespace
