@@ -3,20 +3,16 @@ cluster.
 """
 import ardelbridge
 
-servicesRunning = False
-
 
 def StartPexamgmtdInternalServices():
-    _change("Starting", True)
+    _change("Starting")
 
 
 def StopPexamgmtdInternalServices():
-    _change("Stopping", False)
+    _change("Stopping")
 
 
-def _change(what, running):
-    global servicesRunning
+def _change(what):
     ardelbridge.log(f"{what} the internal services")
-    servicesRunning = running
     import PyPexaMOProvider  # which may have just begun to load when the kernel asks
     PyPexaMOProvider.RefreshPexaSystem()

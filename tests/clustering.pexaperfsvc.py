@@ -17,9 +17,9 @@ def entries(type):
     return [json.loads(text) for text in control("entries", type=type)]
 
 
-def owned(type, owner=A):
-    """The entry of this type that the node owns."""
-    return next((entry for entry in entries(type) if entry["owner"] == owner), None)
+def owned(type):
+    """The entry of this type that this host owns."""
+    return next((entry for entry in entries(type) if entry["owner"] == A), None)
 
 
 def status():

@@ -146,7 +146,7 @@ class DaemonTest(unittest.TestCase):
                                           stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
                 self.assertEqual(daemon.stdout.readline(), "right\n", daemon.poll() and daemon.stderr.read())
                 for _ in range(run * 3 % 20):  # so many changes later
-                    daemon.stdout.readline()
+                    self.assertEqual(daemon.stdout.readline(), "done\n")
                 daemon.kill()
                 daemon.communicate()
 

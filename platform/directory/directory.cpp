@@ -15,8 +15,6 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-constexpr uint32_t kClient = 3;  // of QUILM_GetPexaNodeType
-
 uint32_t StatusWord(bool ready) { return ready ? kQuilmClusterReady : 0; }
 
 }  // namespace
@@ -88,7 +86,7 @@ KELM_ReturnStatus Directory::ChooseCluster(PEXAUUID& cluster) {
     if (_clusters.empty()) return KELM_SHUTTING_DOWN;
     if (cluster.IsZero()) {
         const auto own =
-            std::ranges::find_if(_clusters, [](const Cluster& known) { return known.nodeType != kClient; });
+            std::ranges::find_if(_clusters, [](const Cluster& known) { return known.nodeType != kQuilmClientNode; });
         cluster = own != _clusters.end() ? own->uuid : _clusters.front().uuid;
     }
     return FindCluster(cluster) != nullptr ? KELM_OK : KELM_NOT_FOUND;
@@ -204,11 +202,11 @@ void Directory::WriteEntry(const PEXAUUID& cluster, const QUILMEntryHeader& head
 
 void Directory::RemoveEntry(const PEXAUUID& cluster, const QUILMEntryHeader& header) {
     ScopedLock lock(_lock);
+    ScheduleCalls();
     RemoveLocked(cluster, header);
 }
 
 bool Directory::RemoveLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header) {
-    ScheduleCalls();
     const std::optional<Entry> deleted = _entries.Remove(cluster, WithRealUuids(header));
     if (deleted) _subscriptions.Publish(cluster, deleted->header, KELM_NOT_FOUND);
     return deleted.has_value();

@@ -187,10 +187,9 @@ KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type)
 }
 
 KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient) {
-    constexpr uint32_t kClient = 3;
     if (const auto failure = Enter("QUILM_IsClientNode")) return failure;
     uint32_t type = 0;
     const KELM_ReturnStatus status = Directory::Get().GetNodeType(*cluster, type);
-    if (status == KELM_OK) *isClient = type == kClient;
+    if (status == KELM_OK) *isClient = type == kQuilmClientNode;
     return status;
 }

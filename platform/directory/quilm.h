@@ -20,6 +20,8 @@ using QuilmClusterCallback = KELM_ReturnStatus (*)(void* cookie, const QUILMEntr
 /// `status` has kQuilmClusterReady whole, or not.
 using QuilmStatusCallback = void (*)(void* cookie, uint32_t status, PEXAUUID cluster);
 inline constexpr uint32_t kQuilmClusterReady = 3;
+/// What QUILM_GetPexaNodeType says of a client.
+inline constexpr uint32_t kQuilmClientNode = 3;
 /// Anything but 0 ends the walk.
 using QuilmWalkCallback = KELM_ReturnStatus (*)(void* context, const QUILMEntryHeader* entry);
 

@@ -49,8 +49,8 @@ Ref<Ardel::Any> DescribeState(const AgentState& state) {
     all->push_back(MakeEntry("updates", updates.Get()));
     all->push_back(MakeEntry("datastoreConfig", state.datastoreConfig.Get()));
     all->push_back(MakeEntry("tasks", tasks.Get()));
-    const Ref<Ardel::Array<std::string>> unmounts(new Ardel::Array<std::string>);
-    for (const std::string& notice : state.unmounts) unmounts->push_back(notice);
+    const Ref<Ardel::Array<std::string>> unmounts(
+        new Ardel::Array<std::string>(state.unmounts.begin(), state.unmounts.end()));
     all->push_back(MakeEntry("unmounts", unmounts.Get()));
     return all;
 }

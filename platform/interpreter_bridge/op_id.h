@@ -16,6 +16,8 @@ namespace PyCppArdel {
 class OpIdOnStack {
 public:
     OpIdOnStack(const std::string& first, const std::string& second);
+    /// Named after an event, unless the thread already works for something.
+    static OpIdOnStack ForEvent(const std::string& name) { return {GetOpId().empty() ? name : "", GetOpId()}; }
     ~OpIdOnStack();
     OpIdOnStack(const OpIdOnStack&) = delete;
     OpIdOnStack& operator=(const OpIdOnStack&) = delete;

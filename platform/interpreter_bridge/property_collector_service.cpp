@@ -1,6 +1,5 @@
 #include "platform/interpreter_bridge/property_collector_service.h"
 
-#include <algorithm>
 #include <map>
 
 #include "platform/interpreter_bridge/soap_connection.h"
@@ -62,8 +61,9 @@ private:
         } catch (const std::exception& e) {
             Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING,
                                                         "Failed to read what a listener follows: %1", e);
+            Ref<Welmo::System::ScheduledItem> repeat;
             Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-                [self = Ref<Following>(this)](Welmo::System::ScheduledItem*) { self->Post(); }, kRepeatMicros, _repeat);
+                [self = Ref<Following>(this)](Welmo::System::ScheduledItem*) { self->Post(); }, kRepeatMicros, repeat);
             return;
         }
         for (const auto& [id, object] : _known) {
@@ -80,7 +80,7 @@ private:
         _known = std::move(now);
     }
 
-    void Tell(int kind, const Ref<MoRef>& object, const Values& values) {
+    void Tell(PropertyCollectorService::UpdateKind kind, const Ref<MoRef>& object, const Values& values) {
         const Ref<PropertyCollector::ObjectUpdate> update(new PropertyCollector::ObjectUpdate);
         update->kind = kind;
         update->object = object;
@@ -104,16 +104,14 @@ private:
     /// "info.containerId": the object's property, and then a member of its value.
     Ref<Ardel::Any> Read(MoRef* object, const std::string& path) const {
         const std::string name = path.substr(0, path.find('.'));
-        const auto& properties = object->GetType()->Properties();
-        const auto found =
-            std::ranges::find_if(properties, [&](const auto* known) { return name == known->GetName(); });
-        if (found == properties.end()) throw Welmo::NotFoundException("The property " + path);
+        Ardel::ManagedMethod* const property = object->GetType()->GetWsdlMethod(name);
+        if (property == nullptr) throw Welmo::NotFoundException("The property " + path);
         const Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
         context->Set("realUser", new Ardel::Primitive<std::string>("pexamgmtd"));
-        Ref<Ardel::Any> value = _adapter->Invoke(object, *found, {}, context.Get());
+        Ref<Ardel::Any> value = _adapter->Invoke(object, property, {}, context.Get());
         if (name == path) return value;
         const auto& data = dynamic_cast<const Ardel::DynamicData&>(*value);
-        const auto* type = static_cast<const Ardel::DataObjectType*>(data._GetType());
+        const Ardel::DataObjectType* type = data._GetDataType();
         return type->Get(&data, *type->Find(path.substr(name.size() + 1)));
     }
 
@@ -123,7 +121,6 @@ private:
     std::vector<Ref<Ardel::Watch>> _watches;
     // Only on the queue.
     std::map<std::string, std::pair<Ref<MoRef>, Values>> _known;
-    Ref<Welmo::System::ScheduledItem> _repeat;
 };
 
 class Service : public PropertyCollectorService {

@@ -12,18 +12,18 @@ public:
     /// How an object update came about.
     enum UpdateKind : int { MODIFY = 0, ENTER = 1, LEAVE = 2 };
 
-    /// Both operations are called on the service's own queue, one at a time and with no lock held.
     class ObjectUpdateListener : public Welmo::ObjectImpl {
     public:
         /// What to follow: the objects to begin with, the property that leads on to others, and which properties of
-        /// those count. The flag has no effect.
+        /// those count. The flag has no effect. Asked once, by Register.
         virtual void GetFilterSpec(Welmo::Ref<Ardel::Core::PropertyCollector::FilterSpec>& filter, bool& flag) = 0;
         /// An object has come among those that the filter selects, has left them, or a property of it has changed.
+        /// Called on the service's own queue, one at a time and with no lock held.
         virtual void OnObjectUpdates(Ardel::Core::PropertyCollector::ObjectUpdate* update) = 0;
     };
 
     /// First the listener hears of all objects there are, as entering. Throws InvalidStateException once the connection
-    /// is closed, and what the agent answers.
+    /// is closed. While the agent doesn't answer, it is asked again.
     virtual void Register(ObjectUpdateListener* listener) = 0;
 };
 

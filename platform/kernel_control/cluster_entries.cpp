@@ -20,10 +20,7 @@ void Write(const char* call, QuilmEntryType type, const PEXAUUID& cluster, const
            const Record& record) {
     KelmCtl::Pexa::EnterGate(call);
     World::Get().Apply([&](Host& state) {
-        const Cluster* known = SimulatedHost::FindCluster(state, PexaUuidToText(cluster));
-        if (known == nullptr || SimulatedHost::FindSelf(state, *known) == nullptr) {
-            throw PexaCtlException("The host is not in cluster " + PexaUuidToText(cluster));
-        }
+        SimulatedHost::RequireOwnCluster(state, PexaUuidToText(cluster));
         QUILMEntryHeader header{};
         header.uuid = header.owner = owner;
         header.typeByte = type;

@@ -92,8 +92,8 @@ void PexaInfoDisk::TrimDisks(const std::vector<TrimmedDisk>& disks, bool /*full*
     constexpr int kMost = 99;
     std::atomic<int> done{0};
     std::vector<std::function<void()>> works;
+    const World::Snapshot state = World::Get().Read();
     for (const std::string& name : names) {
-        const World::Snapshot state = World::Get().Read();
         const Disk* disk = SimulatedHost::FindDisk(*state, name);
         if (disk == nullptr || !disk->present) continue;
         works.emplace_back([&] {

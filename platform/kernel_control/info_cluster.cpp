@@ -7,7 +7,6 @@
 
 namespace KelmCtl::Pexa {
 
-using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::PexaClusterInfo;
 using HostCtl::Pexa::PexaClusterInfoDetailed;
 using HostCtl::Pexa::PexaConfigGeneration;
@@ -19,13 +18,6 @@ using SimulatedHost::World;
 
 namespace {
 
-/// The cluster of this uuid that the host is a node of; null for none.
-const Cluster* FindOwn(const Host& state, const std::string& uuid) {
-    if (uuid.empty()) return SimulatedHost::GetOwnCluster(state);
-    const Cluster* cluster = SimulatedHost::FindCluster(state, uuid);
-    return cluster != nullptr && SimulatedHost::FindSelf(state, *cluster) != nullptr ? cluster : nullptr;
-}
-
 std::string GetNodeState(const Host& state, const Cluster& cluster) {
     const Node* self = SimulatedHost::FindSelf(state, cluster);
     if (self == SimulatedHost::GetLeader(cluster)) return "MASTER";
@@ -36,14 +28,15 @@ std::string GetNodeState(const Host& state, const Cluster& cluster) {
 
 std::shared_ptr<PexaClusterInfo> PexaInfoCluster::GetClusterInfo(bool) const {
     EnterGate("PexaInfoCluster.GetClusterInfo");
-    return std::make_shared<PexaClusterInfo>(PexaClusterInfo{FindOwn(*World::Get().Read(), "") != nullptr});
+    return std::make_shared<PexaClusterInfo>(
+        PexaClusterInfo{SimulatedHost::GetOwnCluster(*World::Get().Read()) != nullptr});
 }
 
 void PexaInfoCluster::GetClusterInfoDetailed(PexaClusterInfoDetailed& info, const std::string& clusterUuid) const {
     EnterGate("PexaInfoCluster.GetClusterInfoDetailed");
     info = {};
     const World::Snapshot host = World::Get().Read();
-    const Cluster* cluster = FindOwn(*host, clusterUuid);
+    const Cluster* cluster = SimulatedHost::FindOwnCluster(*host, clusterUuid);
     if (cluster == nullptr) return;
     info.enabled = true;
     info.nodeState = GetNodeState(*host, *cluster);
@@ -58,7 +51,7 @@ void PexaInfoCluster::GetClusterInfoDetailed(PexaClusterInfoDetailed& info, cons
 std::string PexaInfoCluster::GetFirstClusterUuid() const {
     EnterGate("PexaInfoCluster.GetFirstClusterUuid");
     const World::Snapshot host = World::Get().Read();
-    const Cluster* cluster = FindOwn(*host, "");
+    const Cluster* cluster = SimulatedHost::GetOwnCluster(*host);
     return cluster != nullptr ? cluster->uuid : "";
 }
 
@@ -74,7 +67,7 @@ std::vector<std::string> PexaInfoCluster::GetPexaClusterUuidList() const {
 
 bool PexaInfoCluster::IsNodeInPexaCluster(const std::string& clusterUuid) const {
     EnterGate("PexaInfoCluster.IsNodeInPexaCluster");
-    return !clusterUuid.empty() && FindOwn(*World::Get().Read(), clusterUuid) != nullptr;
+    return !clusterUuid.empty() && SimulatedHost::FindOwnCluster(*World::Get().Read(), clusterUuid) != nullptr;
 }
 
 std::string PexaInfoCluster::GetModeConfig() const {
@@ -122,20 +115,15 @@ void PexaInfoFaultDomain::SetDefaultHostFaultDomain() const {
 
 void PexaInfoFaultDomain::SetPreferredFaultDomain(const std::string& name, const std::string& clusterUuid) const {
     EnterGate("PexaInfoFaultDomain.SetPreferredFaultDomain");
-    World::Get().Apply([&](Host& state) {
-        const Cluster* cluster = FindOwn(state, clusterUuid);
-        if (cluster == nullptr) throw PexaCtlException("The host is not in cluster " + clusterUuid);
-        const_cast<Cluster*>(cluster)->preferredFaultDomain = name;
-    });
+    World::Get().Apply(
+        [&](Host& state) { SimulatedHost::RequireOwnCluster(state, clusterUuid).preferredFaultDomain = name; });
 }
 
 void PexaInfoFaultDomain::GetPreferredFaultDomainInfo(const std::string& clusterUuid, std::string& name,
                                                       std::string& id) const {
     EnterGate("PexaInfoFaultDomain.GetPreferredFaultDomainInfo");
     const World::Snapshot host = World::Get().Read();
-    const Cluster* cluster = FindOwn(*host, clusterUuid);
-    if (cluster == nullptr) throw PexaCtlException("The host is not in cluster " + clusterUuid);
-    name = cluster->preferredFaultDomain;
+    name = SimulatedHost::RequireOwnCluster(*host, clusterUuid).preferredFaultDomain;
     id = name.empty() ? "" : SimulatedHost::GetFaultDomainId(Node{.faultDomain = name});
 }
 

@@ -31,9 +31,9 @@ void RestampGroup(const std::string& cacheDisk, const RestampProgressInfo& info)
 void PexaInfoDisk::QueryDisks(const std::vector<std::string>& names, std::vector<PexaDiskRecord>& records,
                               bool withLost) const {
     EnterGate("PexaInfoDisk.QueryDisks", names);
-    const Host state = *World::Get().Read();
+    const World::Snapshot state = World::Get().Read();
     records.clear();
-    for (const Disk& disk : state.disks) {
+    for (const Disk& disk : state->disks) {
         // Of a lost disk the host knows only the storage uuid.
         if (!disk.present && !(withLost && disk.IsClaimed())) continue;
         auto isWanted = [&](const std::string& name) { return SimulatedHost::IsCalled(disk, name); };

@@ -47,10 +47,7 @@ void PexaInfo::LeaveCluster(const PEXAUUID& cluster, bool) const {
 
 void PexaInfo::LeaveCluster(bool) const {
     EnterGate("PexaInfo.LeaveCluster");
-    ChangeMembership([](Host& state) {
-        const SimulatedHost::Cluster* first = SimulatedHost::GetOwnCluster(state);
-        SimulatedHost::LeaveCluster(state, first != nullptr ? std::string(first->uuid) : "");
-    });
+    ChangeMembership([](Host& state) { SimulatedHost::LeaveCluster(state, ""); });
 }
 
 void PexaInfo::ControlServices(ServiceControlAction action) const {
@@ -70,9 +67,7 @@ void PexaInfo::ClearComputeMode() const {
 
 uint32_t PexaInfo::GetNodeType() const {
     EnterGate("PexaInfo.GetNodeType");
-    const World::Snapshot host = World::Get().Read();
-    const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(*host);
-    return cluster != nullptr ? SimulatedHost::GetNodeType(*host, *cluster) : SimulatedHost::DATA_NODE;
+    return SimulatedHost::GetNodeType(*World::Get().Read());
 }
 
 void PexaInfo::ListUnicastAgents(std::vector<UnicastAgentRecord>& agents, bool, const std::string& cluster) const {

@@ -81,9 +81,7 @@ std::string PexaUtil::GetNodeUuid() {
 
 uint32_t PexaUtil::GetNodeType() {
     EnterGate("PexaUtil.GetNodeType");
-    const World::Snapshot host = World::Get().Read();
-    const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(*host);
-    return cluster != nullptr ? SimulatedHost::GetNodeType(*host, *cluster) : SimulatedHost::DATA_NODE;
+    return SimulatedHost::GetNodeType(*World::Get().Read());
 }
 
 uint8_t PexaUtil::GetPexaPersonality() {

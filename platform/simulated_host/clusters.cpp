@@ -104,13 +104,34 @@ std::vector<const Cluster*> ListClusters(const Host& state) {
 }
 
 const Cluster* GetOwnCluster(const Host& state) {
-    const std::vector<const Cluster*> clusters = ListClusters(state);
-    return !clusters.empty() && FindSelf(state, *clusters.front()) != nullptr ? clusters.front() : nullptr;
+    const auto isOwn = [&](const Cluster& cluster) { return FindSelf(state, cluster) != nullptr; };
+    const auto found = std::ranges::find_if(state.clusters, isOwn);
+    return found == state.clusters.end() ? nullptr : &*found;
+}
+
+const Cluster* FindOwnCluster(const Host& state, const std::string& uuid) {
+    if (uuid.empty()) return GetOwnCluster(state);
+    const Cluster* cluster = FindCluster(state, uuid);
+    return cluster != nullptr && FindSelf(state, *cluster) != nullptr ? cluster : nullptr;
+}
+
+const Cluster& RequireOwnCluster(const Host& state, const std::string& uuid) {
+    const Cluster* cluster = FindOwnCluster(state, uuid);
+    if (cluster == nullptr) throw PexaCtlException("The host is not in cluster " + uuid);
+    return *cluster;
+}
+Cluster& RequireOwnCluster(Host& state, const std::string& uuid) {
+    return const_cast<Cluster&>(RequireOwnCluster(std::as_const(state), uuid));
 }
 
 NodeType GetNodeType(const Host& state, const Cluster& cluster) {
     const Node* self = FindSelf(state, cluster);
     return self != nullptr ? static_cast<NodeType>(self->type) : CLIENT_NODE;
+}
+
+NodeType GetNodeType(const Host& state) {
+    const Cluster* cluster = GetOwnCluster(state);
+    return cluster != nullptr ? GetNodeType(state, *cluster) : DATA_NODE;
 }
 
 const Node* GetLeader(const Cluster& cluster) { return FindLivingDataNode(cluster, 0); }
@@ -181,11 +202,7 @@ void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const 
 }
 
 void LeaveCluster(Host& state, const std::string& uuid) {
-    Cluster* cluster = FindCluster(state, uuid);
-    if (cluster == nullptr || FindSelf(state, *cluster) == nullptr) {
-        throw PexaCtlException("The host is not in cluster " + uuid);
-    }
-    DropNode(state, *cluster, state.nodeUuid);
+    DropNode(state, RequireOwnCluster(state, uuid), state.nodeUuid);
     if (GetOwnCluster(state) != nullptr) return;
     state.personality = 0;
     state.servicesRunning = false;
@@ -227,7 +244,12 @@ void RemoveNode(Host& state, const std::string& name) {
     }
 }
 
-void CountMembershipChange(Host& state, const Node& node) {
+void ChangeNode(Host& state, const std::string& name, const std::function<void(Node& node)>& change) {
+    Node& node = GetNeighbour(state, name);
+    const bool wasAlive = node.alive;
+    change(node);
+    if (node.alive == wasAlive) return;
+    // Each node that comes, goes, dies or returns raises the access generation.
     for (Cluster& cluster : state.clusters) {
         if (std::ranges::find(cluster.nodes, node.uuid, &Node::uuid) != cluster.nodes.end()) ++cluster.accessGeneration;
     }

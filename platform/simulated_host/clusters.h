@@ -2,6 +2,7 @@
 // without side effects beyond the state they are given.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -22,8 +23,15 @@ const Node* FindSelf(const Host& state, const Cluster& cluster);
 std::vector<const Cluster*> ListClusters(const Host& state);
 /// The first cluster that this host is a node of; null for none.
 const Cluster* GetOwnCluster(const Host& state);
+/// The cluster of this uuid, or the first one for an empty uuid, that this host is a node of. Null for none.
+const Cluster* FindOwnCluster(const Host& state, const std::string& uuid);
+/// The same; throws PexaCtlException for none.
+const Cluster& RequireOwnCluster(const Host& state, const std::string& uuid);
+Cluster& RequireOwnCluster(Host& state, const std::string& uuid);
 /// Its part in a cluster that ListClusters has.
 NodeType GetNodeType(const Host& state, const Cluster& cluster);
+/// Its part in its first cluster; a data node without one.
+NodeType GetNodeType(const Host& state);
 
 /// The first living data node, and the second one; null for none.
 const Node* GetLeader(const Cluster& cluster);
@@ -60,18 +68,7 @@ void LeaveAsClient(Host& state);
 void AddNode(Host& state, const std::string& cluster, Node node);
 void RemoveNode(Host& state, const std::string& name);
 /// The neighbour of this name, to be changed by `change`. That it dies or returns is seen here.
-template <class Change>
-void ChangeNode(Host& state, const std::string& name, Change change);
+void ChangeNode(Host& state, const std::string& name, const std::function<void(Node& node)>& change);
 Node& GetNeighbour(Host& state, const std::string& name);
-/// Each node that comes, goes, dies or returns raises the cluster's access generation.
-void CountMembershipChange(Host& state, const Node& node);
-
-template <class Change>
-void ChangeNode(Host& state, const std::string& name, Change change) {
-    Node& node = GetNeighbour(state, name);
-    const bool wasAlive = node.alive;
-    change(node);
-    if (node.alive != wasAlive) CountMembershipChange(state, node);
-}
 
 }  // namespace SimulatedHost

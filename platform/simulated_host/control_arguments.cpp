@@ -58,9 +58,7 @@ void RegisterControl(const std::string& name, const std::set<std::string>& known
 }
 
 ControlResult MakeTexts(const std::vector<std::string>& texts) {
-    const Welmo::Ref<Ardel::Array<std::string>> array(new Ardel::Array<std::string>);
-    for (const std::string& text : texts) array->push_back(text);
-    return array;
+    return new Ardel::Array<std::string>(texts.begin(), texts.end());
 }
 
 }  // namespace SimulatedHost

@@ -9,16 +9,19 @@ namespace SimulatedHost {
 ///     setDisk     name, field, value
 ///     pullDisk    name
 ///     returnDisk  name
-///     addNode     cluster, name, and any other field of Node: a neighbour, also in a cluster that this host joins
-///     later setNode     name, field, value: with "alive" false it dies removeNode  name entries     type: the
-///     directory's entries as JSON texts: uuid, owner, healthy, revision, the payload's fields putEntry    type, uuid,
-///     owner, healthy, any field of the payload: as any node would; other fields stay deleteEntry type, uuid, owner
+///     addNode     cluster, name, and any other field of Node: a neighbour, also before this host joins the cluster
+///     setNode     name, field, value: with "alive" false it dies
+///     removeNode  name
+///     entries     type: the directory's entries as JSON texts: uuid, owner, cluster, healthy, revision, and the
+///                 payload's fields
+///     putEntry    type, uuid, owner, cluster = this host's first, healthy, any field of the payload: as any node
+///                 would; other fields stay
+///     deleteEntry type, uuid, owner, cluster = this host's first
 ///     loseEvents  what the directory's subscribers have not yet been told is lost
 ///     set         name, value: one of the kernel's switches or options, or a simple field of Host
 ///     reboot      takes place at the next start
-///     fail        call, disk, what, skip = 0, times = 1: the call throws the exception of this name, or the fault of
-///     this
-///                 type, or answers the status of this number
+///     fail        call, disk = "", what, skip = 0, times = 1: the call throws the exception of this name or the fault
+///                 of this type, or answers the status of this number
 ///     hold        call, disk = "": the call waits
 ///     release     call, disk = ""
 ///     calls       answers the calls so far, in order

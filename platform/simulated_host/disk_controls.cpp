@@ -18,12 +18,7 @@ void AddDisk(Arguments& arguments) {
 void SetDisk(Arguments& arguments) {
     const std::string name = arguments.TakeText("name");
     const json::value field = json::object{{arguments.TakeText("field"), arguments.Take("value")}};
-    World::Get().ApplyToDevices([&](Host& state) {
-        for (Disk& disk : state.disks) {
-            if (disk.name == name) return ReadFields(field, disk);
-        }
-        throw HostCtl::Lib::Pexa::PexaStorageException("Disk " + name + " is unknown on this host", name);
-    });
+    World::Get().ApplyToDevices([&](Host& state) { ReadFields(field, GetDisk(state, name)); });
 }
 
 std::function<void(Arguments&)> ForDisk(void (*change)(Host& state, const std::string& name)) {

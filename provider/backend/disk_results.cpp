@@ -65,7 +65,7 @@ Ref<ScsiDisk> TrimScsiDiskCopy(const ScsiDisk& disk) {
     return copy;
 }
 
-Ref<Kor::Pexa::Host::PexaDiskInfo> MakeDiskInfo(const std::string& storageUuid, uint8_t formatVersion) {
+Ref<Kor::Pexa::Host::PexaDiskInfo> MakeDiskInfo(const std::string& storageUuid, int32_t formatVersion) {
     Ref<Kor::Pexa::Host::PexaDiskInfo> info(new Kor::Pexa::Host::PexaDiskInfo);
     info->pexaUuid = storageUuid;
     info->formatVersion = formatVersion;

@@ -14,7 +14,7 @@ Welmo::Ref<Kor::Host::ScsiDisk> MakeAbsentScsiDisk(const std::string& storageUui
 /// A copy without the long properties that nobody needs here.
 Welmo::Ref<Kor::Host::ScsiDisk> TrimScsiDiskCopy(const Kor::Host::ScsiDisk& disk);
 /// What the product keeps on a disk that it uses.
-Welmo::Ref<Kor::Pexa::Host::PexaDiskInfo> MakeDiskInfo(const std::string& storageUuid, uint8_t formatVersion);
+Welmo::Ref<Kor::Pexa::Host::PexaDiskInfo> MakeDiskInfo(const std::string& storageUuid, int32_t formatVersion);
 /// The disk has this one operational state.
 void SetOperationalState(Kor::Host::ScsiDisk& disk, const char* state);
 

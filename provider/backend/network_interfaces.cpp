@@ -154,8 +154,6 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
 }
 
 bool PexaManagerImpl::AddKelmnic(const std::string& name, const std::string& trafficType) {
-    constexpr int32_t kAgentPort = 23451;
-    constexpr int32_t kPrimaryPort = 12345;
     const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
     std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
     const TrafficType type = GetTrafficType(trafficType);

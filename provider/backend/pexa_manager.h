@@ -35,9 +35,11 @@ struct ClaimUnmountedDGReq {
     std::vector<std::string> oldKmsIds;
 };
 
-/// The multicast groups of interfaces for which none are given.
+/// The multicast groups of interfaces for which none are given, and their ports.
 inline constexpr const char* kPrimaryGroup = "224.1.2.3";
 inline constexpr const char* kAgentGroup = "224.2.3.4";
+inline constexpr int32_t kPrimaryPort = 12345;
+inline constexpr int32_t kAgentPort = 23451;
 
 /// A network interface and what it carries. "Upstream" is the group of the cluster's leader, "downstream" that of all.
 struct PexaNicConfig {
@@ -150,6 +152,10 @@ public:
     bool ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request);
 
 private:
+    using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
+    /// Changes the disks of one item when its turn has come. What the kernel refuses is logged, and the item's fault.
+    Welmo::Ref<Ardel::MethodFault> ChangeItem(const OperationItem& item, const char* failure, const ItemChange& change);
+
     struct DiskInventory {
         DiskRecordList disks;
         DiskGroupList groups;

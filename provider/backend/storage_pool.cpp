@@ -11,26 +11,12 @@
 namespace Pexasvc {
 
 using Ardel::MethodFault;
-using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::EqualSequentialProgress;
 using HostCtl::Pexa::PexaDiskRecord;
 using HostCtl::Pexa::SequentialProgressStep;
 using Welmo::Ref;
 
 namespace {
-
-/// Runs the kernel's operation with the item's step. What the kernel refuses is the item's fault.
-template <class Operation>
-Ref<MethodFault> Run(const OperationItem& item, const char* failure, const Operation& operation) {
-    const EqualSequentialProgress progress{item.task, item.count};
-    try {
-        operation(SequentialProgressStep(item.index, progress));
-        return nullptr;
-    } catch (const PexaCtlException& e) {
-        Log().Log(Welmo::LEVEL_ERROR, failure, e);
-        return MapPexaCtlExceptionToFault(e);
-    }
-}
 
 constexpr const char* kUnmountFailure = "Error unmounting storage pool disk: %1";
 
@@ -83,28 +69,26 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
 
 Ref<MethodFault> PexaManagerImpl::RemoveStoragePoolDisks(const std::string& uuid, const std::string& mode,
                                                          const OperationItem& item) {
-    PexaSynchronized turn(_changeLock);
-    item.CheckStopped();
-    return Run(item, "Error removing PEXA storage pool disk: %1",
-               [&](const SequentialProgressStep& step) { _info->RemoveStoragePoolDisk(uuid, mode, step, false); });
+    return ChangeItem(item, "Error removing PEXA storage pool disk: %1", [&](const SequentialProgressStep& step) {
+        _info->RemoveStoragePoolDisk(uuid, mode, step, false);
+        return nullptr;
+    });
 }
 
 Ref<MethodFault> PexaManagerImpl::UnmountStoragePoolDisks(const std::string& uuid, const std::string& mode, bool force,
                                                           const std::string& reason, const OperationItem& item) {
-    PexaSynchronized turn(_changeLock);
-    item.CheckStopped();
-    return Run(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
+    return ChangeItem(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
         _info->UnmountStoragePoolDisk(uuid, mode, step, true, force, reason);
+        return nullptr;
     });
 }
 
 Ref<MethodFault> PexaManagerImpl::UnmountStoragePoolDisksByName(const std::string& name, const std::string& mode,
                                                                 bool force, const std::string& reason,
                                                                 const OperationItem& item) {
-    PexaSynchronized turn(_changeLock);
-    item.CheckStopped();
-    return Run(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
+    return ChangeItem(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
         _info->UnmountStoragePoolDiskByName(name, mode, step, true, force, reason);
+        return nullptr;
     });
 }
 

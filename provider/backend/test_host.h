@@ -16,6 +16,8 @@
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
+#include "platform/task_service/task_service.h"
+#include "provider/agent_connection/quayd_connection.h"
 #include "provider/backend/pexa_manager.h"
 
 namespace Pexasvc {
@@ -62,6 +64,16 @@ inline std::string Describe(const Ardel::MethodFault* fault) {
     if (diskFault != nullptr && diskFault->device.IsSet()) return text + " " + diskFault->device.GetValue();
     if (text == "PexaFault") text += ": " + fault->faultMessages->front()->key;
     return text;
+}
+
+/// A task of the host agent that runs.
+inline Welmo::Ref<Kor::Task> NewTask() {
+    Welmo::Ref<Ardel::MoRef> ref;
+    PexaMgmt::QuaydConnection* agent = PexaMgmt::QuaydConnection::GetInstance();
+    agent->GetTaskManager()->CreateTask("kor.host.PexaSystem.test", true, ref);
+    Welmo::Ref<Kor::Task> task = agent->CreateStub<Kor::Task>(ref.Get());
+    task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
+    return task;
 }
 
 /// Disks are named by kind: s1 flash, f1 flash tagged for capacity, h1 hard.

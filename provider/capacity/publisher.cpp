@@ -23,6 +23,10 @@ struct Limits {
     uint64_t absolute;  // bytes
 };
 
+Limits ReadLimits(const PublisherSettings& settings) {
+    return {ReadOption(settings.thresholdOption), ReadOption(settings.absoluteValueOption) * 1024};
+}
+
 bool IsLarge(const Limits& limits, uint64_t last, uint64_t now) {
     const uint64_t difference = std::max(last, now) - std::min(last, now);
     return difference > limits.absolute || difference > last / 100 * limits.percent + last % 100 * limits.percent / 100;
@@ -38,8 +42,7 @@ bool CapacityPublisher<Record>::IsTimeOver() const {
 
 template <class Record>
 bool CapacityPublisher<Record>::IsLargeChange(uint64_t last, uint64_t now) const {
-    return IsLarge({ReadOption(_settings.thresholdOption), ReadOption(_settings.absoluteValueOption) * 1024}, last,
-                   now);
+    return IsLarge(ReadLimits(_settings), last, now);
 }
 
 template <class Record>
@@ -47,7 +50,7 @@ void CapacityPublisher<Record>::CheckAndPublishQuilmCapacityEntry(const PEXAUUID
     // The options come first, because nobody asks the kernel with a lock held.
     const bool isDue = force || IsTimeOver();
     Limits limits{};
-    if (!isDue) limits = {ReadOption(_settings.thresholdOption), ReadOption(_settings.absoluteValueOption) * 1024};
+    if (!isDue) limits = ReadLimits(_settings);
 
     const ScopedLock guard(_lock);
     const Record record = GetQuilmCapacityEntry();

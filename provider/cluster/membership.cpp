@@ -128,9 +128,9 @@ void Membership::LeaveCluster(const std::string& clusterUuid) {
         _state->InvalidateAllLocked();
     } catch (const PexaCtlException& e) {
         NotifyUnmount("FailedUnmount", datastores);
-        if (isLast) {  // still a member, which needs its services
-            const Welmo::OnExit start([this] { _kernel->ControlServices(ServiceControlAction::Start); });
-        }
+        const Welmo::OnExit start([&] {  // still a member, which needs its services
+            if (isLast) _kernel->ControlServices(ServiceControlAction::Start);
+        });
         Fail(*_logger, "Error leaving PEXA cluster: %1", e.GetMessage());
     }
     if (isLast) _subscriptions->UnregisterQuilmCallbacks();

@@ -65,16 +65,14 @@ private:
 
 /// As the kernel takes a requested port.
 PexaKelmNicConfig MakeKernelConfig(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port) {
-    constexpr int32_t kAgentPort = 23451;
-    constexpr int32_t kPrimaryPort = 12345;
     constexpr int32_t kUnicastPort = 12321;
     constexpr int32_t kTimeToLive = 5;
     const auto& addresses = port.ipConfig;
     return {port.device,
             PexaIpAddress::Ipv4(addresses ? addresses->downstreamIpAddress : Pexasvc::kAgentGroup),
             PexaIpAddress::Ipv4(addresses ? addresses->upstreamIpAddress : Pexasvc::kPrimaryGroup),
-            kAgentPort,
-            kPrimaryPort,
+            Pexasvc::kAgentPort,
+            Pexasvc::kPrimaryPort,
             kUnicastPort,
             kTimeToLive,
             ""};

@@ -16,8 +16,7 @@ namespace {
 /// An event's handler runs under the event's name when no other operation id is set.
 EntrySubscription::Callback Named(const char* name, const EntrySubscription::Callback& event) {
     return [name, event](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
-        const std::string current = PyCppArdel::OpIdOnStack::GetOpId();
-        const PyCppArdel::OpIdOnStack opId(current.empty() ? name : "", current);
+        const auto opId = PyCppArdel::OpIdOnStack::ForEvent(name);
         event(entry, cluster, status);
     };
 }
@@ -59,12 +58,12 @@ DirectorySubscriptions::DirectorySubscriptions(
     constexpr bool kAnyOwner = false;
     constexpr bool kThisHost = true;
 
-    AddRow(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, kAnyOwner, Part::DataNode, "Error subscribing for membership updates: %1",
+    AddRow(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, kAnyOwner, "Error subscribing for membership updates: %1",
            Named("QUILMMembershipUpdate",
                  [announcements](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus status) {
                      announcements->PostMembershipUpdate(status);
                  }));
-    AddRow(QUILM_TYPE_NODE, kAnyOwner, Part::DataNode, "Error subscribing for node updates: %1",
+    AddRow(QUILM_TYPE_NODE, kAnyOwner, "Error subscribing for node updates: %1",
            Named("QUILMNodeUpdate",
                  [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
                      if (entry != nullptr && entry->uuid == GetSelf()) {
@@ -72,16 +71,15 @@ DirectorySubscriptions::DirectorySubscriptions(
                      }
                      announcements->PostNodeUpdate(status);
                  }));
-    AddRow(QUILM_TYPE_HOSTNAME, kAnyOwner, Part::DataNode, "Error subscribing for hostname updates: %1",
+    AddRow(QUILM_TYPE_HOSTNAME, kAnyOwner, "Error subscribing for hostname updates: %1",
            Named("QUILMHostnameUpdate",
                  [announcements](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus status) {
                      announcements->PostHostnameUpdate(status);
                  }));
-    AddRow(QUILM_TYPE_DISK, kAnyOwner, Part::DataNode, "Error subscribing for disk updates: %1",
+    AddRow(QUILM_TYPE_DISK, kAnyOwner, "Error subscribing for disk updates: %1",
            Named("QUILMDiskEntryUpdate", [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster,
                                                 KELM_ReturnStatus status) { UponDiskEntry(entry, cluster, status); }));
-    AddRow(QUILM_TYPE_NODE_DECOM_STATE, kAnyOwner, Part::DataNode,
-           "Error subscribing for node decommission state updates: %1",
+    AddRow(QUILM_TYPE_NODE_DECOM_STATE, kAnyOwner, "Error subscribing for node decommission state updates: %1",
            Named("QUILMNodeDecommEntryUpdate",
                  [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
                      if (entry != nullptr && entry->uuid == GetSelf()) {
@@ -89,13 +87,13 @@ DirectorySubscriptions::DirectorySubscriptions(
                      }
                  }));
 
-    AddRow(QUILM_TYPE_DISK_STATUS, kThisHost, Part::AnyNode, "Error subscribing for disk status updates: %1",
+    AddRow(QUILM_TYPE_DISK_STATUS, kThisHost, "Error subscribing for disk status updates: %1",
            Named("QUILMDiskStatusUpdate", toHost(QUILM_TYPE_DISK_STATUS)));
-    AddRow(QUILM_TYPE_DISK_USAGE, kThisHost, Part::AnyNode, "Error subscribing for disk usage updates: %1",
+    AddRow(QUILM_TYPE_DISK_USAGE, kThisHost, "Error subscribing for disk usage updates: %1",
            Named("QUILMDiskUsageUpdate", toHost(QUILM_TYPE_DISK_USAGE)));
-    AddRow(QUILM_TYPE_HEALTH_STATUS, kThisHost, Part::AnyNode, "Error subscribing for disk health updates: %1",
+    AddRow(QUILM_TYPE_HEALTH_STATUS, kThisHost, "Error subscribing for disk health updates: %1",
            Named("QUILMDiskHealthUpdate", toBoth(QUILM_TYPE_HEALTH_STATUS)));
-    AddRow(QUILM_TYPE_QUILM_MASTER, kAnyOwner, Part::AnyNode, "Error subscribing for primary updates: %1",
+    AddRow(QUILM_TYPE_QUILM_MASTER, kAnyOwner, "Error subscribing for primary updates: %1",
            Named("QUILMMasterUpdate",
                  [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
                      const PEXAUUID self = GetSelf();
@@ -103,16 +101,14 @@ DirectorySubscriptions::DirectorySubscriptions(
                      capacity->clusterSingleTier->UponMasterUpdate(cluster, self, entry, status);
                      capability->UponMasterUpdate(cluster, self, entry, status);
                  }));
-    AddRow(QUILM_TYPE_DISK_CAPACITY_TIER, kThisHost, Part::AnyNode,
-           "Error subscribing for disk capacity tier updates: %1",
+    AddRow(QUILM_TYPE_DISK_CAPACITY_TIER, kThisHost, "Error subscribing for disk capacity tier updates: %1",
            Named("QUILMDiskCapTierUpdate", toSingleTier(QUILM_TYPE_DISK_CAPACITY_TIER)));
-    AddRow(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS, kThisHost, Part::AnyNode,
+    AddRow(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS, kThisHost,
            "Error subscribing for disk capacity tier status updates: %1",
            Named("QUILMDiskCapTierStatusUpdate", toSingleTier(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS)));
-    AddRow(QUILM_TYPE_DISK_PERF_TIER, kThisHost, Part::AnyNode, "Error subscribing for disk perf tier updates: %1",
+    AddRow(QUILM_TYPE_DISK_PERF_TIER, kThisHost, "Error subscribing for disk perf tier updates: %1",
            Named("QUILMDiskPerfTierUpdate", toSingleTier(QUILM_TYPE_DISK_PERF_TIER)));
-    AddRow(QUILM_TYPE_DISK_PERF_TIER_STATUS, kThisHost, Part::AnyNode,
-           "Error subscribing for disk perf tier status updates: %1",
+    AddRow(QUILM_TYPE_DISK_PERF_TIER_STATUS, kThisHost, "Error subscribing for disk perf tier status updates: %1",
            Named("QUILMDiskPerfTierStatusUpdate", toSingleTier(QUILM_TYPE_DISK_PERF_TIER_STATUS)));
 }
 
@@ -121,8 +117,8 @@ PEXAUUID DirectorySubscriptions::GetSelf() const {
     return _self;
 }
 
-void DirectorySubscriptions::AddRow(uint8_t entryType, bool ofThisHost, Part part, const char* failure, Event event) {
-    _rows.push_back(std::unique_ptr<Row>(new Row{entryType, ofThisHost, part, failure, std::move(event)}));
+void DirectorySubscriptions::AddRow(uint8_t entryType, bool ofThisHost, const char* failure, Event event) {
+    _rows.push_back(std::unique_ptr<Row>(new Row{entryType, ofThisHost, failure, std::move(event)}));
 }
 
 void DirectorySubscriptions::RefreshLocked() {
@@ -166,11 +162,10 @@ bool DirectorySubscriptions::Subscribe() {
         const Welmo::System::ScopedLock guard(_selfLock);
         _self = self;
     }
-    const bool isDataNode = _kernel->GetNodeType() == 0;
-    if (isDataNode) _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
+    if (_kernel->GetNodeType() != 0) return true;
+    _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
     bool isComplete = true;
     for (const auto& row : _rows) {
-        if (!isDataNode) continue;
         const KELM_ReturnStatus status =
             row->subscription.Subscribe(MakeSubscriptionQuery(row->entryType, row->ofThisHost),
                                         [self = Ref<DirectorySubscriptions>(this), &event = row->event](

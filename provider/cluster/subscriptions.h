@@ -15,7 +15,7 @@
 
 namespace Hostsvc {
 
-/// While the product is enabled, a host follows its first cluster: a data node more than a witness. What can't be
+/// While the product is enabled, a data node follows its first cluster. What can't be
 /// subscribed is tried again after 30 s. Events arrive on the directory's queue; nothing here takes the provider lock
 /// there.
 class DirectorySubscriptions : public Component {
@@ -38,18 +38,16 @@ public:
 
 private:
     using Event = EntrySubscription::Callback;
-    enum class Part { DataNode, AnyNode };  // which nodes follow the entries
 
     struct Row {
         uint8_t entryType;
         bool ofThisHost;
-        Part part;
         const char* failure;
         Event event;
         EntrySubscription subscription{};
     };
 
-    void AddRow(uint8_t entryType, bool ofThisHost, Part part, const char* failure, Event event);
+    void AddRow(uint8_t entryType, bool ofThisHost, const char* failure, Event event);
     /// This host's uuid, as it was known before the first event.
     PEXAUUID GetSelf() const;
     void SubscribeLater();

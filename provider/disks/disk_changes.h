@@ -11,12 +11,12 @@ struct DiskChanges {
     /// Runs a change of the storage backend. Whatever comes of it, the storage information is stale afterwards and the
     /// task's progress reports are done.
     template <class Change>
-    void Run(const Change& change) const {
+    auto Run(const Change& change) const {
         const Welmo::OnExit finish([this] {
             state->InvalidateStorageInfoCache();
             progress->Settle();
         });
-        change();
+        return change();
     }
 
     Welmo::Ref<HostState> state;

@@ -30,8 +30,8 @@ Ref<MethodFault> DiskGroups::ChangeEachMapping(const Mappings& mappings, const D
                                                DataArray<DiskMapResult>& results, Change change) {
     return ForEachItem(mappings, [&](DiskMapping* mapping, std::uint32_t index) {
         operation.CheckStopped();
-        Ref<MethodFault> fault;
-        _changes.Run([&] { fault = change(mapping, operation.MakeItem(mappings.size(), index)); });
+        Ref<MethodFault> fault =
+            _changes.Run([&] { return change(mapping, operation.MakeItem(mappings.size(), index)); });
         const Ref<DiskMapResult> result(new DiskMapResult);
         result->mapping = mapping;
         result->error = fault;
@@ -119,10 +119,9 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
     const Ref<DataArray<DiskResult>> results(new DataArray<DiskResult>);
     const Ref<MethodFault> failed = ForEachItem(*disks, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index) {
         operation.CheckStopped();
-        Ref<MethodFault> fault;
-        _changes.Run([&] {
-            fault =
-                _backend->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode, operation.MakeItem(disks->size(), index));
+        const Ref<MethodFault> fault = _changes.Run([&] {
+            return _backend->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode,
+                                         operation.MakeItem(disks->size(), index));
         });
         if (const Ref<DiskResult> described = DescribeRemovedDisk(disk, fault.Get())) results->push_back(described);
         return fault;

@@ -53,17 +53,10 @@ Ref<MethodFault> MakeFault(const PexaCtlException& exception) {
     return fault;
 }
 
-/// The device of a disk that the host has lost.
+/// The device of a disk that the host has lost, by its name in the storage pool.
 Ref<ScsiDisk> MakeAbsentDisk(const std::string& uuid) {
-    const Ref<ScsiDisk> disk(new ScsiDisk);
-    disk->deviceName = disk->deviceType = "unknown";
-    disk->uuid = uuid;
-    disk->canonicalName = "pexa:" + uuid;
+    Ref<ScsiDisk> disk = Pexasvc::MakeAbsentScsiDisk(uuid, true);
     disk->displayName = "Absent Pexa Disk (Pexa UUID:" + uuid + ")";
-    disk->lunType = Kor::Host::ScsiLun::SCSILUNTYPE_UNKNOWN;
-    disk->GetOperationalState()->push_back(Kor::Host::ScsiLun::STATE_ERROR);
-    disk->capacity = new Kor::Host::DiskDimensions::Lba;
-    disk->ssd = true;
     return disk;
 }
 
@@ -73,7 +66,7 @@ Ref<ScsiDisk> FindDevice(const HostCtl::Pexa::StoragePoolDiskInfo& record, const
         return record.pexaUuid.empty() ? nullptr : MakeAbsentDisk(record.pexaUuid);
     }
     const ScsiDisk* disk = Pexasvc::FindScsiDiskByName(record.name, agentDisks);
-    return disk != nullptr ? Ref<ScsiDisk>(new ScsiDisk(*disk)) : nullptr;
+    return disk != nullptr ? Pexasvc::TrimScsiDiskCopy(*disk) : nullptr;
 }
 
 void MarshalStoragePoolDiskInfos(const Welmo::Service::Logger& logger, const HostDisks& agentDisks,
@@ -85,13 +78,7 @@ void MarshalStoragePoolDiskInfos(const Welmo::Service::Logger& logger, const Hos
             logger.Log(Welmo::LEVEL_ERROR, "Error getting an null ScisiDisk.");
             continue;
         }
-        disk->pexaDiskInfo = new Kor::Pexa::Host::PexaDiskInfo;
-        disk->pexaDiskInfo->pexaUuid = record.pexaUuid;
-        disk->pexaDiskInfo->formatVersion = record.formatVersion;
-        disk->descriptors = nullptr;
-        disk->durableName = nullptr;
-        disk->alternateNames = nullptr;
-        disk->standardInquiry = nullptr;
+        disk->pexaDiskInfo = Pexasvc::MakeDiskInfo(record.pexaUuid, record.formatVersion);
         const Ref<StoragePoolDiskInfo> info(new StoragePoolDiskInfo);
         info->disk = disk;
         info->pexaUuid = record.pexaUuid;
@@ -193,8 +180,8 @@ void StoragePool::DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSp
     MoveData(*specification->GetDiskUuids(), timeoutSeconds, task, kDeleteFailure,
              [&](const std::string& uuid, const Pexasvc::OperationItem& item) {
                  const std::string identifier = GetDiskIdentifier(uuid);
-                 Ref<MethodFault> fault;
-                 _changes.Run([&] { fault = _backend->RemoveStoragePoolDisks(uuid, mode, item); });
+                 const Ref<MethodFault> fault =
+                     _changes.Run([&] { return _backend->RemoveStoragePoolDisks(uuid, mode, item); });
                  if (Pexasvc::HasPexaDiskPrefix(identifier)) {
                      DescribeAbsentDisk(identifier, fault.Get(), *entries);
                  } else {
@@ -210,22 +197,19 @@ void StoragePool::DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSp
 void StoragePool::UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, bool force,
                                          const std::string& reason, Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification->maintenanceSpec.Get());
-    MoveData(*specification->GetDiskUuids(), 0, task, kUnmountFailure,
-             [&](const std::string& uuid, const Pexasvc::OperationItem& item) {
-                 GetDiskIdentifier(uuid);
-                 Ref<MethodFault> fault;
-                 _changes.Run([&] { fault = _backend->UnmountStoragePoolDisks(uuid, mode, force, reason, item); });
-                 return fault;
-             });
+    MoveData(
+        *specification->GetDiskUuids(), 0, task, kUnmountFailure,
+        [&](const std::string& uuid, const Pexasvc::OperationItem& item) {
+            GetDiskIdentifier(uuid);
+            return _changes.Run([&] { return _backend->UnmountStoragePoolDisks(uuid, mode, force, reason, item); });
+        });
     result = nullptr;
 }
 
 void StoragePool::UnmountStoragePoolDisksByName(const Names& names, bool force, const std::string& mode,
                                                 const std::string& reason, Kor::Task* task) {
     MoveData(names, 0, task, kUnmountFailure, [&](const std::string& name, const Pexasvc::OperationItem& item) {
-        Ref<MethodFault> fault;
-        _changes.Run([&] { fault = _backend->UnmountStoragePoolDisksByName(name, mode, force, reason, item); });
-        return fault;
+        return _changes.Run([&] { return _backend->UnmountStoragePoolDisksByName(name, mode, force, reason, item); });
     });
 }
 

@@ -25,7 +25,7 @@ KELM_ReturnStatus CapacityEvents::QUILMClusterCapacityUpdate(void* cookie, const
                                                              PEXAUUID cluster, KELM_ReturnStatus status) {
     constexpr const char* kName = "QUILMClusterCapacityUpdate";
     const auto& self = *static_cast<CapacityEvents*>(cookie);
-    const OpIdOnStack opId(OpIdOnStack::GetOpId().empty() ? kName : "", OpIdOnStack::GetOpId());
+    const auto opId = OpIdOnStack::ForEvent(kName);
     self._logger->Log(Welmo::LEVEL_VERBOSE, "%1 subClusterUuid %2 errorCode %3", kName, FormatUuidLogArg(&cluster),
                       KelmStatusToString(status));
     if (entry != nullptr && entry->Type() == QUILM_TYPE_PEXA_CLUSTER_CAPACITY) {
@@ -41,7 +41,7 @@ KELM_ReturnStatus CapacityEvents::QUILMDatastoreCapabilityUpdate(void* cookie, c
                                                                  PEXAUUID cluster, KELM_ReturnStatus status) {
     constexpr const char* kName = "QUILMDatastoreCapabilityUpdate";
     const Ref<CapacityEvents> self(static_cast<CapacityEvents*>(cookie));
-    const OpIdOnStack opId(OpIdOnStack::GetOpId().empty() ? kName : "", OpIdOnStack::GetOpId());
+    const auto opId = OpIdOnStack::ForEvent(kName);
     self->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 subClusterUuid %2 errorCode %3", kName, FormatUuidLogArg(&cluster),
                        KelmStatusToString(status));
     if (status == KELM_OK || status == KELM_IS_ENABLED || status == KELM_EOVERFLOW) {

@@ -324,8 +324,13 @@ protected:
             }
             DrivenClock::Settle();
         };
-        run([] {});
+        std::string before;
+        run([&] {
+            before = Describe();
+            CallGate::Reset();  // its calls are not the operation's
+        });
         const std::vector<std::string> calls = CallGate::Calls();
+        EXPECT_NE(Describe(), before);
         Check();
         std::map<std::string, int> seen;
         for (const std::string& call : calls) {

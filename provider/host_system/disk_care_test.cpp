@@ -14,6 +14,7 @@
 namespace Hostsvc {
 namespace {
 
+using Pexasvc::NewTask;
 using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
@@ -39,14 +40,6 @@ protected:
         CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
         provider->Initialize();
         DrivenClock::Settle();
-    }
-    static Ref<Kor::Task> NewTask() {
-        Ref<Ardel::MoRef> ref;
-        PexaMgmt::QuaydConnection* agent = PexaMgmt::QuaydConnection::GetInstance();
-        agent->GetTaskManager()->CreateTask("kor.host.PexaSystem.rebuild", true, ref);
-        const Ref<Kor::Task> task = agent->CreateStub<Kor::Task>(ref.Get());
-        task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
-        return task;
     }
     static std::string ListMounted() {
         std::string text;
@@ -89,8 +82,9 @@ TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
         DrivenClock::Advance(seconds * kSecond);
     }
     EXPECT_EQ(ListMounted(), disks);
-    EXPECT_GT(CountCalls("HostAgent.RefreshPexaDatastore"), 0);
+    const Ref<Ardel::Any> known = agent->State().datastoreConfig;
     DrivenClock::Advance(200 * kSecond);
+    EXPECT_NE(agent->State().datastoreConfig.Get(), known.Get()) << "the host agent hears of the disks";
     const auto count = CountCalls(claim);
 
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h1"); });

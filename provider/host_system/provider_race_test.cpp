@@ -11,15 +11,15 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
-#include "platform/task_service/task_service.h"
-#include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/test_host.h"
 #include "provider/host_system/kelm_provider.h"
 
 namespace Hostsvc {
 namespace {
 
 using Kor::Pexa::Host::DiskMapping;
+using Pexasvc::NewTask;
 using Welmo::Ref;
 
 Ref<Kor::Host::ScsiDisk> Disk(const char* name, bool isSsd) {
@@ -45,14 +45,6 @@ protected:
         agent.Stop();
     }
 
-    static Ref<Kor::Task> CreateTask() {
-        Ref<Ardel::MoRef> ref;
-        PexaMgmt::QuaydConnection* connection = PexaMgmt::QuaydConnection::GetInstance();
-        connection->GetTaskManager()->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
-        const Ref<Kor::Task> task = connection->CreateStub<Kor::Task>(ref.Get());
-        task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
-        return task;
-    }
     static Ref<PexaSystemProvider::Mappings> MakeMappings() {
         const Ref<PexaSystemProvider::Mappings> mappings(new PexaSystemProvider::Mappings);
         const Ref<DiskMapping> mapping(new DiskMapping);
@@ -77,13 +69,13 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
     const Welmo::System::Thread changing("changing", [&] {
         for (int i = 0; i < 30; i++) {
             Ref<Ardel::Any> result;
-            provider->InitializeDisks(mappings.Get(), {}, CreateTask().Get(), result);
-            const Ref<Kor::Task> task = CreateTask();
+            provider->InitializeDisks(mappings.Get(), {}, NewTask().Get(), result);
+            const Ref<Kor::Task> task = NewTask();
             const Welmo::System::Thread cancelling("cancelling", [&] { task->Cancel(); });
             try {
                 provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, task.Get(), result);
             } catch (const Ardel::Fault::RequestCanceled::Exception&) {
-                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, CreateTask().Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, NewTask().Get(), result);
             }
         }
     });
@@ -127,10 +119,10 @@ TEST_F(ProviderRace, MembershipsDisksAndNeighboursChangeAtOnce) {
         const Welmo::System::Thread claiming("claiming", [&] {
             Ref<Ardel::Any> result;
             for (int i = 0; i < 20; ++i) {
-                provider->InitializeDisks(mappings.Get(), {}, CreateTask().Get(), result);
-                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 0, CreateTask().Get(), result);
+                provider->InitializeDisks(mappings.Get(), {}, NewTask().Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 0, NewTask().Get(), result);
             }
-            provider->InitializeDisks(mappings.Get(), {}, CreateTask().Get(), result);
+            provider->InitializeDisks(mappings.Get(), {}, NewTask().Get(), result);
         });
         const Welmo::System::Thread refreshing("refreshing", [&] {
             for (int i = 0; i < 50; ++i) Refresh();

@@ -1,11 +1,10 @@
 #include "provider/host_system/provider.h"
 
+#include <algorithm>
 #include <functional>
 
-#include "platform/runtime/log_sinks.h"
 #include "platform/runtime/thread.h"
 #include "platform/task_service/task_service.h"
-#include "provider/agent_connection/notifications.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/agent_connection/task_progress.h"
@@ -22,6 +21,7 @@ using Pexasvc::Describe;
 using Pexasvc::Disks;
 using Pexasvc::Mapping;
 using Pexasvc::Mappings;
+using Pexasvc::NewTask;
 using SimulatedHost::Host;
 using Welmo::CallGate;
 using Welmo::Ref;
@@ -43,14 +43,6 @@ protected:
     }
     ~ProviderTest() override { provider->Stop(); }
 
-    static Ref<Kor::Task> NewTask() {
-        Ref<Ardel::MoRef> ref;
-        PexaMgmt::QuaydConnection* agent = PexaMgmt::QuaydConnection::GetInstance();
-        agent->GetTaskManager()->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
-        const Ref<Kor::Task> task = agent->CreateStub<Kor::Task>(ref.Get());
-        task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
-        return task;
-    }
     static Ref<Kor::TaskInfo> GetInfo(Kor::Task& task) {
         Ref<Kor::TaskInfo> info;
         task.GetInfo(info);

@@ -20,6 +20,11 @@ PyObject* PyQueryDisksForPexa(PyObject* arguments);
 PyObject* PyAddCapacityFlashTagForDisk(PyObject* arguments);
 PyObject* PyRemoveCapacityFlashTagForDisk(PyObject* arguments);
 PyObject* PyCreateDedupStore(PyObject* arguments);
+PyObject* PyWipeDisk(PyObject* arguments);
+PyObject* PyQueryWipeDiskStatus(PyObject* arguments);
+PyObject* PyAbortWipeDisk(PyObject* arguments);
+PyObject* PyAddStoragePoolDisk(PyObject* arguments);
+PyObject* PyDeleteStoragePoolDisk(PyObject* arguments);
 
 // The host's state and configuration.
 PyObject* PyRefreshPexaSystem(PyObject* arguments);
@@ -32,11 +37,6 @@ PyObject* PyGetPexaMetricsConfig(PyObject* arguments);
 // Its place in the storage clusters.
 PyObject* PyQueryHostStatus(PyObject* arguments);
 PyObject* PyQueryHostStatusEx(PyObject* arguments);
-PyObject* PyWipeDisk(PyObject* arguments);
-PyObject* PyQueryWipeDiskStatus(PyObject* arguments);
-PyObject* PyAbortWipeDisk(PyObject* arguments);
-PyObject* PyAddStoragePoolDisk(PyObject* arguments);
-PyObject* PyDeleteStoragePoolDisk(PyObject* arguments);
 PyObject* PyGetPexaRuntimeInfo(PyObject* arguments);
 PyObject* PyQueryClusterRuntimeInfo(PyObject* arguments);
 PyObject* PyStartCleanupStaleQuilmEntries(PyObject* arguments);

@@ -11,19 +11,6 @@ using Luns = KelmCtl::Pexa::PexaInfoDisk::Luns;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
-namespace {
-
-Luns GetDistinct(const Luns& disks) {
-    Luns distinct;
-    for (const auto& disk : disks) {
-        const auto isSame = [&](const auto& other) { return other->name == disk->name; };
-        if (std::ranges::none_of(distinct, isSame)) distinct.push_back(disk);
-    }
-    return distinct;
-}
-
-}  // namespace
-
 void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) {
     _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks starts.");
     Luns byKernel;
@@ -44,7 +31,7 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
         {
             const ScopedLock guard(_wipeLock);
             RestoreLocked();
-            const Luns distinct = GetDistinct(disks);
+            const Luns distinct = GetDistinct(disks, [](const auto& disk) { return disk->name; });
             std::vector<std::string> names;
             for (const auto& disk : distinct) names.push_back(disk->name);
             WipeChecks checks(*_kernel, names);

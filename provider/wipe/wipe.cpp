@@ -34,15 +34,6 @@ Ref<Ardel::DataArray<Ardel::LocalizableMessage>> MakeWipeDiskMessageArray(const 
     return messages;
 }
 
-/// Each name once, in the order given.
-std::vector<std::string> GetDistinct(const std::vector<std::string>& names) {
-    std::vector<std::string> distinct;
-    for (const std::string& name : names) {
-        if (std::ranges::find(distinct, name) == distinct.end()) distinct.push_back(name);
-    }
-    return distinct;
-}
-
 Ref<MethodFault> MakeCancelFault() { return Pexasvc::MakePexaMessageFault(std::string(kWipeKeyPrefix) + "cancel"); }
 
 }  // namespace
@@ -128,7 +119,7 @@ void DiskWipes::SendRequests(const std::vector<std::string>& disks, WipeDiskTask
 
 void DiskWipes::IssueWipeDisk(const Names& disks, Kor::Task* task) {
     if (task == nullptr) Ardel::ThrowInvalidArgument("task");
-    const std::vector<std::string> names = GetDistinct(disks);
+    const std::vector<std::string> names = GetDistinct<std::vector<std::string>>(disks, {});
     const Ref<WipeDiskTask> wipe(new WipeDiskTask(task, names.size()));
     Ref<MethodFault> fault;
     try {

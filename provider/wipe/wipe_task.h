@@ -1,6 +1,8 @@
 // The disks of one request that are being erased.
 #pragma once
 
+#include <algorithm>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -9,6 +11,16 @@
 #include "provider/wipe/wipe.h"
 
 namespace Hostsvc {
+
+/// Each disk once, by its name, in the order given.
+template <class Disks, class GetName = std::identity>
+Disks GetDistinct(const Disks& disks, GetName getName) {
+    Disks distinct;
+    for (const auto& disk : disks) {
+        if (std::ranges::find(distinct, getName(disk), getName) == distinct.end()) distinct.push_back(disk);
+    }
+    return distinct;
+}
 
 /// Keeps the idle daemon alive. The wipe lock guards it.
 class DiskWipes::WipeDiskTask : public Welmo::ObjectImpl {

@@ -168,7 +168,7 @@ class Library:
 
     def _name_in_cpp(self, declared):
         """A class that is nested in another is written beside it, joined to its name, with an alias in its owner: so it
-        can be declared ahead. An enumeration is really nested. Where the outer name is no type, it is a namespace."""
+        can be declared ahead. An enumeration is really nested."""
         taken = {}
         for type_, declaration in sorted(declared, key=lambda pair: len(pair[0].name)):  # owners first
             outer, _, name = type_.name.rpartition(".")
@@ -176,7 +176,7 @@ class Library:
             if type_.owner is None:
                 if "." in declaration.name:
                     raise SchemaError(declaration.place, f"there is no type {outer} that {name} could belong to")
-                type_.cpp = "::".join([self.cpp_namespace(declaration.namespace.name), *declaration.name.split(".")])
+                type_.cpp = f"{self.cpp_namespace(declaration.namespace.name)}::{name}"
             else:
                 type_.owner.nested.append(type_)
                 type_.cpp = type_.owner.cpp + ("::" if type_.kind == "enum" else "") + name
