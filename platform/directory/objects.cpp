@@ -32,7 +32,3 @@ KELM_ReturnStatus PexaCompliance_Init(uint64_t* handle) {
 void PexaCompliance_Deinit(uint64_t handle) { CallGate::Enter("PexaCompliance_Deinit", std::to_string(handle)); }
 
 KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t, const PEXAUUID*, bool*) { return KELM_NOT_SUPPORTED; }
-
-KELM_ReturnStatus PexaWhatIf_Decom(uint64_t, const PEXAUUID*, void*) { return KELM_NOT_SUPPORTED; }
-
-void PexaWhatIf_DecomDestroy(void*) {}

@@ -15,8 +15,3 @@ KELM_ReturnStatus PexaCompliance_Init(uint64_t* handle);
 void PexaCompliance_Deinit(uint64_t handle);
 /// Not supported yet.
 KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t handle, const PEXAUUID* object, bool* isAccessible);
-
-/// `result` is 192 zeroed bytes. Not supported yet, so nothing is attached to it.
-KELM_ReturnStatus PexaWhatIf_Decom(uint64_t handle, const PEXAUUID* object, void* result);
-/// Frees what the call above attached to the result.
-void PexaWhatIf_DecomDestroy(void* result);

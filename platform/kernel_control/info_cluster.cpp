@@ -139,4 +139,20 @@ void PexaInfoDatastore::SetDatastoreCapabilityForCluster(const std::string& clus
     World::Get().Apply([&](Host& state) { state.capabilities[clusterUuid] = capability; });
 }
 
+void PexaInfoCluster::SetHostDecommissionConfig(HostCtl::Pexa::DecommissionState state,
+                                                HostCtl::Pexa::DecommissionMode mode, uint32_t version) const {
+    EnterGate("PexaInfoCluster.SetHostDecommissionConfig");
+    World::Get().Apply(
+        [&](Host& host) { host.decommission = {static_cast<uint32_t>(state), static_cast<uint32_t>(mode), version}; });
+}
+
+void PexaInfoCluster::GetHostDecommissionConfig(HostCtl::Pexa::DecommissionState& state,
+                                                HostCtl::Pexa::DecommissionMode& mode, uint32_t& version) const {
+    EnterGate("PexaInfoCluster.GetHostDecommissionConfig");
+    const SimulatedHost::Decommission known = World::Get().Read()->decommission;
+    state = static_cast<HostCtl::Pexa::DecommissionState>(known.state);
+    mode = static_cast<HostCtl::Pexa::DecommissionMode>(known.mode);
+    version = known.version;
+}
+
 }  // namespace KelmCtl::Pexa

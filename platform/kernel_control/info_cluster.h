@@ -26,6 +26,11 @@ public:
     bool IsComputeMode() const;
     bool IsPexaKrennEnabled(bool refresh) const;
     bool IsLargeScaleClusterSupport() const;
+    /// Whether the host is in maintenance, as it was last told. It outlives a reboot.
+    void SetHostDecommissionConfig(HostCtl::Pexa::DecommissionState state, HostCtl::Pexa::DecommissionMode mode,
+                                   uint32_t version) const;
+    void GetHostDecommissionConfig(HostCtl::Pexa::DecommissionState& state, HostCtl::Pexa::DecommissionMode& mode,
+                                   uint32_t& version) const;
     /// Empty when none was set.
     HostCtl::Pexa::PexaConfigGeneration GetConfigGeneration(const std::string& clusterUuid) const;
 };

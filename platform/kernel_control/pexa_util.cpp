@@ -95,11 +95,6 @@ uint32_t PexaUtil::GetPexaMaxClusterSize() {
     return kMostHosts;
 }
 
-bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry&, bool) {
-    EnterGate("PexaUtil.FindDiskDecommEntryWithoutUuid");
-    return false;
-}
-
 // The simulated kernel keeps nothing that these three could change.
 void PexaUtil::SetOpenDeviceTimeout(int, int) { EnterGate("PexaUtil.SetOpenDeviceTimeout"); }
 void PexaUtil::ResetMatchInUseDiskOption() { EnterGate("PexaUtil.ResetMatchInUseDiskOption"); }

@@ -7,8 +7,6 @@
 
 #include "platform/kernel_control/records.h"
 
-struct QuilmDecomStateEntry;
-
 /// Opens and closes the storage product's object library. 0: done.
 int ObjLib_Init();
 void ObjLib_Exit();
@@ -41,9 +39,6 @@ uint32_t GetNodeType();
 /// 0 none, 1 disk groups, 2 Krenn.
 uint8_t GetPexaPersonality();
 uint32_t GetPexaMaxClusterSize();
-
-/// This host's disk decommission. False: there is none, and the entry is untouched.
-bool FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool flag);
 
 /// How long the kernel waits for devices that this process opens.
 void SetOpenDeviceTimeout(int processId, int milliseconds);

@@ -96,6 +96,10 @@ struct PexaClusterInfoDetailed {
     std::vector<Member> members;
 };
 
+/// What the host remembers of being in maintenance.
+enum class DecommissionState : uint32_t { NotDecommissioned = 0, Decommissioned = 1 };
+enum class DecommissionMode : uint32_t { None = 0, NoAction = 1, EnsureAccessibility = 2, EvacuateAllData = 3 };
+
 /// How far a node's configuration has come, as the central server counts it.
 struct PexaConfigGeneration {
     std::string saldUuid{};

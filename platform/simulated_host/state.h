@@ -134,6 +134,32 @@ struct WrittenEntry {
     bool operator==(const WrittenEntry&) const = default;
 };
 
+/// Part of an object's data, on a disk of any node.
+struct Copy {
+    std::string disk{};        // storage uuid
+    uint64_t bytesToSync = 0;  // what it lacks of the object's newest data
+
+    bool operator==(const Copy&) const = default;
+};
+
+/// An object of the host's first cluster.
+struct Object {
+    std::string uuid{};
+    uint64_t size = 1ULL << 30;  // bytes
+    std::vector<Copy> copies{};
+
+    bool operator==(const Object&) const = default;
+};
+
+/// What the host remembers of being in maintenance, as it was told: 1 for being so, the mode, a number.
+struct Decommission {
+    uint32_t state = 0;
+    uint32_t mode = 0;
+    uint32_t version = 0;
+
+    bool operator==(const Decommission&) const = default;
+};
+
 struct Host {
     std::string nodeUuid;
     std::string hostName = "host-a";
@@ -142,12 +168,18 @@ struct Host {
     std::string faultDomain;
     std::map<std::string, bool> switches;    // false unless set
     std::map<std::string, int64_t> options;  // by options.def unless set
-    int64_t evacuationSeconds = 0;           // how long it takes to move the data off a disk or a group
-    int64_t formatSeconds = 0;               // how long it takes until each disk of a group is reported as finished
-    int64_t sanitizeSeconds = 0;             // how long it takes to erase a disk
-    bool eraseBeforeUse = false;             // of new disks of the storage pool
-    uint32_t formatCount = 0;                // makes storage uuids new
-    bool servicesRunning = false;            // the daemon's own
+    Decommission decommission;
+    int64_t evacuationSeconds = 0;  // how long it takes to move the data off a disk, a group or the host
+    int64_t cleanupSeconds = 1;     // how long it takes to stop that
+    uint32_t missingGb = 0;         // what the cluster lacks to take over all of this host's data,
+    uint32_t missingHosts = 0;      // on this many new hosts
+    uint32_t maxDiskVersion = 20;   // the newest format of a disk in the cluster
+    uint32_t formatVersion = 20;    // the cluster's own
+    int64_t formatSeconds = 0;      // how long it takes until each disk of a group is reported as finished
+    int64_t sanitizeSeconds = 0;    // how long it takes to erase a disk
+    bool eraseBeforeUse = false;    // of new disks of the storage pool
+    uint32_t formatCount = 0;       // makes storage uuids new
+    bool servicesRunning = false;   // the daemon's own
     bool stretchedClient = false;
     bool tivfs = false;
     bool largeScale = false;
@@ -155,6 +187,7 @@ struct Host {
     std::vector<Disk> disks;
     std::vector<DiskGroup> groups;  // in the order of claiming
     std::vector<Cluster> clusters;
+    std::vector<Object> objects;
     std::vector<KelmNic> nics;
     std::vector<UnicastAgent> agents;
     std::vector<ConfigGeneration> generations;
@@ -190,12 +223,16 @@ FIELDS_OF(UnicastAgent,
 FIELDS_OF(ConfigGeneration, FIELD(cluster) FIELD(saldUuid) FIELD(number) FIELD(time))
 FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIELD(healthy) FIELD(minimumHostVersion)
                             FIELD(payload) FIELD(over) FIELD(number) FIELD(deleted) FIELD(byThisHost) FIELD(leftBehind))
-FIELDS_OF(Host,
-          FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
-              FIELD(options) FIELD(evacuationSeconds) FIELD(formatSeconds) FIELD(sanitizeSeconds) FIELD(eraseBeforeUse)
-                  FIELD(formatCount) FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale)
-                      FIELD(rebooting) FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(nics) FIELD(agents)
-                          FIELD(generations) FIELD(capabilities) FIELD(entries) FIELD(entryCount))
+FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync))
+FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies))
+FIELDS_OF(Decommission, FIELD(state) FIELD(mode) FIELD(version))
+FIELDS_OF(Host, FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
+                    FIELD(options) FIELD(decommission) FIELD(evacuationSeconds) FIELD(cleanupSeconds) FIELD(missingGb)
+                        FIELD(missingHosts) FIELD(maxDiskVersion) FIELD(formatVersion) FIELD(formatSeconds)
+                            FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount) FIELD(servicesRunning)
+                                FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting) FIELD(disks)
+                                    FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(nics) FIELD(agents)
+                                        FIELD(generations) FIELD(capabilities) FIELD(entries) FIELD(entryCount))
 #undef FIELD
 #undef FIELDS_OF
 

@@ -2,6 +2,7 @@
 
 #include "platform/directory/objects.h"
 #include "platform/directory/quilm.h"
+#include "platform/kernel_control/decommission.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/subscription_manager.h"

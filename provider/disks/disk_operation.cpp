@@ -2,7 +2,7 @@
 
 #include "platform/base_types/faults.h"
 #include "platform/base_types/pexa_configuration.h"
-#include "platform/kernel_control/pexa_util.h"
+#include "platform/kernel_control/decommission.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/agent_connection/task_progress.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
+#include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_progress.h"
 #include "provider/cluster/membership.h"
 #include "provider/cluster/stale_entries.h"
@@ -114,6 +115,15 @@ public:
     Welmo::Ref<DiskWipes::AbortStatuses> AbortWipeDisk(const Names& disks) override {
         return _wipes->AbortWipeDisk(disks);
     }
+
+    void EnterMaintenanceMode(Kor::Host::MaintenanceSpec*, Kor::Task*) override {
+        Ardel::ThrowNotSupported("Maintenance mode");
+    }
+    void ExitMaintenanceMode(Kor::Task*) override { Ardel::ThrowNotSupported("Maintenance mode"); }
+    void EvacuateNode(Kor::Host::MaintenanceSpec*, int, Kor::Task*) override {
+        Ardel::ThrowNotSupported("Maintenance mode");
+    }
+    void RecommissionNode(Kor::Task*) override { Ardel::ThrowNotSupported("Maintenance mode"); }
 
     void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid) override
         REQUIRES(theProviderLock) {

@@ -79,6 +79,16 @@ public:
     virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::WipeDiskStatus>> QueryWipeDiskStatus(const Names& disks) = 0;
     virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::AbortWipeDiskStatus>> AbortWipeDisk(const Names& disks) = 0;
 
+    // The whole host out of service and back. One such operation runs at a time; others end with the
+    // concurrent-decommission fault. Without a specification, or a mode in it, the host agent's option says what
+    // happens to the data. The first two end the task themselves.
+
+    virtual void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, Kor::Task* task) = 0;
+    virtual void ExitMaintenanceMode(Kor::Task* task) = 0;
+    /// 0 seconds mean no time-out.
+    virtual void EvacuateNode(Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task) = 0;
+    virtual void RecommissionNode(Kor::Task* task) = 0;
+
     // The host's place in its clusters. An empty uuid means the first one.
 
     /// For a cluster that the host isn't in, the status stays as it was.

@@ -1,0 +1,49 @@
+// Hosts and disks that are taken out of service, as the storage kernel carries it out.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "types/directory/entry.h"
+#include "types/directory/kernel_status_codes.h"
+#include "types/directory/payload_records.h"
+
+/// What would happen to the data of this host, of one of its disks, or to one object, if the host or the disk were
+/// taken out of service. `result` is 192 zeroed bytes: three sections of 64, for no action, ensured accessibility and
+/// all data evacuated. KELM_NOT_FOUND: the uuid is none of these.
+KELM_ReturnStatus PexaWhatIf_Decom(uint64_t handle, const PEXAUUID* uuid, void* result);
+/// Frees what the call above attached to the result.
+void PexaWhatIf_DecomDestroy(void* result);
+
+// All throw PexaCtlException, except those that answer a status.
+namespace KelmCtl::Pexa::PexaUtil {
+
+/// The record of a disk of this host that is being taken out of service: its numbers only, so there is nothing to free.
+/// False: there is none, and the record is untouched.
+bool FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool flag);
+/// Of the disk with this storage uuid; nothing when there is none.
+void DeleteDiskDecomEntry(const std::string& disk);
+
+/// Notes the calling thread's operation id in the record, as a hexadecimal number, or 0 if it is none.
+void RecordOpIdOnDecommission(QuilmDecomStateEntry& record);
+/// Reads why a host could not be taken out of service: what the cluster lacks on new hosts and on those it has, or an
+/// explanation in words. False: the text is something else.
+bool ParseAuditReport(const std::string& report, uint32_t& newHosts, uint32_t& newHostsGb, uint32_t& existingHostsGb,
+                      std::string& detail);
+
+/// Writes a full entry into each of these clusters, which this host is a node of.
+void UpdateDecomEntryForClusters(const QUILMEntryHeader& entry, const std::vector<std::string>& clusters);
+/// On a witness, which holds no data, a requested decommission is complete at once: the record and the full entry,
+/// whose payload it is, say so afterwards. 0: they are to be written.
+KELM_ReturnStatus WitnessUpdateDecomState(QuilmDecomStateEntry& record, QUILMEntryHeader& entry);
+
+uint32_t GetMaxDiskVersionInCluster();
+uint32_t GetPexaFormatVersionForCluster();
+bool IsPexaFeatureEnabled(int number);
+
+/// A host of a cluster with so many members has gone into maintenance.
+void OnPexaHostEnterMaintenanceMode(size_t members);
+
+}  // namespace KelmCtl::Pexa::PexaUtil
