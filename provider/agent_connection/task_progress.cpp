@@ -56,6 +56,16 @@ void TaskProgress::Post(const Ref<Kor::Task>& task, int count, int index, int pe
     });
 }
 
+void TaskProgress::PostDescription(const Ref<Kor::Task>& task, const Ref<Ardel::LocalizableMessage>& description) {
+    PostInOrder([self = Ref<TaskProgress>(this), task, description] {
+        try {
+            if (task) task->SetDescription(description.Get());
+        } catch (const std::exception& e) {
+            self->_logger->Log(Welmo::LEVEL_WARNING, "Failed to update task description: %1", e);
+        }
+    });
+}
+
 namespace {
 
 Ref<Kor::Task> FindTask(const std::string& taskText) {

@@ -27,6 +27,8 @@ public:
     void Update(Kor::Task* task, int count, int index, int percent) const;
     /// The same as a report.
     void Post(const Welmo::Ref<Kor::Task>& task, int count, int index, int percent);
+    /// What the task shows beside its progress, as a report.
+    void PostDescription(const Welmo::Ref<Kor::Task>& task, const Welmo::Ref<Ardel::LocalizableMessage>& description);
 
     // Reports of the kernel, which knows the task by the text of its reference. A framework fault on the way to the
     // task is swallowed.

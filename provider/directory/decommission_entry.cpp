@@ -1,0 +1,69 @@
+#include "provider/directory/decommission_entry.h"
+
+#include <cstdio>
+
+#include "platform/kernel_control/decommission.h"
+#include "platform/kernel_control/exceptions.h"
+
+namespace Hostsvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using Welmo::Ref;
+
+KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, DecommissionRecord& record,
+                                               QUILMEntryHeader* header) {
+    const PexaQuilmUtil::QuilmUtil directory;
+    QuilmQuery query{};
+    query.owner = query.uuid = kThisHostUuid;
+    query.cluster = cluster;
+    query.type = QUILM_TYPE_NODE_DECOM_STATE;
+    query.flags = 0x08;
+    QuilmFullEntry entry;
+    KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+    if (status != KELM_OK) return status;
+    if (header != nullptr) *header = *entry;
+    return record.Read(*entry);
+}
+
+void RecordOpId(QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {
+    try {
+        KelmCtl::Pexa::PexaUtil::RecordOpIdOnDecommission(record);
+    } catch (const PexaCtlException& e) {  // only the log lacks it
+        logger.Log(Welmo::LEVEL_WARNING, "Failed to record the operation id: %1", e);
+    }
+}
+
+KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid, QuilmDecomStateEntry record,
+                                         const Ref<QUILMContext>& context, const Ref<Welmo::Service::Logger>& logger) {
+    KELM_ReturnStatus status = KELM_FAILURE;
+    RecordOpId(record, *logger);
+    try {
+        QUILMEntryHeader header{};
+        header.uuid = uuid;
+        header.owner = kThisHostUuid;
+        header.typeByte = entryType;
+        status = QuilmUpdateEntry(header, MakePayload(record), context, logger);
+    } catch (const PexaCtlException& e) {
+        logger->Log(Welmo::LEVEL_ERROR, "Failed to update QUILM decommission state entry: %1", e);
+    }
+    if (status != KELM_OK) {
+        logger->Log(Welmo::LEVEL_ERROR, "Failed to update decommission state entry in QUILM: %1.",
+                    KelmStatusToString(status));
+    }
+    return status;
+}
+
+PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const QUILMEntryHeader* header, const PEXAUUID& cluster, const char* event) {
+    char number[9] = "";
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    if (header != nullptr &&
+        QUILM_FindFullEntryByHeaderForCluster(header, 0, &exprDefaultAlloc, 1, entry.Out(), &cluster) == KELM_OK &&
+        record.Read(*entry) == KELM_OK && record->opId != 0) {
+        std::snprintf(number, sizeof number, "%x", record->opId);
+        return {event, number};
+    }
+    return PyCppArdel::OpIdOnStack::ForEvent(event);
+}
+
+}  // namespace Hostsvc

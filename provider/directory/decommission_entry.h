@@ -1,0 +1,64 @@
+// The directory's records of hosts and disks that are taken out of service.
+#pragma once
+
+#include "platform/directory/quilm.h"
+#include "platform/interpreter_bridge/op_id.h"
+#include "platform/runtime/log.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/pending_call.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+/// How far such a record has come. What has no name here is a phase of moving data.
+enum DecommissionPhase : uint32_t {
+    DECOM_NONE = 0,
+    DECOM_REQUESTED = 1,
+    DECOM_FAILED = 5,
+    DECOM_DONE = 6,
+    DECOM_CANCEL_REQUESTED = 9,
+    DECOM_CLEANING_UP = 10,
+};
+/// The kernel is still carrying out a cancel.
+inline bool IsCancelling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }
+
+using DecommissionRecord = QuilmPayload<QuilmDecomStateEntry>;
+
+/// This host's record in one cluster; a zero uuid means the first one. `header` may be null. KELM_NOT_FOUND: there is
+/// none.
+KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, DecommissionRecord& record,
+                                               QUILMEntryHeader* header);
+
+/// Visits the records that the query selects, with their entries' headers, until one answers false. Returns what the
+/// walk failed with, or KELM_OK; an entry that is no such record fails it.
+template <class Visit>
+KELM_ReturnStatus VisitDecommissionEntries(QuilmQuery query, const Welmo::Service::Logger& logger, const Visit& visit) {
+    const PexaQuilmUtil::QuilmUtil directory;
+    QuilmFullEntry entry;
+    for (int next = 0;; next = 1) {
+        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+        if (status == KELM_NOT_FOUND) return KELM_OK;
+        DecommissionRecord record;
+        if (status == KELM_OK && (status = record.Read(*entry)) != KELM_OK) {
+            logger.Log(Welmo::LEVEL_ERROR, "Failed to unmarshal QUILM decommission state entry: %1",
+                       KelmStatusToString(status));
+        }
+        if (status != KELM_OK) return status;
+        if (!visit(*entry, *record)) return KELM_OK;
+    }
+}
+
+/// Puts the calling thread's operation id into the record. Throws nothing.
+void RecordOpId(QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger);
+
+/// Writes this host's record, or that of one of its disks, into its first cluster, and waits as QuilmUpdateEntry does.
+/// Failures are logged; nothing is thrown.
+KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid, QuilmDecomStateEntry record,
+                                         const Welmo::Ref<QUILMContext>& context,
+                                         const Welmo::Ref<Welmo::Service::Logger>& logger);
+
+/// The work for an event of such an entry runs under the event's name and the number of the operation that wrote it.
+PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const QUILMEntryHeader* entry, const PEXAUUID& cluster, const char* event);
+
+}  // namespace Hostsvc
