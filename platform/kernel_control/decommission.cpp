@@ -1,7 +1,16 @@
 #include "platform/kernel_control/decommission.h"
 
+#include <charconv>
+
+#include "platform/directory/directory.h"
+#include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/exceptions.h"
+#include "platform/kernel_control/hooks.h"
 #include "platform/kernel_control/operation.h"
+#include "platform/kernel_control/uuids.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/entries.h"
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 
@@ -10,22 +19,123 @@ void PexaWhatIf_DecomDestroy(void*) {}
 
 namespace KelmCtl::Pexa {
 
+using SimulatedHost::Host;
+using SimulatedHost::World;
+
 namespace {
-[[noreturn]] void Refuse() { throw PexaCtlException("This kernel takes nothing out of service"); }
+
+enum State : uint32_t { NONE = 0, REQUESTED = 1, FAILED = 5, DONE = 6 };
+
+using Schema = PayloadSchema<QuilmDecomStateEntry>;
+
+/// False: the payload is something else. What the record points to is freed already.
+bool ReadNumbers(const std::vector<uint8_t>& payload, QuilmDecomStateEntry& record) {
+    record = {};
+    if (ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, payload.data(),
+                                    static_cast<uint32_t>(payload.size()), Schema::kName, &record) != KELM_OK) {
+        return false;
+    }
+    ExprMsh_DeallocStructure(&exprDefaultAlloc, Schema::kFields, &record);
+    return true;
+}
+
 }  // namespace
 
-bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry&, bool) {
+bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool) {
     EnterGate("PexaUtil.FindDiskDecommEntryWithoutUuid");
-    return false;
+    QuilmQuery query{};
+    query.owner = kThisHostUuid;
+    query.type = QUILM_TYPE_DISK_DECOM_STATE;
+    query.flags = QuilmQuery::kAnyUuid;
+    Quilm::Entry found;
+    bool isFound = false;
+    for (bool next = false; Quilm::Directory::Get().Find(query, next, nullptr, found) == KELM_OK; next = true) {
+        QuilmDecomStateEntry record;
+        if (!ReadNumbers(found.payload, record)) continue;
+        // One that has ended tells nothing about another disk that is still at it.
+        const bool isUnderWay = record.decomState != NONE && record.decomState != FAILED && record.decomState != DONE;
+        if (!isFound || isUnderWay) entry = record;
+        isFound = true;
+        if (isUnderWay) break;
+    }
+    return isFound;
 }
-void PexaUtil::DeleteDiskDecomEntry(const std::string&) { Refuse(); }
-void PexaUtil::RecordOpIdOnDecommission(QuilmDecomStateEntry&) { Refuse(); }
-bool PexaUtil::ParseAuditReport(const std::string&, uint32_t&, uint32_t&, uint32_t&, std::string&) { Refuse(); }
-void PexaUtil::UpdateDecomEntryForClusters(const QUILMEntryHeader&, const std::vector<std::string>&) { Refuse(); }
-KELM_ReturnStatus PexaUtil::WitnessUpdateDecomState(QuilmDecomStateEntry&, QUILMEntryHeader&) { Refuse(); }
-uint32_t PexaUtil::GetMaxDiskVersionInCluster() { Refuse(); }
-uint32_t PexaUtil::GetPexaFormatVersionForCluster() { Refuse(); }
-bool PexaUtil::IsPexaFeatureEnabled(int) { Refuse(); }
-void PexaUtil::OnPexaHostEnterMaintenanceMode(size_t) { Refuse(); }
+
+void PexaUtil::DeleteDiskDecomEntry(const std::string& disk) {
+    EnterGate("PexaUtil.DeleteDiskDecomEntry", disk);
+    QUILMEntryHeader header{};
+    header.uuid = StringToPexaUuid(disk);
+    header.typeByte = QUILM_TYPE_DISK_DECOM_STATE;
+    World::Get().Apply([&](Host& state) {
+        const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(state);
+        if (cluster == nullptr) return;
+        header.owner = StringToPexaUuid(state.nodeUuid);
+        SimulatedHost::DeleteEntry(state, StringToPexaUuid(cluster->uuid), header);
+    });
+}
+
+void PexaUtil::RecordOpIdOnDecommission(QuilmDecomStateEntry& record) {
+    EnterGate("PexaUtil.RecordOpIdOnDecommission");
+    const std::string text = HostCtl::Pexa::PexaInfo::getOpIdCallback();
+    uint32_t number = 0;
+    const char* end = text.data() + text.size();
+    const auto [read, error] = std::from_chars(text.data(), end, number, 16);
+    record.opId = error == std::errc() && read == end ? number : 0;
+}
+
+bool PexaUtil::ParseAuditReport(const std::string&, uint32_t&, uint32_t&, uint32_t&, std::string&) {
+    throw PexaCtlException("This kernel has no audit reports");
+}
+
+void PexaUtil::UpdateDecomEntryForClusters(const QUILMEntryHeader& entry, const std::vector<std::string>& clusters) {
+    EnterGate("PexaUtil.UpdateDecomEntryForClusters", clusters);
+    const std::vector<uint8_t> payload(entry.Payload(), entry.Payload() + entry.payloadLength);
+    World::Get().Apply([&](Host& state) {
+        QUILMEntryHeader header = entry;
+        header.flags |= QUILMEntryHeader::kHealthy;
+        for (PEXAUUID* uuid : {&header.uuid, &header.owner}) {
+            if (*uuid == kThisHostUuid) *uuid = StringToPexaUuid(state.nodeUuid);
+        }
+        for (const std::string& cluster : clusters) {
+            const std::string known = SimulatedHost::RequireOwnCluster(state, cluster).uuid;
+            SimulatedHost::WriteEntry(state, StringToPexaUuid(known), header, payload, true);
+        }
+    });
+}
+
+KELM_ReturnStatus PexaUtil::WitnessUpdateDecomState(QuilmDecomStateEntry& record, QUILMEntryHeader& entry) {
+    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.WitnessUpdateDecomState")) {
+        return static_cast<KELM_ReturnStatus>(status);
+    }
+    if (record.decomState == DONE) return KELM_OK;
+    if (record.decomState != REQUESTED) return KELM_BAD_PARAM;
+    QuilmDecomStateEntry done = record;
+    done.decomState = DONE;
+    uint32_t length = entry.payloadLength;  // both states take the same room
+    const KELM_ReturnStatus status =
+        ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &done, &length, &entry + 1);
+    if (status == KELM_OK) record = done;
+    return status;
+}
+
+uint32_t PexaUtil::GetMaxDiskVersionInCluster() {
+    EnterGate("PexaUtil.GetMaxDiskVersionInCluster");
+    return World::Get().Read()->maxDiskVersion;
+}
+
+uint32_t PexaUtil::GetPexaFormatVersionForCluster() {
+    EnterGate("PexaUtil.GetPexaFormatVersionForCluster");
+    return World::Get().Read()->formatVersion;
+}
+
+bool PexaUtil::IsPexaFeatureEnabled(int number) {
+    EnterGate("PexaUtil.IsPexaFeatureEnabled", std::to_string(number));
+    const World::Snapshot host = World::Get().Read();
+    const auto found = host->switches.find("feature" + std::to_string(number));
+    return found == host->switches.end() || found->second;
+}
+
+// The simulated kernel does nothing of its own then.
+void PexaUtil::OnPexaHostEnterMaintenanceMode(size_t) { EnterGate("PexaUtil.OnPexaHostEnterMaintenanceMode"); }
 
 }  // namespace KelmCtl::Pexa

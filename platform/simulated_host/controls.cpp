@@ -39,6 +39,11 @@ void Set(Arguments& arguments) {
     if (name == #known) return ReadFields(value, state.options[name]);
 #include "platform/kernel_control/options.def"
 #undef OPTION
+        constexpr std::string_view kFeature = "feature";
+        if (name.starts_with(kFeature) && name.size() > kFeature.size() &&
+            name.find_first_not_of("0123456789", kFeature.size()) == name.npos) {
+            return ReadFields(value, state.switches[name]);
+        }
         throw Welmo::Exception("There is no setting " + name);
     });
 }
