@@ -113,6 +113,13 @@ void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallba
     takeBack.Dismiss();
 }
 
+void FollowTaskCancel(Kor::Task* task, const TaskCancelCallback& cancelCallback) {
+    RegisterTaskChangeListener(task, cancelCallback);
+    Ref<Kor::TaskInfo> info;
+    task->GetInfo(info);
+    if (info->cancelled) cancelCallback(task, info->name);
+}
+
 void UnregisterTaskChangeListener(Ardel::MoRef* task) {
     const Registry& registry = GetRegistry();
     const Entry entry = TakeEntry(task->GetId());

@@ -18,6 +18,9 @@ void InitTaskMonitor();
 /// Runs the callback once, on a pool thread, when the task is cancelled, also when it was before this call. Registering
 /// a task again keeps the first callback. Throws what the task service throws.
 void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallback);
+/// The same for work that begins now: when the task was cancelled before, the callback has run when this returns. It
+/// may run twice.
+void FollowTaskCancel(Kor::Task* task, const TaskCancelCallback& cancelCallback);
 /// Done by itself when the task ends.
 void UnregisterTaskChangeListener(Ardel::MoRef* task);
 /// The callback that waits for this task's cancel; empty when there is none.

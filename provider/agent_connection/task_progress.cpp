@@ -116,6 +116,12 @@ void TaskProgress::Settle() {
     if (!mark->isReached) mark->reached.WaitFor(mark->lock, kSettleMicros);
 }
 
+void TaskProgress::Complete(Kor::Task* task) {
+    constexpr int kAll = 100;
+    Settle();
+    if (task != nullptr) SetProgress(task, kAll);
+}
+
 std::string GetTaskText(Kor::Task* task) {
     return task != nullptr ? Ardel::SerializeObjectToSoap(task->_GetRef(), Kor::officialVersions[1]) : "";
 }

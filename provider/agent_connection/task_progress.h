@@ -37,6 +37,8 @@ public:
 
     /// Returns when the reports that came before are done. Before a task's end, so that none of them comes after it.
     void Settle();
+    /// Settles, and then shows 100 percent.
+    void Complete(Kor::Task* task);
 
 private:
     void SetProgress(Kor::Task* task, int percent) const;

@@ -83,6 +83,7 @@ void Membership::JoinCluster(const std::string& clusterUuid, bool isKrenn, int32
         _kernel->JoinCluster(KelmCtl::Pexa::PexaUtil::StringToPexaUuid(uuid), isKrenn, static_cast<uint32_t>(nodeType),
                              preferredFaultDomain, static_cast<uint32_t>(personality), true, false, false);
         _state->InvalidateAllLocked();
+        _restoreDecommissionState();
         if (!wasEnabled) _subscriptions->RegisterQuilmCallbacks();
     } catch (const PexaCtlException& e) {
         Fail(*_logger, "Error joining cluster: %1", e.GetMessage());

@@ -16,12 +16,13 @@ public:
     Membership(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
                const Welmo::Ref<DirectorySubscriptions>& subscriptions, const Welmo::Ref<Network>& network,
-               const Welmo::Ref<Welmo::Service::Logger>& logger)
+               const std::function<void()>& restoreDecommissionState, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock),
           _kernel(kernel),
           _state(state),
           _subscriptions(subscriptions),
           _network(network),
+          _restoreDecommissionState(restoreDecommissionState),
           _logger(logger) {}
 
     void RefreshLocked() override REQUIRES(theProviderLock);
@@ -57,6 +58,7 @@ private:
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<DirectorySubscriptions> _subscriptions;
     const Welmo::Ref<Network> _network;
+    const std::function<void()> _restoreDecommissionState;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::function<void()> _disableWaiter GUARDED_BY(theProviderLock);
     DelayedWork _waiterTimeout{180};

@@ -2,6 +2,7 @@
 
 #include "platform/kernel_control/switches.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/directory/decommission_entry.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
@@ -28,7 +29,7 @@ DirectorySubscriptions::DirectorySubscriptions(
     const Ref<HostState>& state, const Ref<DecommissionFlag>& decommissioning, const Ref<Announcements>& announcements,
     const Ref<DatastoreRefresh>& datastoreRefresh, const Ref<PexaCapacity::Trackers>& capacity,
     const Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
-    const Ref<Welmo::Service::Logger>& logger)
+    const DecommissionEvent& uponNodeDecommission, const Ref<Welmo::Service::Logger>& logger)
     : _lock(providerLock),
       _kernel(kernel),
       _state(state),
@@ -80,12 +81,13 @@ DirectorySubscriptions::DirectorySubscriptions(
            Named("QUILMDiskEntryUpdate", [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster,
                                                 KELM_ReturnStatus status) { UponDiskEntry(entry, cluster, status); }));
     AddRow(QUILM_TYPE_NODE_DECOM_STATE, kAnyOwner, "Error subscribing for node decommission state updates: %1",
-           Named("QUILMNodeDecommEntryUpdate",
-                 [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
-                     if (entry != nullptr && entry->uuid == GetSelf()) {
-                         toBoth(QUILM_TYPE_NODE_DECOM_STATE)(entry, cluster, status);
-                     }
-                 }));
+           [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+               const auto opId = GetDecomEntryOpIds(entry, cluster, "QUILMNodeDecommEntryUpdate");
+               if (entry != nullptr && entry->uuid == GetSelf()) {
+                   toBoth(QUILM_TYPE_NODE_DECOM_STATE)(entry, cluster, status);
+               }
+               uponNodeDecommission(entry, status);
+           });
 
     AddRow(QUILM_TYPE_DISK_STATUS, kThisHost, "Error subscribing for disk status updates: %1",
            Named("QUILMDiskStatusUpdate", toHost(QUILM_TYPE_DISK_STATUS)));

@@ -20,6 +20,9 @@ namespace Hostsvc {
 /// there.
 class DirectorySubscriptions : public Component {
 public:
+    /// What follows an event of a host's decommission entry, on the directory's queue.
+    using DecommissionEvent = std::function<void(const QUILMEntryHeader* entry, KELM_ReturnStatus status)>;
+
     DirectorySubscriptions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                            const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
                            const Welmo::Ref<DecommissionFlag>& decommissioning,
@@ -27,6 +30,7 @@ public:
                            const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
                            const Welmo::Ref<PexaCapacity::Trackers>& capacity,
                            const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
+                           const DecommissionEvent& uponNodeDecommission,
                            const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     void RefreshLocked() override REQUIRES(theProviderLock);

@@ -10,19 +10,16 @@ namespace Hostsvc {
 using HostCtl::Lib::Pexa::PexaCtlException;
 using Welmo::Ref;
 
-KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, DecommissionRecord& record,
-                                               QUILMEntryHeader* header) {
+KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFullEntry& entry,
+                                               DecommissionRecord& record) {
     const PexaQuilmUtil::QuilmUtil directory;
     QuilmQuery query{};
     query.owner = query.uuid = kThisHostUuid;
     query.cluster = cluster;
     query.type = QUILM_TYPE_NODE_DECOM_STATE;
     query.flags = 0x08;
-    QuilmFullEntry entry;
-    KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
-    if (status != KELM_OK) return status;
-    if (header != nullptr) *header = *entry;
-    return record.Read(*entry);
+    const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+    return status == KELM_OK ? record.Read(*entry) : status;
 }
 
 void RecordOpId(QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {

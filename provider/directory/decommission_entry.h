@@ -25,26 +25,25 @@ inline bool IsCancelling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTE
 
 using DecommissionRecord = QuilmPayload<QuilmDecomStateEntry>;
 
-/// This host's record in one cluster; a zero uuid means the first one. `header` may be null. KELM_NOT_FOUND: there is
-/// none.
-KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, DecommissionRecord& record,
-                                               QUILMEntryHeader* header);
+/// This host's entry in one cluster, and its record; a zero uuid means the first one. KELM_NOT_FOUND: there is none.
+KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFullEntry& entry,
+                                               DecommissionRecord& record);
 
-/// Visits the records that the query selects, with their entries' headers, until one answers false. Returns what the
-/// walk failed with, or KELM_OK; an entry that is no such record fails it.
+/// Visits the records that the query selects, with their entries' headers, until one answers false. An entry that can't
+/// be read is logged and passed over. Returns what the walk failed with, or KELM_OK.
 template <class Visit>
 KELM_ReturnStatus VisitDecommissionEntries(QuilmQuery query, const Welmo::Service::Logger& logger, const Visit& visit) {
     const PexaQuilmUtil::QuilmUtil directory;
     QuilmFullEntry entry;
     for (int next = 0;; next = 1) {
-        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (status == KELM_NOT_FOUND) return KELM_OK;
+        const KELM_ReturnStatus found = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+        if (found != KELM_OK) return found == KELM_NOT_FOUND ? KELM_OK : found;
         DecommissionRecord record;
-        if (status == KELM_OK && (status = record.Read(*entry)) != KELM_OK) {
+        if (const KELM_ReturnStatus status = record.Read(*entry)) {
             logger.Log(Welmo::LEVEL_ERROR, "Failed to unmarshal QUILM decommission state entry: %1",
                        KelmStatusToString(status));
+            continue;
         }
-        if (status != KELM_OK) return status;
         if (!visit(*entry, *record)) return KELM_OK;
     }
 }

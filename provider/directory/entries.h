@@ -20,6 +20,7 @@ public:
     }
     const QUILMEntryHeader* operator->() const { return _entry; }
     const QUILMEntryHeader& operator*() const { return *_entry; }
+    QUILMEntryHeader& operator*() { return *_entry; }
 
 private:
     void Free() {
@@ -48,6 +49,7 @@ public:
     }
     const Record* operator->() const { return &_record; }
     const Record& operator*() const { return _record; }
+    Record& operator*() { return _record; }
 
 private:
     using Schema = PayloadSchema<Record>;

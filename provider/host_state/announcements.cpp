@@ -12,6 +12,14 @@ void Announcements::NotifyConfigUpdate(const std::string& key) {
     _notices->Queue(key, [self = Ref<Announcements>(this), key] { self->PushConfig(key); });
 }
 
+void Announcements::PostConfigPropertyUpdate() {
+    try {
+        PushConfig("config");
+    } catch (const std::exception&) {
+        NotifyConfigUpdate("config");
+    }
+}
+
 void Announcements::PushConfig(const std::string& key) {
     Ref<Kor::Pexa::Host::ConfigInfo> config;
     try {

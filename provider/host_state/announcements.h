@@ -31,6 +31,8 @@ public:
     /// The configuration under this key. Who follows the property "config" of "pexaSystem" hears of it too, except for
     /// the key "syncConfig".
     void NotifyConfigUpdate(const std::string& key);
+    /// The same under "config", before this returns; if that fails, soon. Hold no lock.
+    void PostConfigPropertyUpdate();
     void NotifyHostConfigUpdate() { NotifyConfigUpdate("config.pexaHostConfig"); }
 
     // Events of the cluster, with the status that came with them. The agent gets the runtime information when the

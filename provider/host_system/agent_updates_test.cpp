@@ -18,7 +18,7 @@ constexpr std::int64_t kSecond = 1'000'000;
 class AgentUpdates : public Pexasvc::BackendTest {
 protected:
     AgentUpdates() {
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
         SetOneGroup();
     }
     ~AgentUpdates() override { provider->Stop(); }

@@ -36,7 +36,7 @@ protected:
                 services += action == HostCtl::Pexa::ServiceControlAction::Start ? "start " : "stop ";
                 Refresh();
             },
-            provider);
+            {}, provider);
         provider->Initialize();
         DrivenClock::Settle();
     }

@@ -37,7 +37,7 @@ protected:
     }
 
     void Start() {
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
         provider->Initialize();
         DrivenClock::Settle();
     }

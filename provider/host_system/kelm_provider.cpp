@@ -79,7 +79,8 @@ PexaSystemKelmProvider::Hooks::~Hooks() {
 
 PexaSystemKelmProvider::PexaSystemKelmProvider(
     const Ref<Logger>& logger, int accessUpdatePeriod, int refreshInterval, bool daemonMode,
-    const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl)
+    const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl,
+    const PhonehomeFinder& findPhonehomeCallback)
     : _logger(logger),
       _accessUpdatePeriod(accessUpdatePeriod),
       _lock(Welmo::System::SystemFactory::CreateLockable()),
@@ -113,6 +114,10 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
           },
           logger)),
       _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
+      _hostDecommission(_components.Add<HostDecommission>(_lock, _pexaInfo, _state, _clusterQueries, _taskProgress,
+                                                          _datastoreRefresh, logger)),
+      _maintenanceMode(_components.Add<MaintenanceMode>(_hostDecommission, _announcements, _taskProgress,
+                                                        findPhonehomeCallback, logger)),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
     AddClusterComponents();
@@ -127,8 +132,14 @@ void PexaSystemKelmProvider::AddClusterComponents() {
         });
     _components.Add<CapacityEvents>(_lock, _pexaInfo, _capacity, _datastoreRefresh, _logger);
     const auto subscriptions = _components.Add<DirectorySubscriptions>(
-        _lock, _pexaInfo, _state, _decommissioning, _announcements, _datastoreRefresh, _capacity, capability, _logger);
-    _components.Add<Membership>(_lock, _pexaInfo, _state, subscriptions, _network, _logger);
+        _lock, _pexaInfo, _state, _decommissioning, _announcements, _datastoreRefresh, _capacity, capability,
+        [host = _hostDecommission](const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+            host->PostNodeDecommEntryUpdate(entry, status);
+        },
+        _logger);
+    _components.Add<Membership>(
+        _lock, _pexaInfo, _state, subscriptions, _network,
+        [host = _hostDecommission] { host->RestoreDecommissionState(); }, _logger);
     _components.Add<UnicastAgents>(_pexaInfo, _logger);
 }
 
@@ -203,10 +214,10 @@ void PexaSystemKelmProvider::GetAccessUpdatePeriodOption(Ref<Kor::Option::Option
 
 void CreatePexaSystemKelmProvider(Logger* parentLogger, int accessUpdatePeriod, int refreshInterval, bool daemonMode,
                                   const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl,
-                                  Ref<PexaSystemProvider>& provider) {
+                                  const PhonehomeFinder& findPhonehomeCallback, Ref<PexaSystemProvider>& provider) {
     parentLogger->Log(Welmo::LEVEL_INFO, "CreatePexaSystemKelmProvider instantiating kelmkernel provider");
     provider = new PexaSystemKelmProvider(Logger::CreateLogger(parentLogger, "PexaSystemProvider"), accessUpdatePeriod,
-                                          refreshInterval, daemonMode, serviceControl);
+                                          refreshInterval, daemonMode, serviceControl, findPhonehomeCallback);
 }
 
 }  // namespace Hostsvc

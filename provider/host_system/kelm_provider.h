@@ -1,12 +1,12 @@
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
-#include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_progress.h"
 #include "provider/cluster/membership.h"
 #include "provider/cluster/stale_entries.h"
 #include "provider/cluster/unicast_agents.h"
 #include "provider/config/dedup_store.h"
+#include "provider/decommission/maintenance_mode.h"
 #include "provider/disks/claiming.h"
 #include "provider/disks/disk_groups.h"
 #include "provider/disks/rebuild.h"
@@ -25,7 +25,8 @@ class PexaSystemKelmProvider : public PexaSystemProvider, public Welmo::ObjectIm
 public:
     PexaSystemKelmProvider(const Welmo::Ref<Welmo::Service::Logger>& logger, int accessUpdatePeriod,
                            int refreshInterval, bool daemonMode,
-                           const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl);
+                           const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl,
+                           const PhonehomeFinder& findPhonehomeCallback);
     ~PexaSystemKelmProvider() override;
 
     void Lock(Welmo::System::Place place) override NO_THREAD_SAFETY_ANALYSIS { _lock->Lock(place); }
@@ -116,14 +117,14 @@ public:
         return _wipes->AbortWipeDisk(disks);
     }
 
-    void EnterMaintenanceMode(Kor::Host::MaintenanceSpec*, Kor::Task*) override {
-        Ardel::ThrowNotSupported("Maintenance mode");
+    void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, Kor::Task* task) override {
+        _maintenanceMode->EnterMaintenanceMode(specification, task);
     }
-    void ExitMaintenanceMode(Kor::Task*) override { Ardel::ThrowNotSupported("Maintenance mode"); }
-    void EvacuateNode(Kor::Host::MaintenanceSpec*, int, Kor::Task*) override {
-        Ardel::ThrowNotSupported("Maintenance mode");
+    void ExitMaintenanceMode(Kor::Task* task) override { _maintenanceMode->ExitMaintenanceMode(task); }
+    void EvacuateNode(Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task) override {
+        _hostDecommission->EvacuateNode(specification, timeoutSeconds, task);
     }
-    void RecommissionNode(Kor::Task*) override { Ardel::ThrowNotSupported("Maintenance mode"); }
+    void RecommissionNode(Kor::Task* task) override { _hostDecommission->RecommissionNode(task); }
 
     void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid) override
         REQUIRES(theProviderLock) {
@@ -212,6 +213,8 @@ private:
     const Welmo::Ref<Claims> _claims;
     const Welmo::Ref<DiskRebuild> _rebuild;
     const Welmo::Ref<DedupStores> _dedupStores;
+    const Welmo::Ref<HostDecommission> _hostDecommission;
+    const Welmo::Ref<MaintenanceMode> _maintenanceMode;
     const Hooks _hooks;
     Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);
     bool _isStopped GUARDED_BY(theProviderLock) = false;

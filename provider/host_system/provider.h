@@ -11,6 +11,7 @@
 #include "platform/object_framework/values.h"
 #include "platform/runtime/log.h"
 #include "provider/backend/pexa_manager.h"
+#include "provider/decommission/phonehome.h"
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
 #include "types/kor/pexa/host/disks.h"
@@ -126,6 +127,7 @@ public:
 void CreatePexaSystemKelmProvider(Welmo::Service::Logger* parentLogger, int accessUpdatePeriod, int refreshInterval,
                                   bool daemonMode,
                                   const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl,
+                                  const PhonehomeFinder& findPhonehomeCallback,
                                   Welmo::Ref<PexaSystemProvider>& provider);
 
 }  // namespace Hostsvc

@@ -36,7 +36,7 @@ protected:
         Ardel::InitializeStaticTypes();
         agent.Attach();
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 0, true, {}, provider);
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 0, true, {}, {}, provider);
         provider->Initialize();
     }
     ~ProviderRace() override {

@@ -33,7 +33,7 @@ class ProviderTest : public Pexasvc::BackendTest {
 protected:
     ProviderTest() {
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
         SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
         ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
         evacuateAll = new Kor::Host::MaintenanceSpec;
@@ -218,7 +218,7 @@ TEST_F(ProviderStart, MayBeTriedAgainAndEndsWhateverTheKernelSays) {
     const auto fail = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
     Ref<PexaSystemProvider> provider;
     const auto create = [&] {
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, provider);
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
     };
     CallGate::Fail("PexaInfoDisk.SetDiskOpEnqueuer", "", fail);
     EXPECT_THROW(create(), HostCtl::Lib::Pexa::PexaCtlException);

@@ -16,6 +16,7 @@
 #include "provider/scripting_api/dispatcher.h"
 #include "provider/scripting_api/idle_monitor.h"
 #include "provider/scripting_api/module_state.h"
+#include "provider/scripting_api/script_callbacks.h"
 #include "provider/scripting_api/service_control.h"
 #include "provider/util/deferred_work.h"
 #include "types/kor/host/task_interfaces.h"
@@ -111,7 +112,7 @@ void CreateProvider() {
     }
     Hostsvc::CreatePexaSystemKelmProvider(module.logger.Get(), accessUpdateTime, datastoreRefreshInterval,
                                           module.isInDaemon, &Pexa::PyPexaMOProviderUtil::ServiceControlCallback,
-                                          module.provider);
+                                          &FindPhonehomeCallback, module.provider);
     if (module.isInDaemon) {
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([provider = module.provider] { provider->Initialize(); });
     }

@@ -1,0 +1,494 @@
+#include "provider/decommission/host_decommission.h"
+
+#include "platform/kernel_control/decommission.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/decommission/progress.h"
+#include "provider/disks/decommission_fault.h"
+
+namespace Hostsvc {
+
+using Ardel::MethodFault;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr std::int64_t kSecond = 1'000'000;
+constexpr std::int64_t kStep = 10 * kSecond;
+constexpr std::int64_t kPatience = 1800 * kSecond;
+constexpr KELM_ReturnStatus kNoResources = 0xbad0017;
+constexpr KELM_ReturnStatus kAborted = 0xbad00e0;
+
+[[noreturn]] void Fail(KELM_ReturnStatus status) {
+    Ref<MethodFault> fault;
+    MakeDecommissionFault(status, fault);
+    fault->Raise();
+}
+
+/// The kernel has given up, or somebody else has stopped it.
+[[noreturn]] void Fail(const QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {
+    const bool isFailure = record.decomState == DECOM_FAILED || record.decomState == DECOM_CLEANING_UP;
+    const auto status = static_cast<KELM_ReturnStatus>(isFailure && record.errorCode != 0  ? record.errorCode
+                                                       : record.decomState == DECOM_FAILED ? KELM_FAILURE
+                                                                                           : kAborted);
+    logger.Log(Welmo::LEVEL_ERROR, "Decommissioning was started, but did not complete: %1. Cleaning up",
+               KelmStatusToString(status));
+    Ref<MethodFault> fault;
+    MakeDecommissionFault(status, fault);
+    const std::string report = record.auditReport != nullptr ? record.auditReport : "";
+    if (status == kNoResources && !report.empty()) {
+        logger.Log(Welmo::LEVEL_INFO, "Audit report: %1", report);
+        std::uint32_t newHosts = 0;
+        std::uint32_t newHostsGb = 0;
+        std::uint32_t existingHostsGb = 0;
+        std::string detail;
+        if (PexaUtil::ParseAuditReport(report, newHosts, newHostsGb, existingHostsGb, detail)) {
+            fault->faultMessages = nullptr;
+            fault->GetFaultMessages()->push_back(
+                MakePrecheckFaultMessage(newHosts, newHostsGb, existingHostsGb, detail));
+        }
+    }
+    fault->Raise();
+}
+
+/// For requests that name no mode. Empty when the host agent doesn't say.
+std::string ReadDefaultHostDecommissionModeOption(const Welmo::Service::Logger& logger) {
+    try {
+        Ref<Ardel::DataArray<Kor::Option::OptionValue>> values;
+        PexaMgmt::QuaydConnection::GetInstance()->GetOptionManager()->QueryOptions(
+            std::string("PEXA.DefaultHostDecommissionMode"), values);
+        if (!values || values->empty()) return "";
+        const auto* text = dynamic_cast<Ardel::Primitive<std::string>*>(values->front()->value.Get());
+        return text != nullptr ? text->GetValue() : "";
+    } catch (const Welmo::Exception&) {
+        logger.Log(Welmo::LEVEL_ERROR, "Failed to read advanced config option for default decommission mode");
+        return "";
+    }
+}
+
+}  // namespace
+
+/// The one operation under way. What had begun to bring the entry in line ends first.
+class HostDecommission::Turn {
+public:
+    Turn(HostDecommission& owner, DecommissionRequest& request) : _owner(owner) {
+        {
+            const ScopedLock guard(owner._lock);
+            if (owner._isBusy) {
+                owner._logger->Log(Welmo::LEVEL_ERROR, "Another decommission operation already in progress");
+                Fail(KELM_ALREADY_IN_PROGRESS);
+            }
+            owner._isBusy = true;
+            request.turn = ++owner._turns;
+        }
+        const ScopedLock wait(owner._restoring);
+    }
+    ~Turn() {
+        bool isRestoreMissed = false;
+        {
+            const ScopedLock guard(_owner._lock);
+            _owner._isBusy = false;
+            isRestoreMissed = std::exchange(_owner._isRestoreMissed, false);
+        }
+        const Welmo::OnExit restore([&] {
+            if (isRestoreMissed) _owner.RestoreDecommissionState();
+        });
+    }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+private:
+    HostDecommission& _owner;
+};
+
+void HostDecommission::Silence::Follow(const QUILMEntryHeader& entry) {
+    if (since != 0 && entry.revision == revision) return;
+    revision = entry.revision;
+    since = Welmo::Clock::MonotonicMicros();
+}
+
+bool HostDecommission::Silence::IsTooLong() const {
+    return since != 0 && Welmo::Clock::MonotonicMicros() - since > kPatience;
+}
+
+HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::MaintenanceSpec* specification) {
+    const bool isWitness = _entry->IsWitness();
+    const std::optional<HostDecommissionMode> named = ToHostDecommissionMode(specification, isWitness);
+    Ref<Kor::Pexa::Host::ClusterStatus> status;
+    {
+        const ProviderGuard guard(_providerLock);
+        _cluster->QueryHostStatus(status, "");
+    }
+    const std::size_t members = status && status->memberUuids ? status->memberUuids->size() : 0;
+    const HostDecommissionMode mode = named ? *named
+                                      : members > 1 && !isWitness
+                                          ? ToDefaultMode(ReadDefaultHostDecommissionModeOption(*_logger))
+                                          : HostDecommissionMode::NoAction;
+    _logger->Log(Welmo::LEVEL_INFO, "Number of nodes in cluster: %1. Decommission mode: %2", members,
+                 HostDecommissionModeToString(mode));
+    return {mode, members};
+}
+
+void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, HostDecommissionMode mode,
+                                                const Ref<DecommissionRequest>& request) {
+    const bool isLeaving = newState == HostDecommissionState::Decommissioned;
+    const Welmo::OnExit complete([&] { _progress->Complete(request->task.Get()); });
+    if (!_state->IsPexaEnabled()) {
+        _logger->Log(Welmo::LEVEL_INFO, "PEXA not enabled");
+        if (isLeaving) return;
+        _logger->Log(Welmo::LEVEL_INFO, "Turning off persisted decommissioning state in teku.conf");
+        return SetHostDecommissionConfig({});
+    }
+    const Turn turn(*this, *request);
+    _logger->Log(Welmo::LEVEL_INFO, "newState: %1 newMode: %2", HostDecommissionStateToString(newState),
+                 HostDecommissionModeToString(mode));
+    const Welmo::OnExit describe(
+        [&] { _progress->PostDescription(request->task, MakeDecommissionMessage("emptyDescription")); });
+    Silence silence;
+    Welmo::OnExit cleanUp([&] { CleanUp(silence.IsTooLong()); });
+    try {
+        isLeaving ? Decommission(mode, *request, silence) : Recommission();
+    } catch (const MethodFault::Exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to set decommission state: %1", e);
+        throw;
+    } catch (const Welmo::Exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to set decommission state: %1", e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+    cleanUp.Dismiss();
+}
+
+void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence) {
+    WaitForCancels(request);
+    const std::optional<std::uint32_t> present = Begin(mode);
+    const std::uint32_t version = present ? *present : AwaitEnd(request, silence);
+    request.Finish();
+    SetHostDecommissionConfig({HostDecommissionState::Decommissioned, mode, version});
+}
+
+void HostDecommission::Recommission() {
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    HostDecommissionInfo present;
+    KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
+    if (status == KELM_OK && present.state == HostDecommissionState::Cancelling) status = KELM_BAD_PARAM;
+    if (status == KELM_OK && present.state != HostDecommissionState::NotDecommissioned) {
+        status = _entry->Publish({}, "");
+    }
+    if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
+    SetHostDecommissionConfig({});
+}
+
+void HostDecommission::CancelDecomOp(const Ref<DecommissionRequest>& request) {
+    request->Stop(new Ardel::Fault::RequestCanceled);
+    Wake();
+}
+
+bool HostDecommission::WasLast(const DecommissionRequest& request) const {
+    const ScopedLock guard(_lock);
+    return request.turn == _turns;
+}
+
+void HostDecommission::CheckStopped(DecommissionRequest& request) const {
+    if (request.GetTimeLeft(1) == 0) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Node decommission operation timed-out");
+        request.Stop(new Kor::Fault::Timedout);
+    }
+    request.CheckStopped();
+}
+
+void HostDecommission::EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
+                                    Kor::Task* task) {
+    const HostDecommissionMode mode = ChooseMode(specification).mode;
+    CheckHostDecommissionState(HostDecommissionState::NotDecommissioned);
+    const Ref<DecommissionRequest> request(new DecommissionRequest(task, timeoutSeconds));
+    if (task != nullptr) {
+        Pexa::PyPexaMOProviderUtil::FollowTaskCancel(
+            task, [self = Ref<HostDecommission>(this), request](Kor::Task*, const std::string&) {
+                self->CancelDecomOp(request);
+            });
+    }
+    SetAndPromote(HostDecommissionState::Decommissioned, mode, request);
+}
+
+void HostDecommission::RecommissionNode(Kor::Task* task) {
+    CheckHostDecommissionState(HostDecommissionState::Decommissioned);
+    SetAndPromote(HostDecommissionState::NotDecommissioned, HostDecommissionMode::None,
+                  Ref<DecommissionRequest>(new DecommissionRequest(task)));
+}
+
+void HostDecommission::SetAndPromote(HostDecommissionState newState, HostDecommissionMode mode,
+                                     const Ref<DecommissionRequest>& request) {
+    try {
+        SetHostDecommissionState(newState, mode, request);
+    } catch (const MethodFault::Exception& e) {
+        PromoteFaultCause(e.GetFault())->Raise();
+    }
+}
+
+void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected) const {
+    const HostDecommissionState present = GetHostDecommissionConfig().state;
+    if (present == expected) return;
+    Ref<MethodFault> fault;
+    MakeDecommissionFault(KELM_BAD_PARAM, fault);
+    fault->GetFaultMessages()->push_back(
+        MakeBadParamMessage(HostDecommissionStateToString(expected), HostDecommissionStateToString(present)));
+    PromoteFaultCause(fault)->Raise();
+}
+
+HostDecommissionInfo HostDecommission::GetHostDecommissionConfig() const {
+    using HostCtl::Pexa::DecommissionState;
+    HostDecommissionInfo info;
+    DecommissionState state{};
+    _kernel->GetInfoCluster().GetHostDecommissionConfig(state, info.mode, info.version);
+    if (state == DecommissionState::Decommissioned) info.state = HostDecommissionState::Decommissioned;
+    return info;
+}
+
+void HostDecommission::SetHostDecommissionConfig(const HostDecommissionInfo& info) const {
+    using HostCtl::Pexa::DecommissionState;
+    const bool isInService = info.state == HostDecommissionState::NotDecommissioned;
+    _kernel->GetInfoCluster().SetHostDecommissionConfig(
+        isInService ? DecommissionState::NotDecommissioned : DecommissionState::Decommissioned, info.mode,
+        info.version);
+}
+
+void HostDecommission::WaitForCancels(DecommissionRequest& request) {
+    const std::int64_t begin = Welmo::Clock::MonotonicMicros();
+    while (true) {
+        const std::uint64_t events = CountEvents();
+        CheckStopped(request);
+        QuilmFullEntry entry;
+        DecommissionRecord record;
+        KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+        bool isOngoing = status == KELM_OK && IsKernelCancelling(*entry, *record);
+        if (!isOngoing && (status == KELM_OK || status == KELM_NOT_FOUND)) {
+            status = _entry->FindForeignCancel(isOngoing);
+        }
+        if (status == KELM_SHUTTING_DOWN) Fail(status);
+        if (status == KELM_OK && !isOngoing) return;
+        if (Welmo::Clock::MonotonicMicros() - begin > kPatience) Ref<MethodFault>(new Kor::Fault::Timedout)->Raise();
+        _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kStep / kSecond);
+        WaitForEvent(events, request.GetTimeLeft(kStep));
+    }
+}
+
+std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode) {
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
+    HostDecommissionInfo present;
+    if (status == KELM_OK && ToHostDecommissionState(*record, present) == KELM_OK && present.mode == mode) {
+        if (present.state == HostDecommissionState::Decommissioned) return present.version;
+        // What a daemon before this one began goes on where nobody resets it.
+        if (present.state == HostDecommissionState::InProgress && PexaUtil::IsAutoRestoreDecomStateDisabled())
+            return {};
+    }
+    QuilmDecomStateEntry wanted{};
+    wanted.decomState = DECOM_REQUESTED;
+    wanted.decomJobType = ToJobType(mode);
+    status = _entry->Publish(wanted, "");
+    if (status != KELM_OK) Fail(status);
+    return {};
+}
+
+std::uint32_t HostDecommission::AwaitEnd(DecommissionRequest& request, Silence& silence) {
+    silence.since = Welmo::Clock::MonotonicMicros();
+    while (true) {
+        const std::uint64_t events = CountEvents();
+        CheckStopped(request);
+        QuilmFullEntry entry;
+        DecommissionRecord record;
+        const KELM_ReturnStatus status = _entry->Follow(entry, record);
+        if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) Fail(status);
+        if (status == KELM_OK) {
+            silence.Follow(*entry);
+            HostDecommissionInfo present;
+            if (const KELM_ReturnStatus unknown = ToHostDecommissionState(*record, present)) Fail(unknown);
+            if (present.state == HostDecommissionState::Decommissioned) return present.version;
+            if (present.state != HostDecommissionState::InProgress) Fail(*record, *_logger);
+            UpdateDecomTaskProgress(request, *record);
+        }
+        if (silence.IsTooLong()) {
+            _logger->Log(Welmo::LEVEL_ERROR,
+                         "PLAX did not report decommissioning progress for %1 seconds Stopping operation",
+                         kPatience / kSecond);
+            Ref<MethodFault>(new Kor::Fault::Timedout)->Raise();
+        }
+        WaitForEvent(events, request.GetTimeLeft(kStep));
+    }
+}
+
+void HostDecommission::UpdateDecomTaskProgress(const DecommissionRequest& request,
+                                               const QuilmDecomStateEntry& record) const {
+    const EvacuationProgress progress = GetEvacuationProgress(record);
+    _logger->Log(Welmo::LEVEL_INFO, "Objects Evacuated: %1 of %2, Data Evacuated: %3 MB of %4 MB", progress.objects,
+                 progress.totalObjects, progress.megabytes, progress.totalMegabytes);
+    _progress->PostDescription(request.task, MakeProgressMessage(progress));
+    _progress->Post(request.task, 1, 0, progress.percent);
+}
+
+void HostDecommission::CleanUp(bool isKernelSilent) {
+    {
+        const ScopedLock guard(_lock);
+        if (_isStopped) return;  // the next start sees to it
+    }
+    const Welmo::OnExit later([&] { RestoreLater(); });
+    const HostDecommissionInfo info = GetHostDecommissionConfig();
+    if (info.state == HostDecommissionState::Decommissioned) {
+        RestoreInAll(info);
+        return;
+    }
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return;
+    HostDecommissionInfo present;
+    if (status == KELM_OK && ToHostDecommissionState(*record, present) == KELM_OK) {
+        if (record->decomState == DECOM_NONE || present.state == HostDecommissionState::Cancelling) return;
+        if (present.state == HostDecommissionState::InProgress && !isKernelSilent) {
+            _logger->Log(Welmo::LEVEL_WARNING, "Canceling in-progress node decommissioning operation");
+            _entry->PublishCancel(*record);
+            return;
+        }
+    }
+    _entry->Publish({}, "");
+}
+
+void HostDecommission::RefreshLocked() {
+    if (PexaUtil::IsAutoRestoreDecomStateDisabled()) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Skip decommission state restore");
+        return;
+    }
+    RestoreDecommissionState();
+}
+
+void HostDecommission::RestoreDecommissionState() {
+    _restoreSoon.Request([self = Ref<HostDecommission>(this)] { self->Restore(); });
+}
+
+void HostDecommission::RestoreLater() {
+    _restoreAgain.Request([self = Ref<HostDecommission>(this)] { self->Restore(); });
+}
+
+void HostDecommission::Restore() {
+    const ScopedLock restoring(_restoring);
+    {
+        const ScopedLock guard(_lock);
+        _isRestoreMissed = _isBusy;
+        if (_isBusy || _isStopped) return;
+    }
+    bool isDone = false;
+    const Welmo::OnExit later([&] {
+        if (!isDone) RestoreLater();
+    });
+    if (!_state->IsPexaEnabled()) {
+        _logger->Log(Welmo::LEVEL_INFO, "PEXA not enabled. Nothing to restore");
+        isDone = true;
+        return;
+    }
+    const HostDecommissionInfo info = GetHostDecommissionConfig();
+    _logger->Log(Welmo::LEVEL_INFO, "Update host decommission state");
+    isDone = RestoreInAll(info);
+    if (!isDone) return;
+    _logger->Log(Welmo::LEVEL_INFO, "Restored host decommission state: %1, mode: %2",
+                 HostDecommissionStateToString(info.state), HostDecommissionModeToString(info.mode));
+}
+
+bool HostDecommission::RestoreInAll(const HostDecommissionInfo& info) {
+    bool isInLine = true;
+    for (const std::string& cluster : _kernel->GetInfoCluster().GetPexaClusterUuidList()) {
+        isInLine = RestoreIn(cluster, info) && isInLine;
+    }
+    return isInLine;
+}
+
+bool HostDecommission::RestoreIn(const std::string& cluster, const HostDecommissionInfo& info) {
+    PEXAUUID uuid{};
+    PexaUuidFromText(cluster, uuid);
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    HostDecommissionInfo present;
+    KELM_ReturnStatus status = GetDecomStateEntryForCluster(uuid, entry, record);
+    if (status == KELM_OK && IsKernelCancelling(*entry, *record)) {
+        _logger->Log(Welmo::LEVEL_INFO, "Decom entry is cancelling in cluster %1, skipping restore", cluster);
+        return false;
+    }
+    if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
+    if (status == KELM_OK) {
+        const bool isInLine = present == info;
+        _logger->Log(Welmo::LEVEL_INFO, "Decom entry in cluster %1%2 change", cluster, isInLine ? " doesn't" : "");
+        if (isInLine) return true;
+    } else {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to get decommission state in cluster %1: %2", cluster,
+                     KelmStatusToString(status));
+    }
+    status = _entry->Publish(MakeDecommissionRecord(info), cluster);
+    if (status == KELM_OK) return true;
+    _logger->Log(Welmo::LEVEL_ERROR, "Failed to update decommission state in cluster %1, state: %2", cluster,
+                 KelmStatusToString(status));
+    return false;
+}
+
+bool HostDecommission::IsKernelCancelling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+    const ScopedLock guard(_lock);
+    if (!IsCancelling(record.decomState)) {
+        _cancel = {};
+        return false;
+    }
+    _cancel.Follow(entry);
+    return !_cancel.IsTooLong();
+}
+
+void HostDecommission::PostNodeDecommEntryUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+    if (entry != nullptr) {
+        _logger->Log(Welmo::LEVEL_INFO, "Decommentry update triggered (status: %1)", KelmStatusToString(status));
+        _datastoreRefresh->Queue();
+    }
+    Wake();
+}
+
+void HostDecommission::Wake() {
+    const ScopedLock guard(_lock);
+    ++_events;
+    _woken->Broadcast();
+}
+
+std::uint64_t HostDecommission::CountEvents() const {
+    const ScopedLock guard(_lock);
+    return _events;
+}
+
+void HostDecommission::WaitForEvent(std::uint64_t known, std::int64_t micros) {
+    const std::int64_t end = Welmo::Clock::MonotonicMicros() + micros;
+    const ScopedLock guard(_lock);
+    bool isEnding = _isStopped;
+    while (_events == known && !isEnding) {
+        const std::int64_t left = end - Welmo::Clock::MonotonicMicros();
+        if (left <= 0) return;
+        const bool isWoken = _woken->SleepFor(_lock, left);
+        // A sleep that ends early does so because the process does.
+        isEnding = _isStopped || (!isWoken && Welmo::Clock::MonotonicMicros() < end);
+    }
+    if (isEnding) Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();
+}
+
+void HostDecommission::Stop() {
+    _restoreSoon.Stop();
+    _restoreAgain.Stop();
+    {
+        const ScopedLock guard(_lock);
+        _isStopped = true;
+        _woken->Broadcast();
+    }
+    _entry->Stop();
+}
+
+}  // namespace Hostsvc

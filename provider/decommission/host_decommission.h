@@ -1,0 +1,131 @@
+// Takes this host out of the cluster's service, with its data as the mode says, and back.
+#pragma once
+
+#include "provider/agent_connection/task_progress.h"
+#include "provider/decommission/node_entry.h"
+#include "provider/decommission/request.h"
+#include "provider/host_state/cluster_status.h"
+#include "provider/host_state/datastore_refresh.h"
+#include "provider/host_state/host_state.h"
+#include "provider/util/delayed_work.h"
+
+namespace Hostsvc {
+
+/// The persisted configuration says whether the host is in service, and changes only when an operation succeeds. The
+/// host's entry in the directory follows: after a start, a join, and each operation that failed, it is brought in line,
+/// again every 10 s until it is.
+///
+/// One operation runs at a time, on the thread of its caller, who holds no lock. It writes the entry and waits for what
+/// the kernel makes of it, woken by the directory's events. No lock that others need is held while it writes, waits or
+/// asks.
+class HostDecommission : public Component {
+public:
+    HostDecommission(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
+                     const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
+                     const Welmo::Ref<ClusterQueries>& cluster, const Welmo::Ref<TaskProgress>& progress,
+                     const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
+                     const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _providerLock(providerLock),
+          _kernel(kernel),
+          _state(state),
+          _cluster(cluster),
+          _progress(progress),
+          _datastoreRefresh(datastoreRefresh),
+          _logger(logger),
+          _entry(new NodeEntry(kernel, logger)) {}
+
+    void RefreshLocked() override;
+    void Stop() override;
+
+    struct Choice {
+        HostDecommissionMode mode;
+        std::size_t members;  // of the cluster
+    };
+    /// The mode that the specification names, or else the one for this cluster. Throws InvalidArgument for a mode that
+    /// this host can't have.
+    Choice ChooseMode(const Kor::Host::MaintenanceSpec* specification);
+
+    /// Returns when the host is in the new state, Decommissioned or NotDecommissioned. Failures are faults, and leave
+    /// it in the one that it had; so does the reason for which a request to take it out of service is stopped. Nothing
+    /// stops the way back. While another operation runs, which goes on undisturbed, this one ends with the
+    /// concurrent-decommission fault.
+    void SetHostDecommissionState(HostDecommissionState newState, HostDecommissionMode mode,
+                                  const Welmo::Ref<DecommissionRequest>& request);
+    void CancelDecomOp(const Welmo::Ref<DecommissionRequest>& request);
+    /// No operation has begun since this one.
+    bool WasLast(const DecommissionRequest& request) const;
+
+    /// The two for callers who insist on the present state: for another they throw InvalidArgument.
+    void EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task);
+    void RecommissionNode(Kor::Task* task);
+
+    /// An event of any host's entry. May be called on the directory's queue.
+    void PostNodeDecommEntryUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status);
+    /// Brings the entry in line, soon. May be called under any lock.
+    void RestoreDecommissionState();
+
+private:
+    class Turn;
+
+    /// How long an entry hasn't changed.
+    struct Silence {
+        void Follow(const QUILMEntryHeader& entry);
+        /// Nobody works on it any more.
+        bool IsTooLong() const;
+
+        std::uint64_t revision = 0;
+        std::int64_t since = 0;
+    };
+
+    void Decommission(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence);
+    void Recommission();
+    void CheckStopped(DecommissionRequest& request) const;
+    void WaitForCancels(DecommissionRequest& request);
+    /// The version, when the host is out of service already in this mode. Else it is on the way.
+    std::optional<std::uint32_t> Begin(HostDecommissionMode mode);
+    std::uint32_t AwaitEnd(DecommissionRequest& request, Silence& silence);
+    void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record) const;
+    void CleanUp(bool isKernelSilent);
+
+    void Restore();
+    void RestoreLater();
+    // False: the entry has to be looked at again.
+    bool RestoreInAll(const HostDecommissionInfo& info);
+    bool RestoreIn(const std::string& cluster, const HostDecommissionInfo& info);
+    /// The kernel still carries out a cancel of this host, or should.
+    bool IsKernelCancelling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record);
+
+    /// For the two that promote a fault's cause.
+    void SetAndPromote(HostDecommissionState newState, HostDecommissionMode mode,
+                       const Welmo::Ref<DecommissionRequest>& request);
+    void CheckHostDecommissionState(HostDecommissionState expected) const;
+    HostDecommissionInfo GetHostDecommissionConfig() const;
+    void SetHostDecommissionConfig(const HostDecommissionInfo& info) const;
+
+    void Wake();
+    std::uint64_t CountEvents() const;
+    /// Returns once there were more events than these, or after this time.
+    void WaitForEvent(std::uint64_t known, std::int64_t micros);
+
+    const Welmo::Ref<Welmo::System::LockableObject> _providerLock;
+    const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<ClusterQueries> _cluster;
+    const Welmo::Ref<TaskProgress> _progress;
+    const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const Welmo::Ref<NodeEntry> _entry;
+    DelayedWork _restoreSoon{0};
+    DelayedWork _restoreAgain{10};
+    Welmo::System::MutexValue _restoring;  // held while the entry is brought in line; comes before _lock
+    mutable Welmo::System::MutexValue _lock;
+    const Welmo::Ref<Welmo::System::ConditionVariable> _woken = Welmo::System::SystemFactory::CreateConditionVariable();
+    std::uint64_t _events GUARDED_BY(_lock) = 0;
+    std::uint64_t _turns GUARDED_BY(_lock) = 0;       // operations so far
+    bool _isBusy GUARDED_BY(_lock) = false;           // one is under way,
+    bool _isRestoreMissed GUARDED_BY(_lock) = false;  // and somebody asked to bring the entry in line
+    bool _isStopped GUARDED_BY(_lock) = false;
+    Silence _cancel GUARDED_BY(_lock);
+};
+
+}  // namespace Hostsvc

@@ -1,0 +1,111 @@
+#include "provider/decommission/maintenance_mode.h"
+
+#include "platform/kernel_control/decommission.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
+#include "platform/task_service/task_service.h"
+#include "provider/agent_connection/task_end.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/decommission/progress.h"
+#include "provider/disks/decommission_fault.h"
+
+namespace Hostsvc {
+
+using Ardel::MethodFault;
+using Pexa::PyPexaMOProviderUtil::EndTask;
+using Pexa::PyPexaMOProviderUtil::FollowTaskCancel;
+using Welmo::Ref;
+using Welmo::System::RunGuarded;
+
+Ref<MethodFault> MaintenanceMode::Try(const char* name, const std::function<void()>& operation) const {
+    Ref<MethodFault> fault;
+    try {
+        operation();
+    } catch (const MethodFault::Exception& e) {
+        fault = e.GetFault();
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Exception happened while running %1: %2", name, e);
+        MakeDecommissionFault(KELM_FAILURE, fault);
+    }
+    return fault;
+}
+
+void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* specification, Kor::Task* task) {
+    const auto begin = static_cast<std::uint64_t>(Welmo::Clock::UtcMicros() / 1000);
+    const Welmo::OnExit phoneHome([&] {
+        if (const PhonehomeCallback callback = _findPhonehomeCallback("EMMCompleted")) {
+            callback(PyCppArdel::OpIdOnStack::GetOpId(), begin);
+        }
+    });
+    _progress->PostDescription(task, MakeDecommissionMessage("enteringMM"));
+    const Ref<DecommissionRequest> request(new DecommissionRequest(task));
+    HostDecommission::Choice choice{};
+    const Ref<MethodFault> fault = Try("EnterMaintenanceMode", [&] {
+        FollowTaskCancel(task, [self = Ref<MaintenanceMode>(this), request](Kor::Task*, const std::string& name) {
+            self->CancelOrFailEMMTask(name, request);
+        });
+        choice = _host->ChooseMode(specification);
+        _host->SetHostDecommissionState(HostDecommissionState::Decommissioned, choice.mode, request);
+    });
+    if (fault) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to enter maintenance mode %1: %2", static_cast<int>(choice.mode),
+                     fault->ToString());
+        return EndTask(*_logger, task, nullptr, fault.Get());
+    }
+    // The host has its new state: what fails now is only logged.
+    RunGuarded("OnPexaHostEnterMaintenanceMode",
+               [&] { KelmCtl::Pexa::PexaUtil::OnPexaHostEnterMaintenanceMode(choice.members); });
+    _announcements->PostConfigPropertyUpdate();
+    EndTask(*_logger, task, nullptr, nullptr);
+    ReconcilePexaEMMStatus(request, 0);
+}
+
+void MaintenanceMode::ExitMaintenanceMode(Kor::Task* task) {
+    const Ref<DecommissionRequest> request(new DecommissionRequest(task));
+    const Ref<MethodFault> fault = Try("ExitMaintenanceMode", [&] {
+        FollowTaskCancel(task, [self = Ref<MaintenanceMode>(this), request](Kor::Task*, const std::string& name) {
+            self->CancelOrFailEMMTask(name, request);
+        });
+        _host->SetHostDecommissionState(HostDecommissionState::NotDecommissioned, HostDecommissionMode::None, request);
+    });
+    if (!fault) _announcements->PostConfigPropertyUpdate();
+    EndTask(*_logger, task, nullptr, fault.Get());
+}
+
+void MaintenanceMode::CancelOrFailEMMTask(const std::string& name, const Ref<DecommissionRequest>& request) const {
+    if (name.find("EnterMaintenanceMode") != std::string::npos) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Cancel or fail PEXA EnterMaintenanceMode task.");
+        _host->CancelDecomOp(request);
+    } else if (name.find("ExitMaintenanceMode") != std::string::npos) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Cancel or fail PEXA ExitMaintenanceMode task.");
+    } else {
+        _logger->Log(Welmo::LEVEL_ERROR, "The task being cancelled isn't an EMM task: %1", name);
+    }
+}
+
+void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& request, int retry) const {
+    constexpr int kRetrySeconds = 5;
+    constexpr int kMostSeconds = 29;
+    RunGuarded("ReconcilePexaEMMStatus", [&] {
+        Ref<Kor::TaskInfo> info;
+        request->task->GetInfo(info);
+        if (info->state == PexaTaskSvcLib::TASK_ERROR && _host->WasLast(*request)) {
+            _logger->Log(Welmo::LEVEL_INFO, "EMM task failed but Pexa decommission completed, revert Pexa EMM status");
+            _host->SetHostDecommissionState(HostDecommissionState::NotDecommissioned, HostDecommissionMode::None,
+                                            Ref<DecommissionRequest>(new DecommissionRequest(nullptr)));
+        }
+        if (info->state != PexaTaskSvcLib::TASK_RUNNING) return;
+        _logger->Log(Welmo::LEVEL_INFO, "EMM task still ongoing");
+        if (retry * kRetrySeconds > kMostSeconds) {
+            _logger->Log(Welmo::LEVEL_WARNING, "Quayd EMM task still running");
+            return;
+        }
+        Ref<Welmo::System::ScheduledItem> item;
+        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<const MaintenanceMode>(this), request,
+                                                      retry] { self->ReconcilePexaEMMStatus(request, retry + 1); },
+                                                     kRetrySeconds * std::int64_t{1'000'000}, item);
+    });
+}
+
+}  // namespace Hostsvc

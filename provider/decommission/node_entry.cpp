@@ -1,0 +1,96 @@
+#include "provider/decommission/node_entry.h"
+
+#include <algorithm>
+
+#include "platform/kernel_control/decommission.h"
+
+namespace Hostsvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+
+bool NodeEntry::IsWitness() const {
+    constexpr uint32_t kWitness = 1;
+    return _kernel->GetNodeType() == kWitness;
+}
+
+KELM_ReturnStatus NodeEntry::Publish(QuilmDecomStateEntry record, const std::string& cluster) const {
+    try {
+        if (!IsWitness()) {
+            return PublishDecomStateEntry(QUILM_TYPE_NODE_DECOM_STATE, kThisHostUuid, record, _context, _logger);
+        }
+        RecordOpId(record, *_logger);
+        const std::vector<uint8_t> payload = MakePayload(record);
+        std::vector<uint64_t> entry((sizeof(QUILMEntryHeader) + payload.size() + 7) / 8);
+        auto& header = *reinterpret_cast<QUILMEntryHeader*>(entry.data());
+        header.uuid = header.owner = kThisHostUuid;
+        header.typeByte = QUILM_TYPE_NODE_DECOM_STATE;
+        header.payloadLength = static_cast<uint32_t>(payload.size());
+        std::ranges::copy(payload, reinterpret_cast<uint8_t*>(&header + 1));
+        PexaUtil::UpdateDecomEntryForClusters(
+            header, cluster.empty() ? _kernel->GetInfoCluster().GetPexaClusterUuidList() : std::vector{cluster});
+        return KELM_OK;
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to update QUILM decommission state entry: %1", e.GetMessage());
+        return KELM_FAILURE;
+    }
+}
+
+KELM_ReturnStatus NodeEntry::PublishCancel(const QuilmDecomStateEntry& record) const {
+    constexpr uint32_t kLastWithoutCancel = 6;
+    constexpr int kGracefulCancel = 16;
+    bool isGraceful = false;
+    try {
+        isGraceful = PexaUtil::GetMaxDiskVersionInCluster() > kLastWithoutCancel &&
+                     PexaUtil::IsPexaFeatureEnabled(kGracefulCancel);
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to ask how to cancel: %1", e.GetMessage());
+    }
+    QuilmDecomStateEntry cancel{};
+    if (isGraceful) {
+        cancel = record;
+        cancel.decomState = DECOM_CANCEL_REQUESTED;
+    }
+    return Publish(cancel, "");
+}
+
+KELM_ReturnStatus NodeEntry::Follow(QuilmFullEntry& entry, DecommissionRecord& record) const {
+    const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    if (status != KELM_OK) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to find decom state entry: %1", KelmStatusToString(status));
+        return status;
+    }
+    return record->decomState == DECOM_REQUESTED && IsWitness() ? WitnessProcessNodeDecomUpdate(entry, record) : status;
+}
+
+KELM_ReturnStatus NodeEntry::WitnessProcessNodeDecomUpdate(QuilmFullEntry& entry, DecommissionRecord& record) const {
+    try {
+        const KELM_ReturnStatus status = PexaUtil::WitnessUpdateDecomState(*record, *entry);
+        if (status == KELM_OK || record->decomState == DECOM_FAILED) {
+            PexaUtil::UpdateDecomEntryForClusters(*entry, _kernel->GetInfoCluster().GetPexaClusterUuidList());
+        }
+        return status;
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to process node decommission in witness host withhost exception: %1",
+                     e.GetMessage());
+        return KELM_FAILURE;
+    }
+}
+
+KELM_ReturnStatus NodeEntry::FindForeignCancel(bool& isOngoing) const {
+    const PexaQuilmUtil::QuilmUtil directory;
+    PEXAUUID self{};
+    if (const KELM_ReturnStatus status = QUILM_GetSelfUUID(&self)) return status;
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_NODE_DECOM_STATE;
+    query.flags = 0x0b;
+    isOngoing = false;
+    return VisitDecommissionEntries(
+        query, *_logger, [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+            // What a dead host had begun, nobody ends.
+            isOngoing = IsCancelling(record.decomState) && entry.IsHealthy() && entry.owner != self;
+            return !isOngoing;
+        });
+}
+
+}  // namespace Hostsvc
