@@ -207,7 +207,7 @@ std::vector<ListedEntry> ListEntries(const Host& state) {
     const auto add = [&](Quilm::Entry entry, const WrittenEntry* over) {
         if (!seen.contains(entry.cluster) || (over != nullptr && over->deleted)) return;
         if (over != nullptr) {
-            entry.payload = FromHex(over->payload);
+            entry.payload = GetPayload(*over);
             entry.header.flags = over->healthy ? QUILMEntryHeader::kHealthy : 0;
             entry.header.minimumHostVersion = static_cast<uint8_t>(over->minimumHostVersion);
             if (over->minimumHostVersion != 0) entry.header.typeByte |= 0x80;
@@ -248,6 +248,8 @@ void WriteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& he
                              .number = ++state.entryCount,
                              .byThisHost = byThisHost});
 }
+
+std::vector<uint8_t> GetPayload(const WrittenEntry& entry) { return FromHex(entry.payload); }
 
 bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header) {
     const std::vector<Quilm::Entry> kernel = KernelEntries(state).entries;

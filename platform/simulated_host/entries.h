@@ -23,6 +23,7 @@ std::vector<ListedEntry> ListEntries(const Host& state);
 /// A node writes an entry, or deletes it. This host's own writings end with its next reboot.
 void WriteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header,
                 const std::vector<uint8_t>& payload, bool byThisHost);
+std::vector<uint8_t> GetPayload(const WrittenEntry& entry);
 /// False: there is none.
 bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -9,22 +10,23 @@
 
 namespace SimulatedHost {
 
-// An object's copy is absent while its disk isn't mounted, or its node is dead, gone or in maintenance. It serves when
-// it is present and has nothing to sync.
+/// Where objects can have data now: storage uuids, each with its node's. The mounted capacity disks of all data nodes
+/// that are alive and not in maintenance.
+using DataDisks = std::map<std::string, std::string>;
+DataDisks ListDataDisks(const Host& state);
 
-bool IsPresent(const Host& state, const Copy& copy);
-bool Serves(const Host& state, const Copy& copy);
-/// While a copy serves.
-bool IsAccessible(const Host& state, const Object& object);
+/// While a copy on one of these disks has nothing to sync.
+bool IsAccessible(const Object& object, const DataDisks& disks);
 
 /// In the order of a decommission entry's job types.
 enum class EvacuationMode : uint32_t { NoAction, EnsureAccessibility, EvacuateAllData };
 
-/// What would happen. Objects are named by uuid.
+/// What would happen.
 struct Evacuation {
-    std::vector<std::string> moved;         // their copies go to other disks
-    uint64_t bytes = 0;                     // of these copies
-    std::vector<std::string> inaccessible;  // afterwards
+    std::vector<Object> moved;  // as they are afterwards
+    uint64_t bytes = 0;         // of the copies that move
+    // Afterwards, by uuid.
+    std::vector<std::string> inaccessible;
     std::vector<std::string> incompliant;
     // Why it is refused.
     std::string blockedBy;  // an object that is inaccessible already
@@ -34,15 +36,17 @@ struct Evacuation {
     bool IsRefused() const { return !blockedBy.empty() || missingGb != 0 || missingHosts != 0; }
 };
 
-/// Without these disks, by storage uuid.
+/// Without these disks of this host, by storage uuid; a cache disk takes its group along. Copies go to other disks, if
+/// possible of nodes without one. That this host is in maintenance already makes no difference.
 Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode);
 /// All disks that this host has in use.
 std::vector<std::string> ListOwnDisks(const Host& state);
-/// Carries a plan out that isn't refused: the copies lie on other mounted disks, if possible of nodes without one.
-void Evacuate(Host& state, const std::vector<std::string>& disks, const Evacuation& plan);
+/// Carries a plan out that isn't refused, on the state that it was made from.
+void Evacuate(Host& state, const Evacuation& plan);
 
 /// Why a plan is refused, as the kernel tells it in a decommission entry, and the same read back. False: it is
-/// something else.
+/// something else. For an object the whole text is the explanation: "Decommission is not allowed with object " and its
+/// uuid.
 std::string WriteAuditReport(const Evacuation& plan);
 bool ReadAuditReport(const std::string& report, Evacuation& refused);
 

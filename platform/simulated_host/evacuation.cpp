@@ -1,0 +1,175 @@
+#include "platform/simulated_host/evacuation.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <set>
+
+#include "platform/directory/payload_json.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/entries.h"
+#include "types/directory/entry.h"
+
+namespace SimulatedHost {
+
+namespace {
+
+constexpr uint64_t kGigabyte = 1ULL << 30;
+constexpr uint32_t kInMaintenance = 6;
+const std::string kNotAllowed = "Decommission is not allowed with object ";
+constexpr const char* kLacking = "The cluster lacks %u hosts and %u GB";
+
+std::set<std::string> ListNodesInMaintenance(const Host& state, const Cluster& cluster) {
+    std::set<std::string> nodes;
+    for (const WrittenEntry& entry : state.entries) {
+        if (entry.type != QUILM_TYPE_NODE_DECOM_STATE || entry.cluster != cluster.uuid) continue;
+        const boost::json::object fields = PayloadToJson("QuilmDecomStateEntry", GetPayload(entry));
+        const boost::json::value* phase = fields.if_contains("decomState");
+        if (phase != nullptr && *phase == kInMaintenance) nodes.insert(entry.uuid);
+    }
+    return nodes;
+}
+
+void AddOwnDisks(const Host& state, DataDisks& disks) {
+    if (GetNodeType(state) != DATA_NODE) return;
+    for (const Disk& disk : state.disks) {
+        const bool isCache = std::ranges::find(state.groups, disk.name, &DiskGroup::cacheDisk) != state.groups.end();
+        if (disk.mounted && !isCache) disks[disk.storageUuid] = state.nodeUuid;
+    }
+}
+
+void AddNeighboursDisks(const Host& state, const Cluster& cluster, DataDisks& disks) {
+    const std::set<std::string> inMaintenance = ListNodesInMaintenance(state, cluster);
+    for (const Node& node : cluster.nodes) {
+        if (node.uuid == state.nodeUuid || node.type != DATA_NODE || !node.alive || inMaintenance.contains(node.uuid)) {
+            continue;
+        }
+        for (const Disk& disk : ListDisks(node)) {
+            if (!disk.ssd) disks[disk.storageUuid] = node.uuid;
+        }
+    }
+}
+
+/// With those that can't do without them.
+std::set<std::string> WithGroups(const Host& state, const std::vector<std::string>& disks) {
+    std::set<std::string> all(disks.begin(), disks.end());
+    const auto uuidOf = [&](const std::string& name) {
+        return std::ranges::find(state.disks, name, &Disk::name)->storageUuid;
+    };
+    for (const DiskGroup& group : state.groups) {
+        if (!all.contains(uuidOf(group.cacheDisk))) continue;
+        for (const std::string& name : group.capacityDisks) all.insert(uuidOf(name));
+    }
+    return all;
+}
+
+/// Where the object can get another copy; empty when each disk has one.
+std::string FindRoom(const Object& object, const DataDisks& disks) {
+    std::set<std::string> takenDisks;
+    std::set<std::string> takenNodes;
+    for (const Copy& copy : object.copies) {
+        takenDisks.insert(copy.disk);
+        if (const auto found = disks.find(copy.disk); found != disks.end()) takenNodes.insert(found->second);
+    }
+    std::string room;
+    for (const auto& [disk, node] : disks) {
+        if (takenDisks.contains(disk)) continue;
+        if (!takenNodes.contains(node)) return disk;
+        if (room.empty()) room = disk;
+    }
+    return room;
+}
+
+}  // namespace
+
+DataDisks ListDataDisks(const Host& state) {
+    DataDisks disks;
+    const Cluster* cluster = GetOwnCluster(state);
+    if (cluster != nullptr) AddNeighboursDisks(state, *cluster, disks);
+    if (cluster == nullptr || !ListNodesInMaintenance(state, *cluster).contains(state.nodeUuid)) {
+        AddOwnDisks(state, disks);
+    }
+    return disks;
+}
+
+bool IsAccessible(const Object& object, const DataDisks& disks) {
+    return std::ranges::any_of(object.copies,
+                               [&](const Copy& copy) { return copy.bytesToSync == 0 && disks.contains(copy.disk); });
+}
+
+Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode) {
+    const std::set<std::string> leaving = WithGroups(state, disks);
+    DataDisks before = ListDataDisks(state);
+    AddOwnDisks(state, before);
+    DataDisks after = before;
+    std::erase_if(after, [&](const auto& disk) { return leaving.contains(disk.first); });
+
+    Evacuation plan;
+    uint64_t bytesWithoutRoom = 0;
+    for (const Object& object : state.objects) {
+        const auto isLeaving = [&](const Copy& copy) { return leaving.contains(copy.disk); };
+        if (std::ranges::none_of(object.copies, isLeaving)) continue;
+        const bool isAccessible = IsAccessible(object, after);
+        if (mode != EvacuationMode::NoAction && !IsAccessible(object, before)) {
+            if (plan.blockedBy.empty()) plan.blockedBy = object.uuid;
+        } else if (mode == EvacuationMode::EvacuateAllData ||
+                   (mode == EvacuationMode::EnsureAccessibility && !isAccessible)) {
+            Object& moved = plan.moved.emplace_back(object);
+            for (Copy& copy : moved.copies) {
+                if (!isLeaving(copy)) continue;
+                const std::string room = FindRoom(moved, after);
+                if (room.empty()) bytesWithoutRoom += object.size;
+                copy = {.disk = room};
+                plan.bytes += object.size;
+            }
+            continue;
+        }
+        (isAccessible ? plan.incompliant : plan.inaccessible).push_back(object.uuid);
+    }
+    if (mode == EvacuationMode::EvacuateAllData) {
+        plan.missingGb = state.missingGb;
+        plan.missingHosts = state.missingHosts;
+    }
+    if (bytesWithoutRoom != 0) {
+        const uint64_t missingGb = (bytesWithoutRoom + kGigabyte - 1) / kGigabyte;
+        plan.missingGb = std::max(plan.missingGb, static_cast<uint32_t>(missingGb));
+        plan.missingHosts = std::max(plan.missingHosts, 1U);
+    }
+    return plan;
+}
+
+std::vector<std::string> ListOwnDisks(const Host& state) {
+    std::vector<std::string> disks;
+    for (const Disk& disk : state.disks) {
+        if (disk.IsClaimed()) disks.push_back(disk.storageUuid);
+    }
+    return disks;
+}
+
+void Evacuate(Host& state, const Evacuation& plan) {
+    std::map<std::string, const Object*> moved;
+    for (const Object& object : plan.moved) moved[object.uuid] = &object;
+    for (Object& object : state.objects) {
+        if (const auto found = moved.find(object.uuid); found != moved.end()) object = *found->second;
+    }
+}
+
+std::string WriteAuditReport(const Evacuation& plan) {
+    if (!plan.blockedBy.empty()) return kNotAllowed + plan.blockedBy;
+    char text[80];
+    std::snprintf(text, sizeof text, kLacking, plan.missingHosts, plan.missingGb);
+    return text;
+}
+
+bool ReadAuditReport(const std::string& report, Evacuation& refused) {
+    Evacuation read;
+    if (report.starts_with(kNotAllowed)) {
+        read.blockedBy = report.substr(kNotAllowed.size());
+    } else if (std::sscanf(report.c_str(), kLacking, &read.missingHosts, &read.missingGb) != 2) {
+        return false;
+    }
+    if (!read.IsRefused() || WriteAuditReport(read) != report) return false;
+    refused = read;
+    return true;
+}
+
+}  // namespace SimulatedHost
