@@ -11,11 +11,9 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/entries.h"
+#include "types/directory/decommission_phase.h"
 
 using HostCtl::Lib::Pexa::PexaCtlException;
-
-KELM_ReturnStatus PexaWhatIf_Decom(uint64_t, const PEXAUUID*, void*) { return KELM_NOT_SUPPORTED; }
-void PexaWhatIf_DecomDestroy(void*) {}
 
 namespace KelmCtl::Pexa {
 
@@ -23,8 +21,6 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 
 namespace {
-
-enum State : uint32_t { NONE = 0, REQUESTED = 1, FAILED = 5, DONE = 6 };
 
 using Schema = PayloadSchema<QuilmDecomStateEntry>;
 
@@ -53,7 +49,8 @@ bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool)
         QuilmDecomStateEntry record;
         if (!ReadNumbers(found.payload, record)) continue;
         // One that has ended tells nothing about another disk that is still at it.
-        const bool isUnderWay = record.decomState != NONE && record.decomState != FAILED && record.decomState != DONE;
+        const bool isUnderWay =
+            record.decomState != DECOM_NONE && record.decomState != DECOM_FAILED && record.decomState != DECOM_DONE;
         if (!isFound || isUnderWay) entry = record;
         isFound = true;
         if (isUnderWay) break;
@@ -107,10 +104,10 @@ KELM_ReturnStatus PexaUtil::WitnessUpdateDecomState(QuilmDecomStateEntry& record
     if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.WitnessUpdateDecomState")) {
         return static_cast<KELM_ReturnStatus>(status);
     }
-    if (record.decomState == DONE) return KELM_OK;
-    if (record.decomState != REQUESTED) return KELM_BAD_PARAM;
+    if (record.decomState == DECOM_DONE) return KELM_OK;
+    if (record.decomState != DECOM_REQUESTED) return KELM_BAD_PARAM;
     QuilmDecomStateEntry done = record;
-    done.decomState = DONE;
+    done.decomState = DECOM_DONE;
     uint32_t length = entry.payloadLength;  // both states take the same room
     const KELM_ReturnStatus status =
         ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &done, &length, &entry + 1);

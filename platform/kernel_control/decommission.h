@@ -10,12 +10,38 @@
 #include "types/directory/kernel_status_codes.h"
 #include "types/directory/payload_records.h"
 
+/// What one way of taking something out of service would do.
+struct PexaWhatIfSection {
+    uint8_t outcome;            // 0: it would fail, and only the next two fields count; 1: it would succeed
+    uint64_t extraSpaceNeeded;  // bytes that the cluster lacks
+    uint8_t failedForObjects;   // 1: because objects are inaccessible already
+    uint64_t bytesToSync;
+    PEXAUUID* inaccessibleObjects;
+    uint32_t unused0;
+    uint32_t inaccessibleCount;
+    PEXAUUID* incompliantObjects;
+    uint32_t unused1;
+    uint32_t incompliantCount;
+};
+static_assert(sizeof(PexaWhatIfSection) == 64 && offsetof(PexaWhatIfSection, extraSpaceNeeded) == 8 &&
+              offsetof(PexaWhatIfSection, failedForObjects) == 16 && offsetof(PexaWhatIfSection, bytesToSync) == 24 &&
+              offsetof(PexaWhatIfSection, inaccessibleObjects) == 32 &&
+              offsetof(PexaWhatIfSection, inaccessibleCount) == 44 &&
+              offsetof(PexaWhatIfSection, incompliantObjects) == 48 &&
+              offsetof(PexaWhatIfSection, incompliantCount) == 60);
+
+struct PexaWhatIfResult {
+    PexaWhatIfSection noAction;
+    PexaWhatIfSection ensureAccessibility;
+    PexaWhatIfSection evacuateAllData;
+};
+static_assert(sizeof(PexaWhatIfResult) == 192);
+
 /// What would happen to the data of this host, of one of its disks, or to one object, if the host or the disk were
-/// taken out of service. `result` is 192 zeroed bytes: three sections of 64, for no action, ensured accessibility and
-/// all data evacuated. KELM_NOT_FOUND: the uuid is none of these.
-KELM_ReturnStatus PexaWhatIf_Decom(uint64_t handle, const PEXAUUID* uuid, void* result);
-/// Frees what the call above attached to the result.
-void PexaWhatIf_DecomDestroy(void* result);
+/// taken out of service. The result comes in zeroed. KELM_NOT_FOUND: the uuid is none of these.
+KELM_ReturnStatus PexaWhatIf_Decom(uint64_t handle, const PEXAUUID* uuid, PexaWhatIfResult* result);
+/// Frees the lists of objects.
+void PexaWhatIf_DecomDestroy(PexaWhatIfResult* result);
 
 // All throw PexaCtlException, except those that answer a status.
 namespace KelmCtl::Pexa::PexaUtil {

@@ -7,6 +7,7 @@
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/entries.h"
+#include "types/directory/decommission_phase.h"
 #include "types/directory/entry.h"
 
 namespace SimulatedHost {
@@ -14,7 +15,6 @@ namespace SimulatedHost {
 namespace {
 
 constexpr uint64_t kGigabyte = 1ULL << 30;
-constexpr uint32_t kInMaintenance = 6;
 const std::string kNotAllowed = "Decommission is not allowed with object ";
 constexpr const char* kLacking = "The cluster lacks %u hosts and %u GB";
 
@@ -24,7 +24,7 @@ std::set<std::string> ListNodesInMaintenance(const Host& state, const Cluster& c
         if (entry.type != QUILM_TYPE_NODE_DECOM_STATE || entry.cluster != cluster.uuid) continue;
         const boost::json::object fields = PayloadToJson("QuilmDecomStateEntry", GetPayload(entry));
         const boost::json::value* phase = fields.if_contains("decomState");
-        if (phase != nullptr && *phase == kInMaintenance) nodes.insert(entry.uuid);
+        if (phase != nullptr && *phase == static_cast<uint32_t>(DECOM_DONE)) nodes.insert(entry.uuid);
     }
     return nodes;
 }

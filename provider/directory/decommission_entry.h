@@ -8,20 +8,9 @@
 #include "provider/directory/pending_call.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
+#include "types/directory/decommission_phase.h"
 
 namespace Hostsvc {
-
-/// How far such a record has come. What has no name here is a phase of moving data.
-enum DecommissionPhase : uint32_t {
-    DECOM_NONE = 0,
-    DECOM_REQUESTED = 1,
-    DECOM_FAILED = 5,
-    DECOM_DONE = 6,
-    DECOM_CANCEL_REQUESTED = 9,
-    DECOM_CLEANING_UP = 10,
-};
-/// The kernel is still carrying out a cancel.
-inline bool IsCancelling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }
 
 using DecommissionRecord = QuilmPayload<QuilmDecomStateEntry>;
 

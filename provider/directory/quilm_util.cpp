@@ -66,11 +66,11 @@ bool QuilmUtil::IsObjectDeleted(const PEXAUUID& object, const PEXAUUID& cluster)
     return PEXA_IsObjectDeleted(&cluster, &object);
 }
 
-KELM_ReturnStatus QuilmUtil::WhatIfDecom(const PEXAUUID& object, void* result) const {
-    return PexaWhatIf_Decom(GetComplianceHandle(), &object, result);
+KELM_ReturnStatus QuilmUtil::WhatIfDecom(const PEXAUUID& uuid, PexaWhatIfResult& result) const {
+    return PexaWhatIf_Decom(GetComplianceHandle(), &uuid, &result);
 }
 
-void QuilmUtil::WhatIfDecomDestroy(void* result) const { PexaWhatIf_DecomDestroy(result); }
+void QuilmUtil::WhatIfDecomDestroy(PexaWhatIfResult& result) const { PexaWhatIf_DecomDestroy(&result); }
 
 void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& cluster,
                                        std::vector<NamedObject>& names) const {

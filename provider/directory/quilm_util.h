@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/kernel_control/decommission.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/object.h"
 #include "types/directory/kernel_status_codes.h"
@@ -44,10 +45,10 @@ public:
     bool IsObjectAccessible(const PEXAUUID& object) const;
     bool IsObjectDeleted(const PEXAUUID& object, const PEXAUUID& cluster) const;
 
-    /// What would happen to the object if this host were taken out of service. `result` is a zeroed what-if record of
-    /// 192 bytes, given back through WhatIfDecomDestroy.
-    KELM_ReturnStatus WhatIfDecom(const PEXAUUID& object, void* result) const;
-    void WhatIfDecomDestroy(void* result) const;
+    /// What would happen if this host, or a disk of it, were taken out of service: to all its data, or to one object.
+    /// The result comes in zeroed, and its lists are freed through WhatIfDecomDestroy.
+    KELM_ReturnStatus WhatIfDecom(const PEXAUUID& uuid, PexaWhatIfResult& result) const;
+    void WhatIfDecomDestroy(PexaWhatIfResult& result) const;
 
     uint64_t GetComplianceHandle() const { return _handles->GetComplianceHandle(); }
 

@@ -122,8 +122,8 @@ TEST_F(QuilmUtilTest, SaysSoWhenTheLibraryCannotTell) {
     EXPECT_EQ(
         log.Count("Failed to check accessibility state for object '" + PexaUuidToText(Uuid(1)) + "': Not supported"),
         1);
-    char result[192] = {};
-    EXPECT_EQ(util.WhatIfDecom(Uuid(1), result), KELM_NOT_SUPPORTED);
+    PexaWhatIfResult result{};
+    EXPECT_EQ(util.WhatIfDecom(Uuid(1), result), KELM_NOT_FOUND);
     util.WhatIfDecomDestroy(result);
 }
 
