@@ -11,6 +11,8 @@ constexpr size_t kUuidLength = 36;
 
 bool HasPexaDiskPrefix(const std::string& name) { return name.starts_with(kPrefix); }
 
+std::string MakePexaDiskName(const std::string& storageUuid) { return std::string(kPrefix) + storageUuid; }
+
 std::string ExtractPexaDiskUuid(const std::string& name) {
     return HasPexaDiskPrefix(name) && name.size() == kPrefix.size() + kUuidLength ? name.substr(kPrefix.size()) : "";
 }

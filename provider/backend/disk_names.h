@@ -9,6 +9,7 @@ namespace Pexasvc {
 
 /// Whether the name begins with "pexa:".
 bool HasPexaDiskPrefix(const std::string& name);
+std::string MakePexaDiskName(const std::string& storageUuid);
 /// The storage uuid: the 36 characters after the prefix. Empty when the name has another form.
 std::string ExtractPexaDiskUuid(const std::string& name);
 

@@ -27,6 +27,13 @@ DiskRecordList ReadUsableDiskRecords(const PexaInfo& info, const std::vector<std
     return records;
 }
 
+std::string ReadStorageUuid(const PexaInfo& info, const std::string& name) {
+    if (HasPexaDiskPrefix(name)) return ExtractPexaDiskUuid(name);
+    const DiskRecordList records = ReadDiskRecords(info, {name});
+    const PexaDiskRecord* record = FindDiskRecord(records, name);
+    return record != nullptr ? record->pexaUuid : "";
+}
+
 DiskGroupList ReadDiskGroups(const PexaInfo& info) {
     DiskGroupList groups;
     info.GetInfoDisk().ListDiskGroups(groups, true);

@@ -18,6 +18,8 @@ using DiskGroupList = std::vector<HostCtl::Pexa::DiskGroupRecord>;
 DiskRecordList ReadDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
 /// The same without the disks that belong to another part of the product while its switch is on.
 DiskRecordList ReadUsableDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
+/// Of the disk that callers name so; empty for one that the product doesn't use.
+std::string ReadStorageUuid(const KelmCtl::Pexa::PexaInfo& info, const std::string& name);
 DiskGroupList ReadDiskGroups(const KelmCtl::Pexa::PexaInfo& info);
 
 /// By canonical name, or by "pexa:" and the storage uuid. Null when there is none.

@@ -47,7 +47,7 @@ Ref<ScsiDisk> MakeAbsentScsiDisk(const std::string& storageUuid, bool isSsd) {
     disk->deviceName = "unknown";
     disk->deviceType = "unknown";
     disk->uuid = storageUuid;
-    disk->canonicalName = "pexa:" + storageUuid;
+    disk->canonicalName = MakePexaDiskName(storageUuid);
     disk->displayName = "Absent pexa Disk (pexa UUID:" + storageUuid + ")";
     disk->lunType = ScsiLun::SCSILUNTYPE_UNKNOWN;
     SetOperationalState(*disk, ScsiLun::STATE_ERROR);

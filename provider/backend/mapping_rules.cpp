@@ -132,7 +132,7 @@ bool IsExistingDiskMapping(const DiskMapping& mapping, const DiskGroupList& grou
         if (cacheDisk.empty() || group.cacheDiskName != cacheDisk) return false;
         std::vector<std::string> members;
         std::ranges::transform(group.capacityDisks, std::back_inserter(members), [](const auto& entry) {
-            return entry.name.empty() ? "pexa:" + entry.pexaUuid : entry.name;
+            return entry.name.empty() ? MakePexaDiskName(entry.pexaUuid) : entry.name;
         });
         std::ranges::sort(members);
         return members == names;

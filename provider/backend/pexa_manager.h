@@ -58,12 +58,9 @@ struct OperationItem {
     std::string task{};  // as SOAP text; empty for none
     uint32_t count = 1;  // of the operation's items
     uint32_t index = 0;
-    /// Throws once the operation was stopped. Asked when the turn has come, before anything changes.
-    std::function<void()> checkStopped{};
-
-    void CheckStopped() const {
-        if (checkStopped) checkStopped();
-    }
+    /// Called when the turn has come, before anything changes, with the disk whose data is moved, by storage uuid: of a
+    /// group its cache disk; empty for one that the kernel doesn't know. Throws once the operation was stopped.
+    std::function<void(const std::string& disk)> begin{};
 };
 
 /// There is one in the process. Its operations may be called from any thread, without a lock that the host agent or a
@@ -153,8 +150,10 @@ public:
 
 private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
-    /// Changes the disks of one item when its turn has come. What the kernel refuses is logged, and the item's fault.
-    Welmo::Ref<Ardel::MethodFault> ChangeItem(const OperationItem& item, const char* failure, const ItemChange& change);
+    /// Changes a disk, or the group of this cache disk, when its turn has come. What the kernel refuses is logged, and
+    /// the item's fault.
+    Welmo::Ref<Ardel::MethodFault> ChangeItem(const OperationItem& item, const std::string& disk, const char* failure,
+                                              const ItemChange& change);
 
     struct DiskInventory {
         DiskRecordList disks;

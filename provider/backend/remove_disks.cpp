@@ -52,18 +52,21 @@ Ref<MethodFault> MakeUnknownMapping(const DiskMapping& mapping) {
 
 }  // namespace
 
-Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const char* failure, const ItemChange& change) {
+Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const std::string& disk, const char* failure,
+                                             const ItemChange& change) {
     const EqualSequentialProgress progress{item.task, item.count};
     const SequentialProgressStep step(item.index, progress);
     PexaSynchronized turn(_changeLock);
-    item.CheckStopped();
-    return Try(failure, [&] { return change(step); });
+    return Try(failure, [&] {
+        if (item.begin) item.begin(ReadStorageUuid(*_info, disk));
+        return change(step);
+    });
 }
 
 Ref<MethodFault> PexaManagerImpl::RemoveDisks(const std::string& disk, const std::string& mode,
                                               const OperationItem& item) {
     if (Ref<MethodFault> fault = CheckDiskName(disk)) return fault;
-    return ChangeItem(item, "Error removing PEXA disks: %1", [&](const SequentialProgressStep& step) {
+    return ChangeItem(item, disk, "Error removing PEXA disks: %1", [&](const SequentialProgressStep& step) {
         if (HasPexaDiskPrefix(disk)) {
             const std::string uuid = ExtractPexaDiskUuid(disk);
             Log().Log(Welmo::LEVEL_INFO, kLostDisk, uuid);
@@ -81,31 +84,34 @@ Ref<MethodFault> PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const 
     const std::string cacheDisk = GetCanonicalName(mapping->ssd.Get());
     if (Ref<MethodFault> fault = CheckDiskName(cacheDisk)) return fault;
     if (HasPexaDiskPrefix(cacheDisk)) {
-        return ChangeItem(item, "Error removing PDL'd PEXA disk mapping: %1", [&](const SequentialProgressStep& step) {
-            const std::string uuid = ExtractPexaDiskUuid(cacheDisk);
-            Log().Log(Welmo::LEVEL_INFO, kLostDisk, uuid);
-            _info->RemoveByUuid(uuid, step, mode, "");
-            return nullptr;
-        });
+        return ChangeItem(item, cacheDisk, "Error removing PDL'd PEXA disk mapping: %1",
+                          [&](const SequentialProgressStep& step) {
+                              const std::string uuid = ExtractPexaDiskUuid(cacheDisk);
+                              Log().Log(Welmo::LEVEL_INFO, kLostDisk, uuid);
+                              _info->RemoveByUuid(uuid, step, mode, "");
+                              return nullptr;
+                          });
     }
-    return ChangeItem(
-        item, "Error removing PEXA disk mapping: %1", [&](const SequentialProgressStep& step) -> Ref<MethodFault> {
-            if (!HasDiskMapping(*_info, *mapping)) {
-                const std::string description = DescribeDiskMapping(*mapping);
-                Log().Log(Welmo::LEVEL_ERROR, "Failed to validate existing disk mapping: %1", description);
-                return MakeDiskMappingNotFound(description);
-            }
-            _info->GetInfoDisk().RemoveDiskGroup(cacheDisk, mode, reason.empty() ? "User" : reason, step);
-            return nullptr;
-        });
+    return ChangeItem(item, cacheDisk, "Error removing PEXA disk mapping: %1",
+                      [&](const SequentialProgressStep& step) -> Ref<MethodFault> {
+                          if (!HasDiskMapping(*_info, *mapping)) {
+                              const std::string description = DescribeDiskMapping(*mapping);
+                              Log().Log(Welmo::LEVEL_ERROR, "Failed to validate existing disk mapping: %1",
+                                        description);
+                              return MakeDiskMappingNotFound(description);
+                          }
+                          _info->GetInfoDisk().RemoveDiskGroup(cacheDisk, mode, reason.empty() ? "User" : reason, step);
+                          return nullptr;
+                      });
 }
 
 Ref<MethodFault> PexaManagerImpl::UnmountDiskMapping(DiskMapping* mapping, const std::string& mode,
                                                      const std::string& reason, const OperationItem& item) {
     if (mapping == nullptr) Ardel::ThrowInvalidArgument("mapping");
-    return ChangeItem(item, kUnmountFailure, [&](const SequentialProgressStep& step) -> Ref<MethodFault> {
+    const std::string cacheDisk = GetCanonicalName(mapping->ssd.Get());
+    return ChangeItem(item, cacheDisk, kUnmountFailure, [&](const SequentialProgressStep& step) -> Ref<MethodFault> {
         if (!HasDiskMapping(*_info, *mapping)) return MakeUnknownMapping(*mapping);
-        _info->UnmountDiskGroup(GetCanonicalName(mapping->ssd.Get()), mode, step, reason, false);
+        _info->UnmountDiskGroup(cacheDisk, mode, step, reason, false);
         return nullptr;
     });
 }

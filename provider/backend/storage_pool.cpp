@@ -69,15 +69,16 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
 
 Ref<MethodFault> PexaManagerImpl::RemoveStoragePoolDisks(const std::string& uuid, const std::string& mode,
                                                          const OperationItem& item) {
-    return ChangeItem(item, "Error removing PEXA storage pool disk: %1", [&](const SequentialProgressStep& step) {
-        _info->RemoveStoragePoolDisk(uuid, mode, step, false);
-        return nullptr;
-    });
+    return ChangeItem(item, MakePexaDiskName(uuid), "Error removing PEXA storage pool disk: %1",
+                      [&](const SequentialProgressStep& step) {
+                          _info->RemoveStoragePoolDisk(uuid, mode, step, false);
+                          return nullptr;
+                      });
 }
 
 Ref<MethodFault> PexaManagerImpl::UnmountStoragePoolDisks(const std::string& uuid, const std::string& mode, bool force,
                                                           const std::string& reason, const OperationItem& item) {
-    return ChangeItem(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
+    return ChangeItem(item, MakePexaDiskName(uuid), kUnmountFailure, [&](const SequentialProgressStep& step) {
         _info->UnmountStoragePoolDisk(uuid, mode, step, true, force, reason);
         return nullptr;
     });
@@ -86,7 +87,7 @@ Ref<MethodFault> PexaManagerImpl::UnmountStoragePoolDisks(const std::string& uui
 Ref<MethodFault> PexaManagerImpl::UnmountStoragePoolDisksByName(const std::string& name, const std::string& mode,
                                                                 bool force, const std::string& reason,
                                                                 const OperationItem& item) {
-    return ChangeItem(item, kUnmountFailure, [&](const SequentialProgressStep& step) {
+    return ChangeItem(item, name, kUnmountFailure, [&](const SequentialProgressStep& step) {
         _info->UnmountStoragePoolDiskByName(name, mode, step, true, force, reason);
         return nullptr;
     });

@@ -26,7 +26,7 @@ EntrySubscription::Callback Named(const char* name, const EntrySubscription::Cal
 
 DirectorySubscriptions::DirectorySubscriptions(
     const Ref<Welmo::System::LockableObject>& providerLock, const Ref<KelmCtl::Pexa::PexaInfo>& kernel,
-    const Ref<HostState>& state, const Ref<DecommissionFlag>& decommissioning, const Ref<Announcements>& announcements,
+    const Ref<HostState>& state, const Ref<DiskDecommission>& decommissioning, const Ref<Announcements>& announcements,
     const Ref<DatastoreRefresh>& datastoreRefresh, const Ref<PexaCapacity::Trackers>& capacity,
     const Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
     const DecommissionEvent& uponNodeDecommission, const Ref<Welmo::Service::Logger>& logger)
@@ -80,6 +80,10 @@ DirectorySubscriptions::DirectorySubscriptions(
     AddRow(QUILM_TYPE_DISK, kAnyOwner, "Error subscribing for disk updates: %1",
            Named("QUILMDiskEntryUpdate", [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster,
                                                 KELM_ReturnStatus status) { UponDiskEntry(entry, cluster, status); }));
+    AddRow(QUILM_TYPE_DISK_DECOM_STATE, kThisHost, "Error subscribing for disk decom updates: %1",
+           [decommissioning](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+               decommissioning->QUILMDiskDecommEntryUpdate(entry, cluster, status);
+           });
     AddRow(QUILM_TYPE_NODE_DECOM_STATE, kAnyOwner, "Error subscribing for node decommission state updates: %1",
            [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
                const auto opId = GetDecomEntryOpIds(entry, cluster, "QUILMNodeDecommEntryUpdate");
@@ -215,7 +219,7 @@ void DirectorySubscriptions::UponDiskEntry(const QUILMEntryHeader* entry, const 
         if (isCacheStale) {
             const ProviderGuard guard(self->_lock);
             // While disks are changed, whoever changes them sees to it at the end.
-            if (!self->_decommissioning->isSet) self->_state->InvalidateStorageInfoCacheLocked();
+            if (!self->_decommissioning->IsUnderWay()) self->_state->InvalidateStorageInfoCacheLocked();
         }
         if (isUpdatePosted) self->PostCapacityUpdate(status, disk);
     });

@@ -6,7 +6,7 @@
 
 #include "provider/capacity/trackers.h"
 #include "provider/directory/entry_subscription.h"
-#include "provider/disks/disk_operation.h"
+#include "provider/disks/disk_decommission.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/datastore_refresh.h"
 #include "provider/host_state/host_state.h"
@@ -25,7 +25,7 @@ public:
 
     DirectorySubscriptions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                            const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
-                           const Welmo::Ref<DecommissionFlag>& decommissioning,
+                           const Welmo::Ref<DiskDecommission>& decommissioning,
                            const Welmo::Ref<Announcements>& announcements,
                            const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
                            const Welmo::Ref<PexaCapacity::Trackers>& capacity,
@@ -65,7 +65,7 @@ private:
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<HostState> _state;
-    const Welmo::Ref<DecommissionFlag> _decommissioning;
+    const Welmo::Ref<DiskDecommission> _decommissioning;
     const Welmo::Ref<Announcements> _announcements;
     const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
     const Welmo::Ref<PexaCapacity::Trackers> _capacity;

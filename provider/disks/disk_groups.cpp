@@ -111,7 +111,7 @@ Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Metho
 void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
                             Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_flag, task, _logger);
+    DiskOperation operation(_decommission, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1 time out %2", mode, timeoutSeconds);
     operation.StopWithin(timeoutSeconds);
     operation.WaitForEarlierCancel();
@@ -126,14 +126,14 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
         if (const Ref<DiskResult> described = DescribeRemovedDisk(disk, fault.Get())) results->push_back(described);
         return fault;
     });
-    if (failed) failed->Raise();
+    if (failed) operation.GetFault(failed)->Raise();
     result = results.Get();
 }
 
 void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
                                    const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_flag, task, _logger);
+    DiskOperation operation(_decommission, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
     operation.StopWithin(timeoutSeconds);
     operation.WaitForEarlierCancel();
@@ -143,23 +143,23 @@ void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpe
         *mappings, operation, *results, [&](DiskMapping* mapping, const Pexasvc::OperationItem& item) {
             return _backend->RemoveDiskMapping(mapping, mode, reason, item);
         });
-    if (failed) failed->Raise();
+    if (failed) operation.GetFault(failed)->Raise();
     result = results.Get();
 }
 
 void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
                                       const std::string& reason, Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_flag, task, _logger);
+    DiskOperation operation(_decommission, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
     operation.StopWithin(timeoutSeconds);
 
     const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
     result = results.Get();
-    const Ref<MethodFault> failed = ChangeEachMapping(
+    const Ref<MethodFault> failed = operation.GetFault(ChangeEachMapping(
         *mappings, operation, *results, [&](DiskMapping* mapping, const Pexasvc::OperationItem& item) {
             return _backend->UnmountDiskMapping(mapping, mode, reason, item);
-        });
+        }));
     if (!failed) return;
     _logger->Log(Welmo::LEVEL_ERROR, "UnmountDiskMapping failed with exception: %1", failed->ToString());
     failed->Raise();
@@ -170,7 +170,7 @@ void DiskGroups::UpdateCapacityFlashStatusForDisks(const Names* names, bool isCa
         _logger->Log(Welmo::LEVEL_ERROR, "DeviceNames is required");
         Ardel::ThrowInvalidArgument("Update capacity flash status deviceNames is required");
     }
-    const ProviderGuard guard(_flag->lock);
+    const ProviderGuard guard(_lock);
     std::vector<HostCtl::Pexa::PexaDiskRecord> records;
     _kernel->GetInfoDisk().QueryDisks(*names, records, false);
     for (const HostCtl::Pexa::PexaDiskRecord& record : records) {

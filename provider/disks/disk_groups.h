@@ -19,18 +19,26 @@ namespace Hostsvc {
 /// PexaFault with the messages of all.
 ///
 /// Operations that move data run one at a time; a second one gets the concurrent-decommission fault. A cancel of the
-/// task, or the end of the time-out (seconds, none for 0 or less), stops them before their next item, with
-/// RequestCanceled or Timedout. What was done by then stays done.
+/// task, or the end of the time-out (seconds, none for 0 or less), stops them with RequestCanceled or Timedout. A disk
+/// whose data is just being moved stays; outside a cluster, which can't stop that, it is finished. What was done by
+/// then stays done.
 class DiskGroups : public Component {
 public:
     using Mappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
     using Names = Ardel::Array<std::string>;
     using Result = Welmo::Ref<Ardel::Any>;
 
-    DiskGroups(const Welmo::Ref<DecommissionFlag>& flag, const DiskChanges& changes, const Welmo::Ref<DiskWipes>& wipes,
-               const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend,
-               const Welmo::Ref<Welmo::Service::Logger>& logger)
-        : _flag(flag), _changes(changes), _wipes(wipes), _kernel(kernel), _backend(backend), _logger(logger) {}
+    DiskGroups(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
+               const Welmo::Ref<DiskDecommission>& decommission, const DiskChanges& changes,
+               const Welmo::Ref<DiskWipes>& wipes, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
+               const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend, const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _lock(providerLock),
+          _decommission(decommission),
+          _changes(changes),
+          _wipes(wipes),
+          _kernel(kernel),
+          _backend(backend),
+          _logger(logger) {}
 
     /// The present state of the disks of these names; of all for none or an empty list.
     void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results);
@@ -66,7 +74,8 @@ private:
                                                      Change change);
     Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Ardel::MethodFault* fault);
 
-    const Welmo::Ref<DecommissionFlag> _flag;
+    const Welmo::Ref<Welmo::System::LockableObject> _lock;
+    const Welmo::Ref<DiskDecommission> _decommission;
     const DiskChanges _changes;
     const Welmo::Ref<DiskWipes> _wipes;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

@@ -17,14 +17,10 @@ namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 using Kor::Pexa::Host::DecommissionMode;
 using Welmo::Ref;
 using Welmo::Service::Logger;
-using Welmo::System::ScopedLock;
 
 namespace {
 
 constexpr int kRetrySeconds = 30;
-// The kernel is still carrying out a cancel.
-constexpr std::uint32_t kCancelling = 9;
-constexpr std::uint32_t kCleaningUp = 10;
 
 }  // namespace
 
@@ -37,83 +33,33 @@ std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specificatio
     Ardel::ThrowInvalidArgument("objectAction");
 }
 
-/// Why the operation must stop. It outlives the operation, because cancels and time-outs may come late; then they find
-/// that it has ended.
-class DiskOperation::StopRecord : public Welmo::ObjectImpl {
-public:
-    explicit StopRecord(const Ref<Logger>& logger) : _logger(logger) {}
-
-    void Cancel() {
-        if (!Store(new Ardel::Fault::RequestCanceled)) return;
-        _logger->Log(Welmo::LEVEL_WARNING, "Cancelling in-progress disk decommissing operation");
-        _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found Skipping QUILM stop handler");
-    }
-    void TimeOut() {
-        if (!Store(new Kor::Fault::Timedout)) return;
-        _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found.  Skipping QUILM stop handler");
-    }
-    void Check() const {
-        Ref<MethodFault> fault;
-        {
-            const ScopedLock guard(_lock);
-            fault = _fault;
-        }
-        if (fault) fault->Raise();
-    }
-    void End() {
-        const ScopedLock guard(_lock);
-        _ended = true;
-    }
-
-private:
-    /// False when the operation has ended, or has been stopped already: the first reason counts.
-    bool Store(MethodFault* newFault) {
-        const Ref<MethodFault> fault(newFault);
-        const ScopedLock guard(_lock);
-        if (_ended || _fault) return false;
-        _fault = fault;
-        return true;
-    }
-
-    const Ref<Logger> _logger;
-    mutable Welmo::System::MutexValue _lock;
-    Ref<MethodFault> _fault GUARDED_BY(_lock);
-    bool _ended GUARDED_BY(_lock) = false;
-};
-
-DiskOperation::DiskOperation(const Ref<DecommissionFlag>& flag, Kor::Task* task, const Ref<Logger>& logger)
-    : _flag(flag), _task(task), _logger(logger), _stop(new StopRecord(logger)) {
-    const ProviderGuard guard(_flag->lock);
-    if (_flag->isSet) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Decom flag: another decommission operation already in progress");
-        Ref<MethodFault> fault;
-        MakeDecommissionFault(KELM_ALREADY_IN_PROGRESS, fault);
-        fault->Raise();
-    }
-    _flag->isSet = true;
+DiskOperation::DiskOperation(const Ref<DiskDecommission>& decommission, Kor::Task* task, const Ref<Logger>& logger)
+    : _decommission(decommission), _task(task), _logger(logger), _evacuation(new DiskEvacuation(logger)) {
+    _decommission->Begin(_evacuation);
 }
 
 DiskOperation::~DiskOperation() {
-    _stop->End();
     if (_timeout) _timeout->Cancel();
-    const ProviderGuard guard(_flag->lock);
-    _flag->isSet = false;
+    _evacuation->End();
+    _decommission->End();
 }
 
 void DiskOperation::StopWithin(int timeoutSeconds) {
     if (_task) StopUponCancel();
     if (timeoutSeconds <= 0) return;
-    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([stop = _stop] { stop->TimeOut(); },
-                                                 timeoutSeconds * std::int64_t{1'000'000}, _timeout);
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
+        [evacuation = _evacuation] { evacuation->StopDiskDecommissionOnTimeout(); },
+        timeoutSeconds * std::int64_t{1'000'000}, _timeout);
 }
 
 void DiskOperation::StopUponCancel() {
     Pexa::PyPexaMOProviderUtil::RegisterTaskChangeListener(
-        _task.Get(), [stop = _stop](Kor::Task*, const std::string&) { stop->Cancel(); });
+        _task.Get(),
+        [evacuation = _evacuation](Kor::Task*, const std::string&) { evacuation->CancelDiskDecommission(); });
     // The listener hears of a cancel that came before it only later, and by then the first disk could be gone.
     Ref<Kor::TaskInfo> info;
     _task->GetInfo(info);
-    if (info->cancelled) _stop->Cancel();
+    if (info->cancelled) _evacuation->CancelDiskDecommission();
 }
 
 /// By setting the same progress again.
@@ -123,21 +69,29 @@ void DiskOperation::ShowThatItIsAlive() const {
     _task->SetProgress(info->progress.GetValueOr(0));
 }
 
-void DiskOperation::CheckStopped() const { _stop->Check(); }
+void DiskOperation::CheckStopped() const {
+    if (const Ref<MethodFault> reason = _evacuation->GetReason()) reason->Raise();
+}
 
 Pexasvc::OperationItem DiskOperation::MakeItem(std::size_t count, std::uint32_t index) const {
-    return {GetTaskText(_task.Get()), static_cast<std::uint32_t>(count), index, [stop = _stop] { stop->Check(); }};
+    return {GetTaskText(_task.Get()), static_cast<std::uint32_t>(count), index,
+            [evacuation = _evacuation](const std::string& disk) { evacuation->Begin(disk); }};
+}
+
+Ref<MethodFault> DiskOperation::GetFault(const Ref<MethodFault>& ofItems) const {
+    const Ref<MethodFault> reason = _evacuation->GetReason();
+    return ofItems && reason ? reason : ofItems;
 }
 
 void DiskOperation::WaitForEarlierCancel() const {
     QuilmDecomStateEntry entry{};
     while (PexaUtil::FindDiskDecommEntryWithoutUuid(entry, true)) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Disk decommission state: %1", entry.decomState);
-        if (entry.decomState != kCancelling && entry.decomState != kCleaningUp) return;
+        if (!IsCancelling(entry.decomState)) return;
         CheckStopped();
         _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kRetrySeconds);
         if (_task) ShowThatItIsAlive();
-        if (!Welmo::Clock::Sleep(kRetrySeconds * std::int64_t{1'000'000})) {
+        if (!_evacuation->Sleep(kRetrySeconds * std::int64_t{1'000'000})) {
             Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();  // the daemon stops
         }
     }

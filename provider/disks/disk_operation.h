@@ -1,4 +1,4 @@
-// Operations that move data off disks: one at a time, and each can be stopped between its disks.
+// Operations that move data off disks: one at a time, and each can be stopped.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread_pool.h"
 #include "provider/backend/pexa_manager.h"
-#include "provider/util/provider_lock.h"
+#include "provider/disks/disk_decommission.h"
 
 namespace Hostsvc {
 
@@ -16,19 +16,12 @@ namespace Hostsvc {
 /// moved. Throws InvalidArgument for an action that it doesn't know: falling back to none could lose data.
 std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specification);
 
-/// Whether such an operation runs. The provider makes it, and whoever moves data shares it.
-struct DecommissionFlag : Welmo::ObjectImpl {
-    explicit DecommissionFlag(const Welmo::Ref<Welmo::System::LockableObject>& providerLock) : lock(providerLock) {}
-    const Welmo::Ref<Welmo::System::LockableObject> lock;
-    bool isSet GUARDED_BY(theProviderLock) = false;
-};
-
 /// The running operation, from its constructor to its destructor.
 class DiskOperation {
 public:
     /// Throws the concurrent-decommission fault while another one runs, which goes on undisturbed. Without a task
     /// nobody can cancel it.
-    DiskOperation(const Welmo::Ref<DecommissionFlag>& flag, Kor::Task* task,
+    DiskOperation(const Welmo::Ref<DiskDecommission>& decommission, Kor::Task* task,
                   const Welmo::Ref<Welmo::Service::Logger>& logger);
     ~DiskOperation();
     DiskOperation(const DiskOperation&) = delete;
@@ -43,17 +36,18 @@ public:
 
     /// One of its items, for the storage backend.
     Pexasvc::OperationItem MakeItem(std::size_t count, std::uint32_t index) const;
+    /// What the operation ends with, when this is the fault of its items: null if they have none, else the reason for
+    /// which it was stopped, if it was.
+    Welmo::Ref<Ardel::MethodFault> GetFault(const Welmo::Ref<Ardel::MethodFault>& ofItems) const;
 
 private:
-    class StopRecord;
-
     void StopUponCancel();
     void ShowThatItIsAlive() const;
 
-    const Welmo::Ref<DecommissionFlag> _flag;
+    const Welmo::Ref<DiskDecommission> _decommission;
     const Welmo::Ref<Kor::Task> _task;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    const Welmo::Ref<StopRecord> _stop;
+    const Welmo::Ref<DiskEvacuation> _evacuation;
     Welmo::Ref<Welmo::System::ScheduledItem> _timeout;
 };
 

@@ -147,7 +147,7 @@ void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* sp
 template <class Items, class Attempt>
 void StoragePool::MoveData(const Items& items, int timeoutSeconds, Kor::Task* task, const char* failure,
                            const Attempt& attempt) {
-    DiskOperation operation(_flag, task, _logger);
+    DiskOperation operation(_decommission, task, _logger);
     operation.StopWithin(timeoutSeconds);
     operation.WaitForEarlierCancel();
     Ref<MethodFault> failed;
@@ -159,6 +159,7 @@ void StoragePool::MoveData(const Items& items, int timeoutSeconds, Kor::Task* ta
     } catch (const PexaCtlException& e) {
         failed = MakeFault(e);
     }
+    failed = operation.GetFault(failed);
     if (!failed) return;
     _logger->Log(Welmo::LEVEL_ERROR, failure, failed->ToString());
     failed->Raise();

@@ -15,11 +15,11 @@ public:
     using Result = Welmo::Ref<Ardel::Any>;
     using Infos = Ardel::DataArray<Kor::Pexa::Host::StoragePoolDiskInfo>;
 
-    StoragePool(const Welmo::Ref<DecommissionFlag>& flag, const DiskChanges& changes,
+    StoragePool(const Welmo::Ref<DiskDecommission>& decommission, const DiskChanges& changes,
                 const Welmo::Ref<DiskWipes>& wipes, const Welmo::Ref<DiskGroups>& diskGroups,
                 const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend,
                 const Welmo::Ref<Welmo::Service::Logger>& logger)
-        : _flag(flag),
+        : _decommission(decommission),
           _changes(changes),
           _wipes(wipes),
           _diskGroups(diskGroups),
@@ -55,7 +55,7 @@ private:
     void Describe(const Names& names, Entries& entries);
     void DescribeAbsentDisk(const std::string& identifier, Ardel::MethodFault* fault, Entries& entries);
 
-    const Welmo::Ref<DecommissionFlag> _flag;
+    const Welmo::Ref<DiskDecommission> _decommission;
     const DiskChanges _changes;
     const Welmo::Ref<DiskWipes> _wipes;
     const Welmo::Ref<DiskGroups> _diskGroups;

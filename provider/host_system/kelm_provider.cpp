@@ -97,11 +97,11 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
           _notifications, logger)),
       _network(
           _components.Add<Network>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _notifications, logger)),
-      _decommissioning(new DecommissionFlag(_lock)),
+      _decommissioning(_components.Add<DiskDecommission>(logger)),
       _taskProgress(new TaskProgress(logger)),
       _wipes(_components.Add<DiskWipes>(_pexaInfo, daemonMode, logger)),
-      _diskGroups(_components.Add<DiskGroups>(_decommissioning, DiskChanges{_state, _taskProgress}, _wipes, _pexaInfo,
-                                              Pexasvc::GetPexaManagerImpl(), logger)),
+      _diskGroups(_components.Add<DiskGroups>(_lock, _decommissioning, DiskChanges{_state, _taskProgress}, _wipes,
+                                              _pexaInfo, Pexasvc::GetPexaManagerImpl(), logger)),
       _storagePool(_components.Add<StoragePool>(_decommissioning, DiskChanges{_state, _taskProgress}, _wipes,
                                                 _diskGroups, _pexaInfo, Pexasvc::GetPexaManagerImpl(), logger)),
       _claims(_components.Add<Claims>(

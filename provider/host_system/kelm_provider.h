@@ -205,7 +205,7 @@ private:
     const Welmo::Ref<StaleEntries> _staleEntries;
     const Welmo::Ref<Announcements> _announcements;
     const Welmo::Ref<Network> _network;
-    const Welmo::Ref<DecommissionFlag> _decommissioning;
+    const Welmo::Ref<DiskDecommission> _decommissioning;
     const Welmo::Ref<TaskProgress> _taskProgress;
     const Welmo::Ref<DiskWipes> _wipes;
     const Welmo::Ref<DiskGroups> _diskGroups;

@@ -1,0 +1,282 @@
+#include "provider/disks/disk_decommission.h"
+
+#include "platform/base_types/faults.h"
+#include "platform/kernel_control/advanced_options.h"
+#include "platform/kernel_control/decommission.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/directory/entry_subscription.h"
+#include "provider/disks/decommission_fault.h"
+
+namespace Hostsvc {
+
+using Ardel::MethodFault;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr std::int64_t kSecond = 1'000'000;
+constexpr std::int64_t kDefaultAbortWait = 1800;
+constexpr std::int64_t kLongestFailed = 120;
+constexpr std::int64_t kLongestCleaning = 600;
+/// The error of a failed record that nobody needs any more.
+constexpr std::uint32_t kMayBeRemoved = 0xbad0032;
+
+/// The records of all disks of this host, or that of one.
+QuilmQuery MakeDiskQuery(const PEXAUUID& disk = {}) {
+    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_DISK_DECOM_STATE, true);
+    if (disk.IsZero()) return query;
+    query.uuid = disk;
+    query.flags &= ~QuilmQuery::kAnyUuid;
+    return query;
+}
+
+/// Older clusters don't know of a cancel: there the record is made one of no decommission.
+std::uint32_t GetCancelPhase() {
+    constexpr std::uint32_t kFirstVersion = 7;
+    const bool isKnown = PexaUtil::GetMaxDiskVersionInCluster() >= kFirstVersion ||
+                         PexaUtil::GetPexaFormatVersionForCluster() >= kFirstVersion;
+    return isKnown ? DECOM_CANCEL_REQUESTED : DECOM_NONE;
+}
+
+std::int64_t ReadAbortWait(const Welmo::Service::Logger& logger) {
+    try {
+        return KelmCtl::Adv::AdvancedOptionApi::AdvOptGetIntegerValue("PEXA", "PexaDecomAbortWaitTime");
+    } catch (const HostCtl::Lib::HostCtlException& e) {
+        logger.Log(Welmo::LEVEL_WARNING, "Failed to read advanced setting /PEXA/PexaDecomAbortWaitTime: %1", e);
+        return kDefaultAbortWait;
+    }
+}
+
+}  // namespace
+
+bool DiskEvacuation::Stop(MethodFault* reason) {
+    const Ref<MethodFault> fault(reason);
+    const ScopedLock guard(_lock);
+    if (_hasEnded || _reason) return false;
+    _reason = fault;
+    CancelAbortTimerLocked();
+    _stopped->Broadcast();
+    return true;
+}
+
+void DiskEvacuation::CancelDiskDecommission() {
+    if (!Stop(new Ardel::Fault::RequestCanceled)) return;
+    _logger->Log(Welmo::LEVEL_WARNING, "Cancelling in-progress disk decommissing operation");
+    if (UpdateDiskDecomEntry()) return;
+    _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found Skipping QUILM stop handler");
+}
+
+void DiskEvacuation::StopDiskDecommissionOnTimeout() {
+    if (!Stop(new Kor::Fault::Timedout) || UpdateDiskDecomEntry()) return;
+    _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found.  Skipping QUILM stop handler");
+}
+
+Ref<MethodFault> DiskEvacuation::GetReason() const {
+    const ScopedLock guard(_lock);
+    return _reason;
+}
+
+bool DiskEvacuation::Sleep(std::int64_t micros) const {
+    const std::int64_t end = Welmo::Clock::MonotonicMicros() + micros;
+    const ScopedLock guard(_lock);
+    return _reason || _stopped->SleepFor(_lock, micros) || Welmo::Clock::MonotonicMicros() >= end;
+}
+
+void DiskEvacuation::Begin(const std::string& disk) {
+    const ScopedLock guard(_lock);
+    if (_reason) _reason->Raise();
+    _disk = {};
+    PexaUuidFromText(disk, _disk);
+    CancelAbortTimerLocked();
+}
+
+void DiskEvacuation::End() {
+    PEXAUUID disk;
+    {
+        const ScopedLock guard(_lock);
+        _hasEnded = true;
+        CancelAbortTimerLocked();
+        disk = _disk;
+    }
+    _again.Stop();
+    const ScopedLock turn(_writing);
+    const std::optional<std::uint32_t> written = _written;
+    if (!written) return;
+    // Written when the kernel had just finished, it would stop the next operation on this disk.
+    try {
+        VisitDecommissionEntries(MakeDiskQuery(disk), *_logger, [&](const QUILMEntryHeader&, const auto& record) {
+            if (record.decomState == *written) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(disk));
+            return false;
+        });
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to delete QUILM disk decom entry: %1", e);
+    }
+}
+
+bool DiskEvacuation::UpdateDiskDecomEntry() {
+    const ScopedLock turn(_writing);
+    PEXAUUID disk;
+    {
+        const ScopedLock guard(_lock);
+        if (_hasEnded || _disk.IsZero()) return false;
+        disk = _disk;
+    }
+    bool isFound = false;
+    std::optional<std::uint32_t> written;
+    try {
+        VisitDecommissionEntries(MakeDiskQuery(disk), *_logger, [&](const QUILMEntryHeader&, const auto& record) {
+            const std::uint32_t phase = record.decomState;
+            isFound = phase != DECOM_NONE && phase != DECOM_FAILED && phase != DECOM_DONE;
+            if (!isFound || IsCancelling(phase)) return false;
+            _logger->Log(Welmo::LEVEL_INFO, "Disk decom state changed to %1", phase);
+            _logger->Log(Welmo::LEVEL_INFO, "Stop disk decommissioning for UUID: %1", PexaUuidToText(disk));
+            QuilmDecomStateEntry cancel = record;
+            written = cancel.decomState = GetCancelPhase();
+            PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, disk, cancel, _context, _logger);
+            return false;
+        });
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to stop disk decommissioning: %1", e);
+    }
+    if (written) _written = written;
+    _again.Request([self = Ref<DiskEvacuation>(this)] { self->UpdateDiskDecomEntry(); });
+    return isFound;
+}
+
+void DiskEvacuation::CancelAbortTimerLocked() {
+    ++_signs;
+    if (_abortTimer) _abortTimer->Cancel();
+    _abortTimer = nullptr;
+}
+
+void DiskEvacuation::ScheduleDecomAbortTimer(const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+    const bool isGone = status == KELM_NOT_FOUND || status == KELM_IS_DISABLED;
+    const std::int64_t wait = isGone ? 0 : ReadAbortWait(*_logger);
+    const ScopedLock guard(_lock);
+    if (_hasEnded || _reason || _disk.IsZero() || (entry != nullptr && entry->uuid != _disk)) return;
+    CancelAbortTimerLocked();
+    if (isGone) return _logger->Log(Welmo::LEVEL_INFO, "Canceling timer");
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
+        [self = Ref<DiskEvacuation>(this), sign = _signs] { self->Abort(sign); }, wait * kSecond, _abortTimer);
+}
+
+void DiskEvacuation::Abort(std::uint64_t sign) {
+    {
+        const ScopedLock guard(_lock);
+        if (sign != _signs) return;
+        _logger->Log(Welmo::LEVEL_WARNING, "The evacuation of disk %1 shows no progress", PexaUuidToText(_disk));
+    }
+    StopDiskDecommissionOnTimeout();
+}
+
+void DiskEvacuation::GiveUp() {
+    _again.Stop();
+    _context->Stop();
+}
+
+void DiskDecommission::Begin(const Ref<DiskEvacuation>& operation) {
+    {
+        const ScopedLock guard(_lock);
+        if (!_running) {
+            _running = operation;
+            return;
+        }
+    }
+    _logger->Log(Welmo::LEVEL_ERROR, "Decom flag: another decommission operation already in progress");
+    Ref<MethodFault> fault;
+    MakeDecommissionFault(KELM_ALREADY_IN_PROGRESS, fault);
+    fault->Raise();
+}
+
+void DiskDecommission::End() {
+    const ScopedLock guard(_lock);
+    _running = nullptr;
+}
+
+Ref<DiskEvacuation> DiskDecommission::GetRunning() const {
+    const ScopedLock guard(_lock);
+    return _running;
+}
+
+void DiskDecommission::Stop() {
+    _checkNow.Stop();
+    _checkAgain.Stop();
+    if (const Ref<DiskEvacuation> operation = GetRunning()) operation->GiveUp();
+}
+
+void DiskDecommission::QUILMDiskDecommEntryUpdate(const QUILMEntryHeader* entry, const PEXAUUID& cluster,
+                                                  KELM_ReturnStatus status) {
+    const auto opId = GetDecomEntryOpIds(entry, cluster, "QUILMDiskDecommEntryUpdate");
+    _logger->Log(Welmo::LEVEL_TRIVIA, "Updated status code %1", KelmStatusToString(status));
+    if (const Ref<DiskEvacuation> operation = GetRunning()) operation->ScheduleDecomAbortTimer(entry, status);
+    if (entry != nullptr && status == KELM_NOT_FOUND) {
+        const ScopedLock guard(_lock);
+        if (_watched.disk == entry->uuid) _watched = {};
+    }
+    if (status == KELM_IS_DISABLED || _checkAgain.IsWaiting()) return;
+    _checkNow.Request([self = Ref<DiskDecommission>(this)] { self->DeleteQuilmDiskDecomEntry(); });
+}
+
+void DiskDecommission::DeleteQuilmDiskDecomEntry() {
+    _logger->Log(Welmo::LEVEL_INFO, "Querying QUILM disk decom entry");
+    KELM_ReturnStatus status = KELM_FAILURE;
+    bool isFound = false;
+    try {
+        status = VisitDecommissionEntries(MakeDiskQuery(), *_logger,
+                                          [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+                                              if (record.evacReason != 0) return true;
+                                              isFound = true;
+                                              if (IsStuck(entry.uuid, record))
+                                                  PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
+                                              return false;
+                                          });
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to delete QUILM disk decom entry: %1", e);
+    }
+    if (!isFound && (status == KELM_OK || status == KELM_SHUTTING_DOWN)) {
+        const ScopedLock guard(_lock);
+        _watched = {};
+        return;
+    }
+    _checkAgain.Request([self = Ref<DiskDecommission>(this)] { self->DeleteQuilmDiskDecomEntry(); });
+}
+
+bool DiskDecommission::IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry& record) {
+    const std::int64_t now = Welmo::Clock::MonotonicMicros();
+    const auto countSeconds = [&](std::optional<std::int64_t>& since) {
+        if (!since) since = now;
+        return (now - *since) / kSecond;
+    };
+    const ScopedLock guard(_lock);
+    if (_watched.disk != disk) _watched = {.disk = disk};
+    if (IsCancelling(record.decomState)) {
+        const std::int64_t seconds = countSeconds(_watched.cleaningSince);
+        if (seconds <= kLongestCleaning) return false;
+        _logger->Log(Welmo::LEVEL_INFO,
+                     "Disk decom state is in CLEANUP for %1 seconds. Deleting long existing QUILM disk decom entry",
+                     seconds);
+        return true;
+    }
+    if (record.decomState != DECOM_FAILED) {
+        _watched = {};
+        return false;
+    }
+    const std::int64_t seconds = countSeconds(_watched.failedSince);
+    if (record.errorCode == kMayBeRemoved) {
+        _logger->Log(Welmo::LEVEL_INFO, "Error code set to allow removal, deleting QUILM disk decom entry");
+    } else if (_watched.cleaningSince) {
+        _logger->Log(Welmo::LEVEL_INFO,
+                     "The failed status changes from CLEANUP to FAILED, deleting QUILM disk decom entry");
+    } else if (seconds > kLongestFailed) {
+        _logger->Log(Welmo::LEVEL_INFO,
+                     "Disk decom state is in FAILED for %1 seconds. Deleting long existing QUILM disk decom entry",
+                     seconds);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,244 @@
+#include "provider/disks/disk_decommission.h"
+
+#include "platform/directory/directory.h"
+#include "platform/kernel_control/decommission.h"
+#include "platform/simulated_host/clusters.h"
+#include "provider/backend/test_host.h"
+#include "provider/directory/entry_subscription.h"
+
+namespace Hostsvc {
+namespace {
+
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using SimulatedHost::Host;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Service::Logger;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+const std::string kDisk = "0d000000-0000-0000-0000-000000000001";
+const std::string kOther = "0d000000-0000-0000-0000-000000000002";
+constexpr std::uint32_t kMoving = 3;
+
+/// The test is the kernel, which works on kDisk and writes the records.
+class DiskDecommissionTest : public Pexasvc::BackendTest {
+protected:
+    DiskDecommissionTest() {
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+            state.options["PexaDecomAbortWaitTime"] = 60;
+        });
+        subscription.Subscribe(
+            MakeSubscriptionQuery(QUILM_TYPE_DISK_DECOM_STATE, true),
+            [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
+                records->QUILMDiskDecommEntryUpdate(entry, cluster, status);
+            });
+        records->Begin(operation);
+        DrivenClock::Settle();
+    }
+    ~DiskDecommissionTest() override {
+        CallGate::Reset();
+        records->Stop();
+        subscription.Unsubscribe();
+        DrivenClock::Settle();
+    }
+
+    static PEXAUUID ToUuid(const std::string& text) {
+        PEXAUUID uuid{};
+        PexaUuidFromText(text, uuid);
+        return uuid;
+    }
+    static void Write(const std::string& disk, std::uint32_t phase, std::uint32_t errorCode = 0,
+                      std::uint32_t evacuationReason = 0) {
+        QuilmDecomStateEntry record{};
+        record.decomState = phase;
+        record.errorCode = errorCode;
+        record.evacReason = evacuationReason;
+        PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, ToUuid(disk), record, Ref<QUILMContext>(new QUILMContext),
+                               Logger::sDefaultLogger);
+    }
+    /// -1: it has no record.
+    static int GetPhase(const std::string& disk) {
+        int phase = -1;
+        VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_DISK_DECOM_STATE, true), *Logger::sDefaultLogger,
+                                 [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+                                     if (entry.uuid == ToUuid(disk)) phase = static_cast<int>(record.decomState);
+                                     return true;
+                                 });
+        return phase;
+    }
+    std::string GetReason() const { return Pexasvc::Describe(operation->GetReason().Get()); }
+
+    const Ref<DiskDecommission> records{new DiskDecommission(Logger::sDefaultLogger)};
+    const Ref<DiskEvacuation> operation{new DiskEvacuation(Logger::sDefaultLogger)};
+    EntrySubscription subscription;
+};
+
+TEST_F(DiskDecommissionTest, StopsTheDiskInWorkInTheWayThatTheClusterKnows) {
+    Write(kOther, kMoving, 0, 1);  // the kernel's own evacuation of a broken disk
+    struct Case {
+        std::uint32_t diskVersion, formatVersion;
+        int phase;
+    };
+    for (const Case& c : {Case{7, 0, 9}, Case{6, 7, 9}, Case{6, 6, 0}}) {
+        ChangeHost([&](Host& state) {
+            state.maxDiskVersion = c.diskVersion;
+            state.formatVersion = c.formatVersion;
+        });
+        Write(kDisk, kMoving);
+        const Ref<DiskEvacuation> next(new DiskEvacuation(Logger::sDefaultLogger));
+        next->Begin(kDisk);
+        next->CancelDiskDecommission();
+        EXPECT_EQ(GetPhase(kDisk), c.phase);
+        next->End();
+    }
+    EXPECT_EQ(GetPhase(kOther), kMoving);
+}
+
+TEST_F(DiskDecommissionTest, LooksAgainUntilTheKernelGivesUp) {
+    Write(kDisk, DECOM_FAILED);  // of an earlier try
+    operation->Begin(kDisk);
+    operation->CancelDiskDecommission();
+    operation->StopDiskDecommissionOnTimeout();
+    EXPECT_EQ(GetReason(), "RequestCanceled");
+    DrivenClock::Advance(5 * kSecond);
+    EXPECT_EQ(GetPhase(kDisk), DECOM_FAILED);
+
+    CallGate::Fail("QUILM_UpdateEntry", "DISK_DECOM_STATE", KELM_TIMEOUT, 1);
+    Write(kDisk, kMoving);
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(GetPhase(kDisk), kMoving);
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
+    Write(kDisk, kMoving);  // progress that was on its way
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
+    Write(kDisk, DECOM_CLEANING_UP);
+    DrivenClock::Advance(5 * kSecond);
+    EXPECT_EQ(GetPhase(kDisk), DECOM_CLEANING_UP);
+}
+
+TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
+    operation->Begin(kDisk);
+    Write(kDisk, kMoving);
+    DrivenClock::Settle();
+    // The cluster takes the cancel only when the kernel has done its work already.
+    CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 3);
+    Ref<Welmo::System::ScheduledItem> item;
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+        [this](Welmo::System::ScheduledItem*) { operation->CancelDiskDecommission(); }, kSecond, item);
+    DrivenClock::Advance(2 * kSecond);
+    PexaUtil::DeleteDiskDecomEntry(kDisk);
+    operation->End();
+    EXPECT_EQ(GetPhase(kDisk), -1);
+
+    Write(kDisk, kMoving);
+    operation->CancelDiskDecommission();
+    operation->StopDiskDecommissionOnTimeout();
+    DrivenClock::Advance(100 * kSecond);
+    EXPECT_EQ(GetPhase(kDisk), kMoving);
+}
+
+TEST_F(DiskDecommissionTest, TheDaemonsEndWaitsForNoAnswer) {
+    operation->Begin(kDisk);
+    Write(kDisk, kMoving);
+    CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 100);
+    Ref<Welmo::System::ScheduledItem> item;
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+        [this](Welmo::System::ScheduledItem*) { records->Stop(); }, kSecond, item);
+    const std::int64_t start = Welmo::Clock::MonotonicMicros();
+    operation->CancelDiskDecommission();
+    operation->End();
+    EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, kSecond);
+}
+
+TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
+    struct Case {
+        const char* name;
+        std::function<void()> sign;
+        const char* reason;
+    };
+    for (const Case& c : {
+             Case{"the disk's record changes", [] { Write(kDisk, kMoving); }, ""},
+             Case{"events were lost", [] { Quilm::Directory::Get().LoseEvents(ToUuid(kCluster)); }, ""},
+             Case{"another disk's record changes", [] { Write(kOther, kMoving); }, "Timedout"},
+             Case{"the record is gone", [] { PexaUtil::DeleteDiskDecomEntry(kDisk); }, ""},
+         }) {
+        SCOPED_TRACE(c.name);
+        records->End();
+        const Ref<DiskEvacuation> next(new DiskEvacuation(Logger::sDefaultLogger));
+        records->Begin(next);
+        next->Begin(kDisk);
+        Write(kDisk, kMoving);
+        for (int i = 0; i < 3; ++i) {
+            DrivenClock::Advance(50 * kSecond);
+            c.sign();
+        }
+        EXPECT_EQ(Pexasvc::Describe(next->GetReason().Get()), c.reason);
+        next->End();
+    }
+}
+
+struct Stage {
+    std::uint32_t phase;
+    int seconds;
+    std::uint32_t errorCode = 0;
+    std::uint32_t evacuationReason = 0;
+};
+
+TEST_F(DiskDecommissionTest, RecordsThatAreStuckGo) {
+    struct Case {
+        const char* name;
+        std::vector<Stage> stages;
+        int deletedAfter;  // seconds of the last stage
+    };
+    for (const Case& c : {
+             Case{"failed", {{DECOM_FAILED, 0}}, 130},
+             Case{"failed, and not needed", {{DECOM_FAILED, 0, 0xbad0032}}, 0},
+             Case{"failed after a clean-up", {{DECOM_CLEANING_UP, 100}, {DECOM_FAILED, 0}}, 10},
+             Case{"failed, then tried again", {{DECOM_FAILED, 100}, {kMoving, 20}, {DECOM_FAILED, 0}}, 140},
+             Case{"cleaned up for ever", {{DECOM_CLEANING_UP, 0}}, 610},
+             Case{"cancelled, and nobody listens", {{DECOM_CANCEL_REQUESTED, 0}}, 610},
+             Case{"the kernel's own", {{DECOM_FAILED, 0, 0, 1}}, -1},
+             Case{"moving", {{kMoving, 0}}, -1},
+         }) {
+        SCOPED_TRACE(c.name);
+        for (const Stage& stage : c.stages) {
+            Write(kDisk, stage.phase, stage.errorCode, stage.evacuationReason);
+            DrivenClock::Advance(stage.seconds * kSecond);
+        }
+        int seconds = 0;
+        while (GetPhase(kDisk) >= 0 && seconds < 2000) {
+            DrivenClock::Advance(10 * kSecond);
+            seconds += 10;
+        }
+        EXPECT_EQ(seconds, c.deletedAfter < 0 ? 2000 : c.deletedAfter);
+        PexaUtil::DeleteDiskDecomEntry(kDisk);
+        DrivenClock::Advance(20 * kSecond);
+    }
+}
+
+TEST_F(DiskDecommissionTest, TheTimeOfAStuckRecordEndsWithIt) {
+    Write(kDisk, DECOM_CLEANING_UP);
+    DrivenClock::Advance(115 * kSecond);
+    PexaUtil::DeleteDiskDecomEntry(kDisk);
+    DrivenClock::Settle();
+    Write(kDisk, DECOM_FAILED);
+    Write(kOther, DECOM_FAILED);
+    DrivenClock::Advance(120 * kSecond);
+    EXPECT_EQ(GetPhase(kDisk), DECOM_FAILED);
+    CallGate::Fail("PexaUtil.DeleteDiskDecomEntry", "", [] { throw Welmo::Exception("refused"); });
+    DrivenClock::Advance(20 * kSecond);
+    EXPECT_EQ(GetPhase(kDisk), DECOM_FAILED);
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(GetPhase(kDisk), -1);
+    DrivenClock::Advance(120 * kSecond);
+    EXPECT_EQ(GetPhase(kOther), DECOM_FAILED);
+    DrivenClock::Advance(20 * kSecond);
+    EXPECT_EQ(GetPhase(kOther), -1);
+}
+
+}  // namespace
+}  // namespace Hostsvc
