@@ -7,6 +7,7 @@
 #include "platform/host_agent/host_services.h"
 #include "platform/host_agent/host_system.h"
 #include "platform/host_agent/network_system.h"
+#include "platform/host_agent/option_manager.h"
 #include "platform/host_agent/storage_system.h"
 #include "platform/host_agent/task_manager.h"
 #include "platform/interpreter_bridge/interpreter_lock.h"
@@ -98,8 +99,8 @@ Agent::Agent(Inventory* inventory)
     const Ref<StorageSystem> storage(new StorageSystem(inventory));
     const Ref<Datastores> datastores = _objects->datastores;
     const Ref<HostSystem> host(new HostSystem(datastores));
-    _objects->served = {_objects->services.Get(), storage.Get(),        new NetworkSystem, host.Get(),
-                        datastores.Get(),         _objects->tasks.Get()};
+    _objects->served = {_objects->services.Get(), storage.Get(),         new NetworkSystem,           host.Get(),
+                        datastores.Get(),         _objects->tasks.Get(), new OptionManager(inventory)};
     if (inventory != nullptr) {
         inventory->SetChangeHandler([storage, datastores, host] {
             storage->_RecordAssign("storageDeviceInfo");

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,7 @@ struct DatastoreEntry {
     bool operator==(const DatastoreEntry&) const = default;
 };
 
-/// The host's devices. Its operations may be called from any thread.
+/// The host's devices and settings. Its operations may be called from any thread.
 class Inventory {
 public:
     virtual ~Inventory() = default;
@@ -30,6 +31,8 @@ public:
     /// The devices present now, as new objects that belong to the caller.
     virtual Welmo::Ref<Ardel::DataArray<Kor::Host::ScsiLun>> Luns() = 0;
     virtual std::vector<DatastoreEntry> Datastores() = 0;
+    /// The agent's advanced options that are set, by name.
+    virtual std::map<std::string, std::string> Options() = 0;
     /// Looks for devices that came or went.
     virtual void Rescan() = 0;
     /// Called after each change of the devices or datastores, on the thread that made it, without a lock held. Null for

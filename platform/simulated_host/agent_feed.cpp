@@ -49,6 +49,8 @@ std::vector<HostAgent::DatastoreEntry> AgentFeed::Datastores() {
     return entries;
 }
 
+std::map<std::string, std::string> AgentFeed::Options() { return World::Get().Read()->agentOptions; }
+
 void AgentFeed::Rescan() {}
 
 void AgentFeed::SetChangeHandler(std::function<void()> handler) { World::Get().SetDeviceHandler(std::move(handler)); }

@@ -9,6 +9,7 @@ class AgentFeed : public HostAgent::Inventory {
 public:
     Welmo::Ref<Ardel::DataArray<Kor::Host::ScsiLun>> Luns() override;
     std::vector<HostAgent::DatastoreEntry> Datastores() override;
+    std::map<std::string, std::string> Options() override;
     /// Without effect: Luns always shows the present disks.
     void Rescan() override;
     void SetChangeHandler(std::function<void()> handler) override;

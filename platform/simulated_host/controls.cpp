@@ -39,6 +39,7 @@ void Set(Arguments& arguments) {
     if (name == #known) return ReadFields(value, state.options[name]);
 #include "platform/kernel_control/options.def"
 #undef OPTION
+        if (name == "PEXA.DefaultHostDecommissionMode") return ReadFields(value, state.agentOptions[name]);
         constexpr std::string_view kFeature = "feature";
         if (name.starts_with(kFeature) && name.size() > kFeature.size() &&
             name.find_first_not_of("0123456789", kFeature.size()) == name.npos) {

@@ -63,11 +63,15 @@ TEST_F(ControlledHost, TakesSettings) {
     CallControl("set", {{"name", Text("evacuationSeconds")}, {"value", Number(100)}});
     CallControl("set", {{"name", Text("mode")}, {"value", Text("Mode_Storage")}});
     CallControl("set", {{"name", Text("IsPexaScClientEnabled")}, {"value", True()}});
+    CallControl("set", {{"name", Text("feature16")}, {"value", Ardel::Primitive<bool>::Factory::sFalse}});
+    CallControl("set", {{"name", Text("PEXA.DefaultHostDecommissionMode")}, {"value", Text("noAction")}});
     CallControl("setDisk", {{"name", Text("naa.cap0")}, {"field", Text("partitions")}, {"value", True()}});
     const Host state = Read();
     EXPECT_EQ(state.evacuationSeconds, 100);
     EXPECT_EQ(state.mode, "Mode_Storage");
     EXPECT_TRUE(state.switches.at("IsPexaScClientEnabled"));
+    EXPECT_FALSE(state.switches.at("feature16"));
+    EXPECT_EQ(HostAgent::GetHostInventory().Options().at("PEXA.DefaultHostDecommissionMode"), "noAction");
     EXPECT_TRUE(FindDisk(state, "naa.cap0")->partitions);
 }
 
@@ -114,6 +118,7 @@ TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
              Case{"pullDisk", {{"disk", Text("naa.cap0")}}},
              Case{"returnDisk", {{"name", Text("naa.cap0")}}},
              Case{"set", {{"name", Text("IsPexaUnheardOf")}, {"value", True()}}},
+             Case{"set", {{"name", Text("feature")}, {"value", True()}}},
              Case{"fail", {{"call", Text("PexaInfo.Refresh")}, {"what", Text("Nothing")}}},
              Case{"whatever", {}},
          }) {

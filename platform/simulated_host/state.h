@@ -166,8 +166,9 @@ struct Host {
     std::string mode = "Mode_None";
     uint32_t personality = 0;  // 0 none, 1 disk groups, 2 Krenn
     std::string faultDomain;
-    std::map<std::string, bool> switches;    // false unless set
-    std::map<std::string, int64_t> options;  // by options.def unless set
+    std::map<std::string, bool> switches;             // false unless set
+    std::map<std::string, int64_t> options;           // by options.def unless set
+    std::map<std::string, std::string> agentOptions;  // the host agent's advanced ones that are set
     Decommission decommission;
     int64_t evacuationSeconds = 0;  // how long it takes to move the data off a disk, a group or the host
     int64_t cleanupSeconds = 1;     // how long it takes to stop that
@@ -226,13 +227,14 @@ FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIEL
 FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync))
 FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies))
 FIELDS_OF(Decommission, FIELD(state) FIELD(mode) FIELD(version))
-FIELDS_OF(Host, FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
-                    FIELD(options) FIELD(decommission) FIELD(evacuationSeconds) FIELD(cleanupSeconds) FIELD(missingGb)
-                        FIELD(missingHosts) FIELD(maxDiskVersion) FIELD(formatVersion) FIELD(formatSeconds)
-                            FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount) FIELD(servicesRunning)
-                                FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting) FIELD(disks)
-                                    FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(nics) FIELD(agents)
-                                        FIELD(generations) FIELD(capabilities) FIELD(entries) FIELD(entryCount))
+FIELDS_OF(Host,
+          FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
+              FIELD(options) FIELD(agentOptions) FIELD(decommission) FIELD(evacuationSeconds) FIELD(cleanupSeconds)
+                  FIELD(missingGb) FIELD(missingHosts) FIELD(maxDiskVersion) FIELD(formatVersion) FIELD(formatSeconds)
+                      FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount) FIELD(servicesRunning)
+                          FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting) FIELD(disks)
+                              FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(nics) FIELD(agents) FIELD(generations)
+                                  FIELD(capabilities) FIELD(entries) FIELD(entryCount))
 #undef FIELD
 #undef FIELDS_OF
 
