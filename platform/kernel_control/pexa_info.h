@@ -9,6 +9,7 @@
 #include "platform/kernel_control/hooks.h"
 #include "platform/kernel_control/info_cluster.h"
 #include "platform/kernel_control/info_disk.h"
+#include "platform/kernel_control/info_encrypt.h"
 #include "platform/kernel_control/info_network.h"
 #include "platform/kernel_control/progress.h"
 #include "platform/runtime/object.h"
@@ -21,6 +22,7 @@ class PexaInfo : public PexaInfoBase, public Welmo::ObjectImpl {
 public:
     const PexaInfoDisk& GetInfoDisk() const { return _disk; }
     const PexaInfoCluster& GetInfoCluster() const { return _cluster; }
+    const PexaInfoEncrypt& GetInfoEncrypt() const { return _encrypt; }
     const PexaInfoNetwork& GetInfoNetwork() const { return _network; }
     const PexaInfoFaultDomain& GetInfoFaultDomain() const { return _faultDomain; }
     const PexaInfoDatastore& GetInfoDatastore() const { return _datastore; }
@@ -102,6 +104,7 @@ public:
 private:
     PexaInfoDisk _disk;
     PexaInfoCluster _cluster;
+    PexaInfoEncrypt _encrypt;
     PexaInfoNetwork _network;
     PexaInfoFaultDomain _faultDomain;
     PexaInfoDatastore _datastore;

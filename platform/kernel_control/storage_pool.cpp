@@ -114,8 +114,9 @@ void PexaInfo::UnmountUnencryptedSpDisks() const {
 
 bool PexaInfoDisk::ClaimUnmountedSpDisk(ClaimUnmountedSpDiskReq&) const {
     if (Welmo::CallGate::Enter("PexaInfoDisk.ClaimUnmountedSpDisk") != 0) return false;
-    World::Get().Apply(SimulatedHost::MountPoolDisks);
-    return true;
+    bool areAllMounted = false;
+    World::Get().Apply([&](Host& state) { areAllMounted = SimulatedHost::MountPoolDisks(state); });
+    return areAllMounted;
 }
 
 void PexaInfoDisk::QueryStoragePoolDisksNoLock(std::vector<HostCtl::Pexa::StoragePoolDiskInfo>& infos) const {

@@ -111,6 +111,11 @@ void RegisterControls() {
     RegisterClusterControls();
     RegisterControl("set", {"name", "value"}, Set);
     RegisterControl("reboot", {}, [](Arguments&) { World::Get().Apply([](Host& state) { state.rebooting = true; }); });
+    RegisterControl("keyServer", {"cluster", "reachable"}, [](Arguments& arguments) {
+        const std::string cluster = arguments.TakeText("cluster");
+        const bool isReachable = arguments.Take("reachable").as_bool();
+        World::Get().Apply([&](Host& state) { state.keyServers[cluster] = isReachable; });
+    });
     RegisterControl("fail", {"call", "disk", "what", "skip", "times"}, Fail);
     RegisterControl("hold", {"call", "disk"}, ForCall(Welmo::CallGate::Hold));
     RegisterControl("release", {"call", "disk"}, ForCall(Welmo::CallGate::Release));

@@ -20,6 +20,7 @@ namespace SimulatedHost {
 ///     loseEvents  what the directory's subscribers have not yet been told is lost
 ///     set         name, value: one of the kernel's switches or options, or a simple field of Host
 ///     reboot      takes place at the next start
+///     keyServer   cluster, reachable: whether the host reaches these key servers
 ///     fail        call, disk = "", what, skip = 0, times = 1: the call throws the exception of this name or the fault
 ///                 of this type, or answers the status of this number
 ///     hold        call, disk = "": the call waits

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/runtime/clock.h"
+#include "platform/simulated_host/encryption.h"
 
 namespace SimulatedHost {
 
@@ -119,6 +120,7 @@ void Claim(Host& state, Disk& disk) {
     disk.erasing = NEVER;
     disk.storageUuid = prefix + state.nodeUuid.substr(8);
     disk.formatVersion = kFormatVersion;
+    EncryptNewDisk(state, disk);
     disk.mounted = true;
 }
 
@@ -130,9 +132,19 @@ void Free(Disk& disk) {
     disk.keyId.clear();
 }
 
-void Mount(Disk& disk) {
+void Mount(Host& state, Disk& disk) {
+    if (disk.present && !disk.mounted) UnlockDisk(state, disk);
     disk.mounted = disk.present;
     disk.heldUnmounted = false;
+}
+
+void MountIfPossible(Host& state, Disk& disk) {
+    if (disk.heldUnmounted) return;
+    try {
+        Mount(state, disk);
+    } catch (const PexaStorageException&) {
+        // Later, when its key can be had.
+    }
 }
 
 void CheckDisks(const Host& state) {
@@ -291,7 +303,7 @@ void UnmountGroup(Host& state, const std::string& cacheDisk) {
 size_t RestampGroup(Host& state, const std::string& cacheDisk) {
     size_t mounted = 0;
     ForEachDisk(state, GetGroup(state, cacheDisk), [&](Disk& disk) {
-        Mount(disk);
+        Mount(state, disk);
         if (disk.mounted) mounted++;
     });
     return mounted;
@@ -299,11 +311,11 @@ size_t RestampGroup(Host& state, const std::string& cacheDisk) {
 
 void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
     const DiskGroup& group = GetGroup(state, cacheDisk);
-    Mount(GetDisk(state, cacheDisk));
+    Mount(state, GetDisk(state, cacheDisk));
     for (const std::string& name : capacityDisks) {
         Disk& disk = GetDisk(state, name);
         if (!Contains(group, disk.name)) Refuse(name, "is no capacity disk of the group of " + cacheDisk);
-        Mount(disk);
+        Mount(state, disk);
     }
 }
 
@@ -318,7 +330,7 @@ void MountDisks(Host& state) {
         const Disk& cacheDisk = GetDisk(state, group.cacheDisk);
         ForEachDisk(state, group, [&](Disk& disk) {
             // The cache disk comes first, and carries the others.
-            if (!disk.heldUnmounted && (&disk == &cacheDisk || cacheDisk.mounted)) disk.mounted = disk.present;
+            if (&disk == &cacheDisk || cacheDisk.mounted) MountIfPossible(state, disk);
         });
     }
 }

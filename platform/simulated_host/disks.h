@@ -42,7 +42,7 @@ void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector
 
 /// A present disk of a group is unmounted, though not on purpose.
 bool HasDisksToMount(const Host& state);
-/// Mounts such disks. Those of a group whose cache disk is lost stay as they are.
+/// Mounts such disks. Those whose key can't be had stay as they are, and the group of a cache disk that does.
 void MountDisks(Host& state);
 
 // Claiming single disks. Nobody claims one while it is being erased.
@@ -51,11 +51,13 @@ void MountDisks(Host& state);
 bool IsBeingErased(const Disk& disk);
 /// The disk of this name, free and fit for use.
 Disk& GetFreeDisk(Host& state, const std::string& name);
-/// Gives the disk a new storage uuid and mounts it, empty.
+/// Gives the disk a new storage uuid and mounts it, empty, and encrypted while that is on.
 void Claim(Host& state, Disk& disk);
 void Free(Disk& disk);
-/// Mounts the disk if it is there, also when it was unmounted on purpose.
-void Mount(Disk& disk);
+/// Mounts the disk if it is there, also when it was unmounted on purpose. Throws when its key can't be had.
+void Mount(Host& state, Disk& disk);
+/// Mounts the disk if it is there, its key can be had, and nobody unmounted it on purpose.
+void MountIfPossible(Host& state, Disk& disk);
 /// Throws for an unknown disk, the second also for a lost one.
 Disk& GetDisk(Host& state, const std::string& name);
 Disk& GetPresentDisk(Host& state, const std::string& name);

@@ -135,6 +135,7 @@ private:
             entry.devName = name.data();
             entry.formatVersion = disk.formatVersion;
             entry.isAllFlash = disks.back().ssd;
+            entry.isEncrypted = disk.encrypted;
             Add(QUILM_TYPE_DISK, disk.storageUuid, node.uuid, MakePayload(entry));
             Add(QUILM_TYPE_HEALTH_STATUS, disk.storageUuid, node.uuid, MakePayload(QuilmHealthStatusEntry{}));
             QuilmDiskStatus status{};

@@ -33,6 +33,7 @@ void CheckState(const Host& state) {
 
 void Reboot(Host& state) {
     state.rebooting = false;
+    state.cached = {};
     for (Disk& disk : state.disks) disk.mounted = false;
     std::erase_if(state.entries, [](const WrittenEntry& entry) { return entry.byThisHost; });
 }

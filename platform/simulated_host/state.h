@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -147,6 +148,8 @@ struct Object {
     std::string uuid{};
     uint64_t size = 1ULL << 30;  // bytes
     std::vector<Copy> copies{};
+    std::string dekId{};  // its data key; empty for a plain object
+    uint32_t generation = 0;
 
     bool operator==(const Object&) const = default;
 };
@@ -158,6 +161,43 @@ struct Decommission {
     uint32_t version = 0;
 
     bool operator==(const Decommission&) const = default;
+};
+
+struct KeyServer {
+    std::string cluster{};
+    std::string name{};
+    std::string address{};
+    int32_t port = -1;
+    bool skip = false;
+
+    bool operator==(const KeyServer&) const = default;
+};
+
+/// How the host's data is to be encrypted. A key-encryption key (KEK) wraps the data key (DEK); the all-zero one has
+/// the empty id.
+struct Encryption {
+    bool enabled = false;
+    bool changing = false;
+    bool syncing = false;
+    uint32_t dekGenerationId = 0;
+    std::string kmsClusterId{}, hostKeyId{}, kekId{}, kekVerifier{};
+    std::string dekId{}, wrappedDek{}, dekVerifier{};
+    std::string oldDekId{}, oldWrappedDek{}, oldDekVerifier{};
+    std::string iv{};
+    std::string clientCert{};
+    std::vector<std::string> serverCerts{};
+    std::vector<KeyServer> servers{};  // of all clusters that have been in use, until they are cleared
+
+    bool operator==(const Encryption&) const = default;
+};
+
+/// Keys that are ready for use. A reboot empties it.
+struct KeyCache {
+    std::set<std::string> keys{};
+    std::string hostKeyId{}, hostKeyProvider{};  // with which the host agent has made the host safe
+    std::string cryptoState{};                   // the host agent's word for it
+
+    bool operator==(const KeyCache&) const = default;
 };
 
 struct Host {
@@ -195,6 +235,13 @@ struct Host {
     std::map<std::string, uint64_t> capabilities;  // of datastores, by cluster, as this host was told
     std::vector<WrittenEntry> entries;
     uint64_t entryCount = 0;  // numbers the writings
+    Encryption encryption;
+    KeyCache cached;
+    std::map<std::string, bool> keyServers;  // by cluster: whether they can be reached; they can unless set
+    bool cldx = false;                       // the host runs in the hosted service
+    bool cloudKms = false;                   // keys come from a cloud's service,
+    bool trovek = false;                     // or through the key-management exchange,
+    bool trustedKeyProvider = false;         // there from a trusted key provider
 
     bool operator==(const Host&) const = default;
 };
@@ -225,7 +272,13 @@ FIELDS_OF(ConfigGeneration, FIELD(cluster) FIELD(saldUuid) FIELD(number) FIELD(t
 FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIELD(healthy) FIELD(minimumHostVersion)
                             FIELD(payload) FIELD(over) FIELD(number) FIELD(deleted) FIELD(byThisHost) FIELD(leftBehind))
 FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync))
-FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies))
+FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies) FIELD(dekId) FIELD(generation))
+FIELDS_OF(KeyServer, FIELD(cluster) FIELD(name) FIELD(address) FIELD(port) FIELD(skip))
+FIELDS_OF(Encryption, FIELD(enabled) FIELD(changing) FIELD(syncing) FIELD(dekGenerationId) FIELD(kmsClusterId)
+                          FIELD(hostKeyId) FIELD(kekId) FIELD(kekVerifier) FIELD(dekId) FIELD(wrappedDek)
+                              FIELD(dekVerifier) FIELD(oldDekId) FIELD(oldWrappedDek) FIELD(oldDekVerifier) FIELD(iv)
+                                  FIELD(clientCert) FIELD(serverCerts) FIELD(servers))
+FIELDS_OF(KeyCache, FIELD(keys) FIELD(hostKeyId) FIELD(hostKeyProvider) FIELD(cryptoState))
 FIELDS_OF(Decommission, FIELD(state) FIELD(mode) FIELD(version))
 FIELDS_OF(Host,
           FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
@@ -234,7 +287,9 @@ FIELDS_OF(Host,
                       FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount) FIELD(servicesRunning)
                           FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting) FIELD(disks)
                               FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(nics) FIELD(agents) FIELD(generations)
-                                  FIELD(capabilities) FIELD(entries) FIELD(entryCount))
+                                  FIELD(capabilities) FIELD(entries) FIELD(entryCount) FIELD(encryption) FIELD(cached)
+                                      FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
+                                          FIELD(trustedKeyProvider))
 #undef FIELD
 #undef FIELDS_OF
 
@@ -242,8 +297,8 @@ FIELDS_OF(Host,
 Host MakeDefaultHost();
 /// Throws PexaCtlException when the state contradicts itself.
 void CheckState(const Host& state);
-/// The host starts anew: its claimed disks are unmounted, though not held so, and what it had written in directories is
-/// gone.
+/// The host starts anew: its claimed disks are unmounted, though not held so, and the keys that it had ready and what
+/// it had written in directories are gone.
 void Reboot(Host& state);
 
 }  // namespace SimulatedHost

@@ -16,14 +16,14 @@ Disk& GetPoolDisk(Host& state, const std::string& name) {
 
 void AddToPool(Host& state, const std::string& name) {
     Disk& disk = GetFreeDisk(state, name);
-    Claim(state, disk);
     disk.pool = true;
+    Claim(state, disk);
 }
 
 void ReaddToPool(Host& state, const std::string& name) {
     Disk& disk = GetPoolDisk(state, name);
     GetPresentDisk(state, name);
-    Mount(disk);
+    Mount(state, disk);
 }
 
 void RemoveFromPool(Host& state, const std::string& name) { Free(GetPoolDisk(state, name)); }
@@ -48,10 +48,14 @@ void UnmountUnencryptedPoolDisks(Host& state) {
     }
 }
 
-void MountPoolDisks(Host& state) {
+bool MountPoolDisks(Host& state) {
+    bool areAllMounted = true;
     for (Disk& disk : state.disks) {
-        if (disk.pool && !disk.heldUnmounted) disk.mounted = disk.present;
+        if (!disk.pool) continue;
+        MountIfPossible(state, disk);
+        areAllMounted &= disk.mounted || disk.heldUnmounted || !disk.present;
     }
+    return areAllMounted;
 }
 
 }  // namespace SimulatedHost

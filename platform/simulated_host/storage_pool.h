@@ -24,7 +24,7 @@ void SetPoolFormat(Host& state, const std::vector<std::string>& uuids, int32_t v
 
 /// Not on purpose: the next claim takes them back.
 void UnmountUnencryptedPoolDisks(Host& state);
-/// Mounts what is there and nobody unmounted on purpose.
-void MountPoolDisks(Host& state);
+/// Mounts what is there and nobody unmounted on purpose. False: a key can't be had.
+bool MountPoolDisks(Host& state);
 
 }  // namespace SimulatedHost
