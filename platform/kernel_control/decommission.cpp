@@ -11,9 +11,8 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/evacuation.h"
 #include "types/directory/decommission_phase.h"
-
-using HostCtl::Lib::Pexa::PexaCtlException;
 
 namespace KelmCtl::Pexa {
 
@@ -80,8 +79,17 @@ void PexaUtil::RecordOpIdOnDecommission(QuilmDecomStateEntry& record) {
     record.opId = error == std::errc() && read == end ? number : 0;
 }
 
-bool PexaUtil::ParseAuditReport(const std::string&, uint32_t&, uint32_t&, uint32_t&, std::string&) {
-    throw PexaCtlException("This kernel has no audit reports");
+bool PexaUtil::ParseAuditReport(const std::string& report, uint32_t& newHosts, uint32_t& newHostsGb,
+                                uint32_t& existingHostsGb, std::string& detail) {
+    EnterGate("PexaUtil.ParseAuditReport");
+    SimulatedHost::Evacuation refused;
+    if (!SimulatedHost::ReadAuditReport(report, refused)) return false;
+    const bool needsHosts = refused.missingHosts != 0;
+    newHosts = refused.missingHosts;
+    newHostsGb = needsHosts ? refused.missingGb : 0;
+    existingHostsGb = needsHosts ? 0 : refused.missingGb;
+    detail = refused.blockedBy.empty() ? "" : report;
+    return true;
 }
 
 void PexaUtil::UpdateDecomEntryForClusters(const QUILMEntryHeader& entry, const std::vector<std::string>& clusters) {

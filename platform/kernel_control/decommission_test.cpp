@@ -10,6 +10,7 @@
 #include "platform/kernel_control/hooks.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/world.h"
 
 namespace KelmCtl::Pexa {
@@ -122,6 +123,27 @@ TEST_F(DecommissionCalls, NoteTheOperationIdWhenItIsANumber) {
         PexaUtil::RecordOpIdOnDecommission(record);
         EXPECT_EQ(record.opId, number) << text;
     }
+}
+
+TEST_F(DecommissionCalls, ReadWhyTheHostMustStay) {
+    const auto parse = [](const std::string& report) {
+        uint32_t newHosts = 9;
+        uint32_t newHostsGb = 9;
+        uint32_t existingHostsGb = 9;
+        std::string detail = "none";
+        PexaUtil::ParseAuditReport(report, newHosts, newHostsGb, existingHostsGb, detail);
+        return std::to_string(newHosts) + " " + std::to_string(newHostsGb) + " " + std::to_string(existingHostsGb) +
+               " " + detail;
+    };
+    SimulatedHost::Evacuation refused;
+    refused.missingGb = 500;
+    EXPECT_EQ(parse(SimulatedHost::WriteAuditReport(refused)), "0 0 500 ");
+    refused.missingHosts = 1;
+    EXPECT_EQ(parse(SimulatedHost::WriteAuditReport(refused)), "1 500 0 ");
+    refused.blockedBy = kDisk1;
+    EXPECT_EQ(parse(SimulatedHost::WriteAuditReport(refused)),
+              "0 0 0 Decommission is not allowed with object " + kDisk1);
+    EXPECT_EQ(parse("out of luck"), "9 9 9 none");
 }
 
 }  // namespace
