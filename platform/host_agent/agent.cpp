@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "platform/host_agent/crypto_manager.h"
 #include "platform/host_agent/host_services.h"
 #include "platform/host_agent/host_system.h"
 #include "platform/host_agent/network_system.h"
@@ -98,9 +99,16 @@ Agent::Agent(Inventory* inventory)
     : _objects(new Objects{inventory, new HostServices, new TaskManager, new Datastores(inventory), {}, {}}) {
     const Ref<StorageSystem> storage(new StorageSystem(inventory));
     const Ref<Datastores> datastores = _objects->datastores;
-    const Ref<HostSystem> host(new HostSystem(datastores));
-    _objects->served = {_objects->services.Get(), storage.Get(),         new NetworkSystem,           host.Get(),
-                        datastores.Get(),         _objects->tasks.Get(), new OptionManager(inventory)};
+    const Ref<CryptoManager> crypto(new CryptoManager(inventory, _objects->tasks));
+    const Ref<HostSystem> host(new HostSystem(datastores, crypto));
+    _objects->served = {_objects->services.Get(),
+                        storage.Get(),
+                        new NetworkSystem,
+                        host.Get(),
+                        datastores.Get(),
+                        _objects->tasks.Get(),
+                        new OptionManager(inventory),
+                        crypto.Get()};
     if (inventory != nullptr) {
         inventory->SetChangeHandler([storage, datastores, host] {
             storage->_RecordAssign("storageDeviceInfo");

@@ -23,6 +23,13 @@ struct DatastoreEntry {
     bool operator==(const DatastoreEntry&) const = default;
 };
 
+/// How far the host has come in encrypting what it writes of itself, and with which key.
+struct HostCrypto {
+    std::string state{};  // of Kor::HostSystem::CryptoState; empty after the host's start
+    std::string keyId{};
+    std::string providerId{};
+};
+
 /// The host's devices and settings. Its operations may be called from any thread.
 class Inventory {
 public:
@@ -33,6 +40,8 @@ public:
     virtual std::vector<DatastoreEntry> Datastores() = 0;
     /// The agent's advanced options that are set, by name.
     virtual std::map<std::string, std::string> Options() = 0;
+    virtual HostCrypto GetCrypto() = 0;
+    virtual void SetCrypto(const HostCrypto& state) = 0;
     /// Looks for devices that came or went.
     virtual void Rescan() = 0;
     /// Called after each change of the devices or datastores, on the thread that made it, without a lock held. Null for

@@ -25,6 +25,10 @@ std::string MakeIdPrefix() {
 TaskManager::TaskManager() : ManagedObjectImpl("ha-taskmgr"), _idPrefix(MakeIdPrefix()) {}
 
 void TaskManager::CreateTask(const std::string& name, bool cancelable, Ref<Ardel::MoRef>& result) {
+    result = MakeTask(name, cancelable)->_GetRef();
+}
+
+Ref<Task> TaskManager::MakeTask(const std::string& name, bool cancelable) {
     Ref<Task> task;
     {
         const ScopedLock guard(_lock);
@@ -35,7 +39,7 @@ void TaskManager::CreateTask(const std::string& name, bool cancelable, Ref<Ardel
         _tasks[number] = task;
     }
     Ardel::GetAdapterServer()->Register(task.Get());
-    result = task->_GetRef();
+    return task;
 }
 
 std::vector<Ref<Kor::TaskInfo>> TaskManager::GetTasks() const {

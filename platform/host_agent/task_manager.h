@@ -16,6 +16,7 @@ public:
     TaskManager();
 
     void CreateTask(const std::string& name, bool cancelable, Welmo::Ref<Ardel::MoRef>& result) override;
+    Welmo::Ref<Task> MakeTask(const std::string& name, bool cancelable);
     std::vector<Welmo::Ref<Kor::TaskInfo>> GetTasks() const;
     /// Ends serving all tasks.
     void Clear();

@@ -51,6 +51,19 @@ std::vector<HostAgent::DatastoreEntry> AgentFeed::Datastores() {
 
 std::map<std::string, std::string> AgentFeed::Options() { return World::Get().Read()->agentOptions; }
 
+HostAgent::HostCrypto AgentFeed::GetCrypto() {
+    const World::Snapshot host = World::Get().Read();
+    return {host->cached.cryptoState, host->cached.hostKeyId, host->cached.hostKeyProvider};
+}
+
+void AgentFeed::SetCrypto(const HostAgent::HostCrypto& state) {
+    World::Get().Apply([&](Host& host) {
+        host.cached.cryptoState = state.state;
+        host.cached.hostKeyId = state.keyId;
+        host.cached.hostKeyProvider = state.providerId;
+    });
+}
+
 void AgentFeed::Rescan() {}
 
 void AgentFeed::SetChangeHandler(std::function<void()> handler) { World::Get().SetDeviceHandler(std::move(handler)); }

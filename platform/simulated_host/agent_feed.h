@@ -10,6 +10,8 @@ public:
     Welmo::Ref<Ardel::DataArray<Kor::Host::ScsiLun>> Luns() override;
     std::vector<HostAgent::DatastoreEntry> Datastores() override;
     std::map<std::string, std::string> Options() override;
+    HostAgent::HostCrypto GetCrypto() override;
+    void SetCrypto(const HostAgent::HostCrypto& state) override;
     /// Without effect: Luns always shows the present disks.
     void Rescan() override;
     void SetChangeHandler(std::function<void()> handler) override;

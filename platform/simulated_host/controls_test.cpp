@@ -66,8 +66,10 @@ TEST_F(ControlledHost, TakesSettings) {
     CallControl("set", {{"name", Text("feature16")}, {"value", Ardel::Primitive<bool>::Factory::sFalse}});
     CallControl("set", {{"name", Text("PEXA.DefaultHostDecommissionMode")}, {"value", Text("noAction")}});
     CallControl("setDisk", {{"name", Text("naa.cap0")}, {"field", Text("partitions")}, {"value", True()}});
+    CallControl("keyServer", {{"cluster", Text("kms-a")}, {"reachable", Ardel::Primitive<bool>::Factory::sFalse}});
     const Host state = Read();
     EXPECT_EQ(state.evacuationSeconds, 100);
+    EXPECT_FALSE(state.keyServers.at("kms-a"));
     EXPECT_EQ(state.mode, "Mode_Storage");
     EXPECT_TRUE(state.switches.at("IsPexaScClientEnabled"));
     EXPECT_FALSE(state.switches.at("feature16"));

@@ -6,6 +6,7 @@
 
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/entries.h"
 #include "types/directory/decommission_phase.h"
 #include "types/directory/entry.h"
@@ -91,9 +92,9 @@ DataDisks ListDataDisks(const Host& state) {
     return disks;
 }
 
-bool IsAccessible(const Object& object, const DataDisks& disks) {
-    return std::ranges::any_of(object.copies,
-                               [&](const Copy& copy) { return copy.bytesToSync == 0 && disks.contains(copy.disk); });
+bool IsAccessible(const Host& state, const Object& object, const DataDisks& disks) {
+    const auto serves = [&](const Copy& copy) { return copy.bytesToSync == 0 && disks.contains(copy.disk); };
+    return HasDataKey(state, object) && std::ranges::any_of(object.copies, serves);
 }
 
 Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode) {
@@ -108,8 +109,8 @@ Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& dis
     for (const Object& object : state.objects) {
         const auto isLeaving = [&](const Copy& copy) { return leaving.contains(copy.disk); };
         if (std::ranges::none_of(object.copies, isLeaving)) continue;
-        const bool isAccessible = IsAccessible(object, after);
-        if (mode != EvacuationMode::NoAction && !IsAccessible(object, before)) {
+        const bool isAccessible = IsAccessible(state, object, after);
+        if (mode != EvacuationMode::NoAction && !IsAccessible(state, object, before)) {
             if (plan.blockedBy.empty()) plan.blockedBy = object.uuid;
         } else if (mode == EvacuationMode::EvacuateAllData ||
                    (mode == EvacuationMode::EnsureAccessibility && !isAccessible)) {

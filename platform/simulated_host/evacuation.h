@@ -15,8 +15,8 @@ namespace SimulatedHost {
 using DataDisks = std::map<std::string, std::string>;
 DataDisks ListDataDisks(const Host& state);
 
-/// While a copy on one of these disks has nothing to sync.
-bool IsAccessible(const Object& object, const DataDisks& disks);
+/// While a copy on one of these disks has nothing to sync, and its data key is configured.
+bool IsAccessible(const Host& state, const Object& object, const DataDisks& disks);
 
 /// In the order of a decommission entry's job types.
 enum class EvacuationMode : uint32_t { NoAction, EnsureAccessibility, EvacuateAllData };

@@ -138,7 +138,7 @@ TEST_F(EvacuationTest, RefusesWhatCanNotBeMoved) {
 
 TEST_F(EvacuationTest, ReckonsWithNodesThatAreAway) {
     AddObject("shared", {"a1", "b1"});
-    const auto isServed = [&] { return IsAccessible(state.objects[0], ListDataDisks(state)); };
+    const auto isServed = [&] { return IsAccessible(state, state.objects[0], ListDataDisks(state)); };
     const auto movesTo = [&] { return Moved(Plan(Mode::EvacuateAllData)).at(0); };
     EXPECT_EQ(movesTo(), "shared: d1 b1");
 
