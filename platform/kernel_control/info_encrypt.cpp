@@ -389,7 +389,7 @@ void PexaInfoEncrypt::PublishQuilmEncrDekEntry() const {
         header.flags = QUILMEntryHeader::kHealthy;
         Encryption encryption = state.encryption;
         const QuilmEncrDek record{0, encryption.dekId.data(), encryption.oldDekId.data()};
-        SimulatedHost::WriteEntry(state, cluster, header, MakePayload(record), true);
+        SimulatedHost::WriteEntry(state, cluster, header, MakePayload(record), false);  // outlives a reboot
     });
 }
 

@@ -136,7 +136,7 @@ public:
 
     /// Puts the disks of the storage pool under the present data key.
     void RestampStoragePoolDiskEncrInfo() const;
-    /// Tells the cluster of this host's data keys.
+    /// Tells the cluster of this host's data keys, again after each reboot too.
     void PublishQuilmEncrDekEntry() const;
 
     /// The host runs in the hosted service.

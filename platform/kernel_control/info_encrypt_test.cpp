@@ -385,6 +385,15 @@ TEST_F(PoolEncryption, IsTurnedOffInTwoSteps) {
     EXPECT_FALSE(encrypt.IsEncryptionEnabled());
 }
 
+TEST_F(PoolEncryption, WhatLeavesTheClusterCanBeReadWithoutKeys) {
+    info->LeaveCluster(false);
+    encrypt.ClearEncryptionConfig(false, true);
+    info->JoinCluster({{1, 2}}, false, 0, "", 2, false, false, false);
+    Reboot();
+    EXPECT_TRUE(MountAll());
+    EXPECT_TRUE(SimulatedHost::HasDataKey(*World::Get().Read(), World::Get().Read()->objects.front()));
+}
+
 TEST_F(PoolEncryption, MakesKeysOnlyUnderAKekThatTheKeyServersHave) {
     DeepRekey();
     const ClusterKeysInfo both = Generate(PexaEncrOperation::ShallowRekey, "k2");

@@ -179,9 +179,13 @@ void Configure(Host& state, Encryption encryption) {
 
 void ClearConfiguration(Host& state, bool changing) {
     Encryption cleared;
+    const bool isAlone = GetOwnCluster(state) == nullptr;
+    if (isAlone) {
+        for (Object& object : state.objects) object.dekId.clear();
+    }
     for (Disk& disk : state.disks) {
         if (!disk.encrypted) continue;
-        if (GetOwnCluster(state) == nullptr) {
+        if (isAlone) {
             SetKey(disk, "");
         } else if (changing) {
             cleared.servers = state.encryption.servers;

@@ -32,7 +32,7 @@ std::string OpenDataKey(Host& state, const std::string& id);
 /// don't fit together.
 void Configure(Host& state, Encryption encryption);
 /// Empties it. In a cluster this is refused while a disk is encrypted; when encryption is `changing`, the key servers
-/// stay known instead. Outside the disks become plain.
+/// stay known instead. Outside, the disks and what is on them become plain.
 void ClearConfiguration(Host& state, bool changing);
 
 // These refuse a disk whose key can't be had now.
