@@ -74,7 +74,15 @@ bool World::Own() {
     Apply([](Host& state) {
         if (state.rebooting) Reboot(state);
     });
+    const ScopedLock lock(_mutex);
+    if (_directory) _decommission = std::make_unique<DecommissionActor>(*this);
+    Publish();
     return true;
+}
+
+void World::Publish() {
+    if (_directory) _directory->Show(*_state);
+    if (_decommission) _decommission->Follow(*_state);
 }
 
 World::Snapshot World::Read() {
@@ -100,7 +108,7 @@ void World::Apply(const Change& change, bool save) {
         _file.Save(*state);
         haveDatastoresChanged = ListDatastores(*state) != ListDatastores(*_state);
         _state = state;
-        if (_directory) _directory->Show(*state);
+        Publish();
     }
     if (haveDatastoresChanged) CallDeviceHandler();
 }

@@ -7,6 +7,7 @@
 
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/locks.h"
+#include "platform/simulated_host/decommission.h"
 #include "platform/simulated_host/directory_feed.h"
 #include "platform/simulated_host/saved_state.h"
 
@@ -27,7 +28,7 @@ public:
     explicit World(const std::string& path);
 
     /// Keeps other processes from changing the state as long as this one lives. They see its changes. False: another
-    /// process was first. A reboot that was asked for takes place now.
+    /// process was first. A reboot that was asked for takes place now, and the storage kernel goes on with its work.
     bool Own();
 
     Snapshot Read();
@@ -45,11 +46,14 @@ private:
     void Apply(const Change& change, bool save);
     void CallDeviceHandler();
     void ShowInDirectory();
+    /// Tells those who follow the state.
+    void Publish() REQUIRES(_mutex);
 
     Welmo::System::MutexValue _mutex;
     StateFile _file GUARDED_BY(_mutex);
-    Snapshot _state GUARDED_BY(_mutex);                            // current while the file is locked
-    std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);  // null: the state shows nowhere
+    Snapshot _state GUARDED_BY(_mutex);                                   // current while the file is locked
+    std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);         // null: the state shows nowhere
+    std::unique_ptr<DecommissionActor> _decommission GUARDED_BY(_mutex);  // null: another process has it
     std::function<void()> _deviceHandler GUARDED_BY(_mutex);
 };
 

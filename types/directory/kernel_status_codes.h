@@ -15,6 +15,7 @@ enum KelmStatusCode : KELM_ReturnStatus {
     KELM_LIMIT_EXCEEDED = 0xbad0006,
     KELM_BAD_PARAM = 0xbad0007,
     KELM_NO_MEMORY = 0xbad0014,
+    KELM_NO_RESOURCES = 0xbad0017,
     KELM_NOT_SUPPORTED = 0xbad0020,
     KELM_TIMEOUT = 0xbad0021,
     KELM_IS_ENABLED = 0xbad002f,
@@ -22,6 +23,7 @@ enum KelmStatusCode : KELM_ReturnStatus {
     KELM_NOT_READY = 0xbad0039,
     KELM_ALREADY_IN_PROGRESS = 0xbad00da,
     KELM_BUFFER_TOO_SMALL = 0xbad00db,
+    KELM_ABORTED = 0xbad00e0,
     KELM_EOVERFLOW = 0xbad0113,
     KELM_SHUTTING_DOWN = 0xbad012b,
 };
