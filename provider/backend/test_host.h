@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -19,6 +21,7 @@
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/backend/pexa_manager.h"
+#include "types/directory/kernel_status_codes.h"
 
 namespace Pexasvc {
 
@@ -66,11 +69,28 @@ inline std::string Describe(const Ardel::MethodFault* fault) {
     return text;
 }
 
+/// For each of these platform calls, as the call gate lists them: runs something that is to work with a world in which
+/// this one call fails, from the moment when it calls the function that it gets.
+inline void FailEachOf(const std::vector<std::string>& calls,
+                       const std::function<void(const std::function<void()>& inject)>& run) {
+    using Welmo::CallGate;
+    std::map<std::string, int> seen;
+    for (const std::string& whole : calls) {
+        const std::string call = whole.substr(0, whole.find(' '));
+        const int skip = seen[call]++;
+        SCOPED_TRACE(call + " after " + std::to_string(skip));
+        CallGate::Failure failure = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
+        if (call.starts_with("HostAgent.")) failure = [] { throw Welmo::ConnectionException("gone"); };
+        if (call.starts_with("QUILM_")) failure = static_cast<std::int64_t>(KELM_TIMEOUT);
+        run([&] { CallGate::Fail(call, "", failure, skip); });
+    }
+}
+
 /// A task of the host agent that runs.
-inline Welmo::Ref<Kor::Task> NewTask() {
+inline Welmo::Ref<Kor::Task> NewTask(const std::string& name = "kor.host.PexaSystem.test") {
     Welmo::Ref<Ardel::MoRef> ref;
     PexaMgmt::QuaydConnection* agent = PexaMgmt::QuaydConnection::GetInstance();
-    agent->GetTaskManager()->CreateTask("kor.host.PexaSystem.test", true, ref);
+    agent->GetTaskManager()->CreateTask(name, true, ref);
     Welmo::Ref<Kor::Task> task = agent->CreateStub<Kor::Task>(ref.Get());
     task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
     return task;

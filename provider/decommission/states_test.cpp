@@ -10,7 +10,6 @@ namespace {
 
 using Mode = HostDecommissionMode;
 using State = HostDecommissionState;
-using Welmo::Ref;
 
 TEST(DecommissionStates, AreReadFromRecords) {
     struct Case {

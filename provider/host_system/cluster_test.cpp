@@ -291,11 +291,6 @@ class ClusterFailures : public ClusterTest {
 protected:
     using Operation = std::function<void()>;
 
-    static CallGate::Failure MakeFailure(const std::string& call) {
-        if (call.starts_with("QUILM_")) return static_cast<std::int64_t>(KELM_TIMEOUT);
-        if (call.starts_with("HostAgent.")) return [] { throw Welmo::ConnectionException("gone"); };
-        return [] { throw PexaCtlException("refused"); };
-    }
     /// What the host agent should know of the host, and what it knows.
     std::pair<std::string, std::string> CompareAgent() const {
         const Host state = *World::Get().Read();
@@ -332,18 +327,11 @@ protected:
         const std::vector<std::string> calls = CallGate::Calls();
         EXPECT_NE(Describe(), before);
         Check();
-        std::map<std::string, int> seen;
-        for (const std::string& call : calls) {
-            const int skip = seen[call]++;
-            SCOPED_TRACE(call + " after " + std::to_string(skip));
-            const std::size_t space = std::min(call.find(' '), call.size());
-            run([&] {
-                CallGate::Fail(call.substr(0, space), space < call.size() ? call.substr(space + 1) : "",
-                               MakeFailure(call), skip);
-            });
+        Pexasvc::FailEachOf(calls, [&](const Operation& inject) {
+            run(inject);
             DrivenClock::Advance(120 * kSecond);
             Check();
-        }
+        });
     }
     void Check() const {
         const Host state = *World::Get().Read();

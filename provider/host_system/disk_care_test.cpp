@@ -238,16 +238,9 @@ protected:
         const std::vector<std::string> calls = CallGate::Calls();
         const std::string after = DescribeDisks();
         ASSERT_NE(before, after);
-        std::map<std::string, int> seen;
-        for (const std::string& whole : calls) {
-            const std::string call = whole.substr(0, whole.find(' '));
-            const int skip = seen[call]++;
-            SCOPED_TRACE(call + " after " + std::to_string(skip));
+        Pexasvc::FailEachOf(calls, [&](const Operation& inject) {
             begin();
-            const auto fail = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
-            const auto lose = [] { throw Welmo::ConnectionException("gone"); };
-            CallGate::Fail(call, "", call.starts_with("HostAgent.") ? CallGate::Failure(lose) : CallGate::Failure(fail),
-                           skip);
+            inject();
             Run(operation);
             const std::string found = DescribeDisks();
             EXPECT_TRUE(found == before || found == after || alsoAllowed.contains(found)) << found;
@@ -255,7 +248,7 @@ protected:
                 Run(operation);
                 EXPECT_EQ(DescribeDisks(), after);
             }
-        }
+        });
     }
 };
 

@@ -1,0 +1,368 @@
+// A host's way into maintenance and back, in a cluster whose kernel, neighbours and directory behave, and when they
+// don't.
+#include "platform/simulated_host/clusters.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/test_host.h"
+#include "provider/host_system/kelm_provider.h"
+
+namespace Hostsvc {
+namespace {
+
+using Pexasvc::NewTask;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+
+/// Host A with the disk group s1: h1, in a cluster with the data nodes b and d. Ten objects of 1 GiB have data on h1,
+/// two of them nowhere else. Moving data off takes 100 s.
+class MaintenanceHost : public Pexasvc::BackendTest {
+protected:
+    using Operation = std::function<void(Kor::Task* task)>;
+
+    MaintenanceHost() {
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+            for (const char* name : {"b", "d"}) {
+                SimulatedHost::AddNode(state, kCluster, {.name = name, .disks = 3, .gb = 1000});
+            }
+            state.evacuationSeconds = 100;
+            const std::string other = SimulatedHost::ListDisks(SimulatedHost::GetNeighbour(state, "b"))[1].storageUuid;
+            for (int i = 0; i < 10; ++i) {
+                SimulatedHost::Object& object = state.objects.emplace_back();
+                object.uuid = "0e000000-0000-0000-0000-00000000000" + std::to_string(i);
+                object.copies = {{.disk = SimulatedHost::FindDisk(state, "h1")->storageUuid}};
+                if (i > 1) object.copies.push_back({.disk = other});
+            }
+        });
+    }
+    ~MaintenanceHost() override {
+        CallGate::Reset();
+        provider->Stop();
+        DrivenClock::Settle();
+    }
+
+    void Start() {
+        CreatePexaSystemKelmProvider(
+            Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {},
+            [this](const std::string& event) {
+                return [this, event](const std::string&, std::uint64_t) { phoned += event + " "; };
+            },
+            provider);
+        provider->Initialize();
+        DrivenClock::Advance(kSecond);
+    }
+
+    /// Begins the operation on a thread of its own.
+    Ref<Kor::Task> Begin(const Operation& operation, const std::string& taskName = "pexaEnterMaintenanceMode") const {
+        const Ref<Kor::Task> task = NewTask("kor.host.PexaSystemEx." + taskName);
+        Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([operation, task] { operation(task.Get()); });
+        DrivenClock::Settle();
+        return task;
+    }
+    static Ref<Kor::Host::MaintenanceSpec> Specify(const std::string& action) {
+        if (action.empty()) return {};
+        Ref<Kor::Host::MaintenanceSpec> specification(new Kor::Host::MaintenanceSpec);
+        specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
+        specification->pexaMode->objectAction = action;
+        return specification;
+    }
+    Ref<Kor::Task> Enter(const std::string& action = "evacuateAllData") const {
+        return Begin([this, specification = Specify(action)](Kor::Task* task) {
+            provider->EnterMaintenanceMode(specification.Get(), task);
+        });
+    }
+    Ref<Kor::Task> Exit() const {
+        return Begin([this](Kor::Task* task) { provider->ExitMaintenanceMode(task); }, "pexaExitMaintenanceMode");
+    }
+
+    /// "running 40", "success", or the fault.
+    static std::string Describe(const Ref<Kor::Task>& task) {
+        Ref<Kor::TaskInfo> info;
+        task->GetInfo(info);
+        if (info->state == PexaTaskSvcLib::TASK_SUCCESS) return "success";
+        if (info->error) return Pexasvc::Describe(info->error.Get());
+        return "running " + std::to_string(info->progress.GetValueOr(0));
+    }
+    /// What the persisted configuration and the directory agree on: "in service" or "in maintenance 3", with the mode.
+    static std::string Describe() {
+        const SimulatedHost::Decommission persisted = World::Get().Read()->decommission;
+        QuilmFullEntry entry;
+        DecommissionRecord record;
+        KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+        HostDecommissionInfo info;
+        if (status == KELM_OK) status = ToHostDecommissionState(*record, info);
+        EXPECT_TRUE(status == KELM_OK || status == KELM_NOT_FOUND) << status;
+        if (persisted.state == 0 && info.state == HostDecommissionState::NotDecommissioned) return "in service";
+        const std::string mode = std::to_string(persisted.mode);
+        if (persisted.state == 1 && info.state == HostDecommissionState::Decommissioned &&
+            static_cast<std::uint32_t>(info.mode) == persisted.mode) {
+            return "in maintenance " + mode;
+        }
+        return "persisted " + std::to_string(persisted.state) + " " + mode + ", entry " +
+               std::to_string(record->decomState) + " " + std::to_string(record->decomJobType);
+    }
+    /// The entry of a neighbour, or of this host without a name, as its daemon and kernel would write it.
+    static void SetEntry(const std::string& node, std::uint32_t phase) {
+        ChangeHost([&](Host& state) {
+            QUILMEntryHeader header{};
+            PEXAUUID cluster{};
+            PexaUuidFromText(kCluster, cluster);
+            PexaUuidFromText(node.empty() ? state.nodeUuid : SimulatedHost::GetNeighbour(state, node).uuid,
+                             header.uuid);
+            header.owner = header.uuid;
+            header.typeByte = QUILM_TYPE_NODE_DECOM_STATE;
+            header.flags = QUILMEntryHeader::kHealthy;
+            QuilmDecomStateEntry record{};
+            record.decomState = phase;
+            SimulatedHost::WriteEntry(state, cluster, header, MakePayload(record), false);
+        });
+        DrivenClock::Settle();
+    }
+
+    Ref<PexaSystemProvider> provider;
+    std::string phoned;
+};
+
+class MaintenanceTest : public MaintenanceHost {
+protected:
+    MaintenanceTest() { Start(); }
+};
+
+TEST_F(MaintenanceTest, AHostGoesIntoMaintenanceAndComesBack) {
+    EXPECT_EQ(Describe(), "in service");
+    const Ref<Kor::Task> entering = Enter();
+    DrivenClock::Advance(40 * kSecond);
+    EXPECT_EQ(Describe(entering), "running 40");
+    DrivenClock::Advance(59 * kSecond);
+    EXPECT_EQ(Describe(entering), "running 90");
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(Describe(entering), "success");
+    EXPECT_EQ(Describe(), "in maintenance 3");
+    EXPECT_EQ(phoned, "EMMCompleted ");
+    EXPECT_TRUE(agent->State().updates.contains("config"));
+
+    EXPECT_EQ(Describe(Enter()), "success") << "it is there already";
+    EXPECT_EQ(Describe(Exit()), "success");
+    EXPECT_EQ(Describe(), "in service");
+    EXPECT_EQ(Describe(Exit()), "success");
+}
+
+TEST_F(MaintenanceTest, ARefusedRequestSaysWhy) {
+    ChangeHost([](Host& state) { state.missingHosts = 1, state.missingGb = 500; });
+    const Ref<Kor::Task> entering = Enter();
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(Describe(entering), "PexaFault: kor.quayd.pexaDecommissioning.precheck.newHosts");
+    EXPECT_EQ(Describe(), "in service");
+    const Ref<Kor::Task> modest = Enter("ensureObjectAccessibility");
+    DrivenClock::Advance(100 * kSecond);
+    EXPECT_EQ(Describe(modest), "success");
+    EXPECT_EQ(Describe(), "in maintenance 2");
+
+    for (const char* disturbance : {"missing", "cancel", "unreadable"}) {
+        SCOPED_TRACE(disturbance);
+        ChangeHost(
+            [&](Host& state) { state.missingHosts = state.missingGb = std::string(disturbance) == "missing" ? 1 : 0; });
+        if (std::string(disturbance) == "unreadable") {
+            CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "",
+                           [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+        }
+        const Ref<Kor::Task> more = Enter();
+        DrivenClock::Advance(kSecond);
+        if (std::string(disturbance) == "cancel") more->Cancel();
+        DrivenClock::Advance(kSecond);
+        EXPECT_EQ(Describe(more).find("running"), std::string::npos) << Describe(more);
+        EXPECT_EQ(Describe(), "in maintenance 2") << "it stays where it was";
+    }
+}
+
+TEST_F(MaintenanceTest, ACancelStopsItsOwnRequest) {
+    const Ref<Kor::Task> entering = Enter();
+    DrivenClock::Advance(40 * kSecond);
+    const Ref<Kor::Task> second = Enter();
+    EXPECT_EQ(Describe(second), "PexaFault: kor.quayd.pexaDecommissioning.concurrentDecom");
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(entering), "running 50");
+    entering->Cancel();
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(entering), "RequestCanceled");
+    const Ref<Kor::Task> next = Enter();
+    EXPECT_EQ(Describe(next), "running 0") << "the kernel still cleans up";
+    DrivenClock::Advance(111 * kSecond);
+    EXPECT_EQ(Describe(next), "success");
+    EXPECT_EQ(Describe(), "in maintenance 3");
+}
+
+TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
+    CallGate::Reset();
+    CallGate::Hold("PexaInfo.GetNodeType");
+    const Ref<Kor::Task> entering = Enter();
+    entering->Cancel();
+    DrivenClock::Settle();
+    CallGate::Release("PexaInfo.GetNodeType");
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(entering), "RequestCanceled");
+    SetEntry("b", DECOM_CLEANING_UP);
+    const Ref<Kor::Task> waiting = Enter();
+    DrivenClock::Advance(5 * kSecond);
+    waiting->Cancel();
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(waiting), "RequestCanceled");
+    for (const std::string& call : CallGate::Calls()) {
+        EXPECT_FALSE(call.starts_with("QUILM_UpdateEntry")) << "a request was written";
+    }
+    EXPECT_EQ(Describe(), "in service");
+}
+
+TEST_F(MaintenanceTest, ASilentKernelEndsIt) {
+    ChangeHost([](Host& state) { state.evacuationSeconds = 30'000; });
+    const Ref<Kor::Task> entering = Enter();
+    DrivenClock::Advance(1809 * kSecond);
+    EXPECT_EQ(Describe(entering), "running 1");
+    CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(Describe(entering), "Timedout");
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(), "in service");
+
+    ChangeHost([](Host& state) { state.evacuationSeconds = 17'900; });
+    const Ref<Kor::Task> slow = Enter();
+    DrivenClock::Advance(17'900 * kSecond);
+    EXPECT_EQ(Describe(slow), "success");
+}
+
+TEST_F(MaintenanceTest, AnotherHostsCancelIsWaitedFor) {
+    SetEntry("b", DECOM_CANCEL_REQUESTED);
+    const Ref<Kor::Task> entering = Enter("noAction");
+    DrivenClock::Advance(100 * kSecond);
+    EXPECT_EQ(Describe(entering).substr(0, 7), "running");
+    SetEntry("b", DECOM_FAILED);
+    EXPECT_EQ(Describe(entering), "success");
+    EXPECT_EQ(Describe(Exit()), "success");
+
+    SetEntry("b", DECOM_CLEANING_UP);
+    const Ref<Kor::Task> late = Enter("noAction");
+    DrivenClock::Advance(1811 * kSecond);
+    EXPECT_EQ(Describe(late), "Timedout");
+    ChangeHost([](Host& state) {
+        SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
+    });
+    EXPECT_EQ(Describe(Enter("noAction")), "success") << "nobody ends what a dead host has begun";
+}
+
+TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
+    const Ref<Kor::Task> entering = Enter();
+    DrivenClock::Advance(20 * kSecond);
+    ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(entering).substr(0, 9), "PexaFault");
+    EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
+}
+
+TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
+    const auto evacuate = [&](int seconds) {
+        return Begin([this, seconds, specification = Specify("evacuateAllData")](Kor::Task* task) {
+            try {
+                provider->EvacuateNode(specification.Get(), seconds, task);
+                task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
+            } catch (const Ardel::MethodFault::Exception& e) {
+                task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, e.GetFault());
+            }
+        });
+    };
+    const Ref<Kor::Task> short_ = evacuate(5);
+    DrivenClock::Advance(5 * kSecond);
+    EXPECT_EQ(Describe(short_), "Timedout");
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(Describe(), "in service");
+    const Ref<Kor::Task> whole = evacuate(0);
+    DrivenClock::Advance(100 * kSecond);
+    EXPECT_EQ(Describe(whole), "success");
+    EXPECT_EQ(Describe(evacuate(0)), "InvalidArgument");
+    provider->RecommissionNode(nullptr);
+    EXPECT_EQ(Describe(), "in service");
+    EXPECT_THROW(provider->RecommissionNode(nullptr), Ardel::Fault::InvalidArgument::Exception);
+}
+
+TEST_F(MaintenanceHost, WhatAKilledDaemonBeganIsTakenBack) {
+    SetEntry("", 3);
+    Start();
+    EXPECT_EQ(Describe(), "in service");
+    const Ref<Kor::Task> entering = Enter();
+    DrivenClock::Advance(100 * kSecond);
+    EXPECT_EQ(Describe(entering), "success");
+}
+
+TEST_F(MaintenanceHost, AfterARebootItIsInMaintenanceAgain) {
+    ChangeHost([](Host& state) { state.decommission = {.state = 1, .mode = 3, .version = 1}; });
+    CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
+    Start();
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(), "in maintenance 3");
+    EXPECT_EQ(Describe(Exit()), "success");
+    EXPECT_EQ(Describe(), "in service");
+}
+
+/// Every platform call of an operation fails once. Its task ends; success means the new state and a fault the old one;
+/// 10 s later everybody agrees, and the next request works.
+class MaintenanceFailures : public MaintenanceTest {
+protected:
+    MaintenanceFailures() {
+        ChangeHost([](Host& state) { state.evacuationSeconds = 10; });
+    }
+
+    static constexpr std::int64_t kLong = 31 * kSecond;
+
+    void FailEachCall(const std::string& before, const std::string& after, const std::function<Ref<Kor::Task>()>& begin,
+                      int cancelAfter = 0) {
+        const auto prepare = [&] {
+            CallGate::Reset();
+            const Ref<Kor::Task> task = before == "in service" ? Exit() : Enter();
+            DrivenClock::Advance(kLong);
+            ASSERT_EQ(Describe(task), "success");
+            ASSERT_EQ(Describe(), before);
+            CallGate::Reset();
+        };
+        const auto run = [&] {
+            Ref<Kor::Task> task = begin();
+            if (cancelAfter != 0) {
+                DrivenClock::Advance(cancelAfter * kSecond);
+                task->Cancel();
+            }
+            DrivenClock::Advance(kLong);
+            return Describe(task);
+        };
+        prepare();
+        EXPECT_EQ(run(), cancelAfter != 0 ? "RequestCanceled" : "success");
+        const std::vector<std::string> calls = CallGate::Calls();
+        EXPECT_EQ(Describe(), cancelAfter != 0 ? before : after);
+        Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+            prepare();
+            inject();
+            const std::string outcome = run();
+            EXPECT_EQ(outcome.find("running"), std::string::npos) << outcome;
+            EXPECT_EQ(Describe(), outcome == "success" ? after : before) << outcome;
+        });
+    }
+};
+
+TEST_F(MaintenanceFailures, Entering) {
+    FailEachCall("in service", "in maintenance 3", [&] { return Enter(); });
+}
+
+TEST_F(MaintenanceFailures, EnteringAndCancelling) {
+    FailEachCall("in service", "in maintenance 3", [&] { return Enter(); }, 5);
+}
+
+TEST_F(MaintenanceFailures, Leaving) {
+    FailEachCall("in maintenance 3", "in service", [&] { return Exit(); });
+}
+
+}  // namespace
+}  // namespace Hostsvc
