@@ -40,6 +40,11 @@ ExpressionWriter& ExpressionWriter::List(uint32_t count) {
     return *this;
 }
 
+ExpressionWriter& ExpressionWriter::Elements(const std::vector<uint8_t>& bytes) {
+    _bytes.insert(_bytes.end(), bytes.begin(), bytes.end());
+    return *this;
+}
+
 bool ExpressionReader::Start(uint8_t tag, uint64_t& number) {
     if (Left() < kSmallestElement || *_next != tag) return false;
     const uint8_t* next = _next + 1;

@@ -16,6 +16,8 @@ public:
     ExpressionWriter& Uuid(const PEXAUUID& uuid);
     ExpressionWriter& Text(std::string_view text);
     ExpressionWriter& List(uint32_t count);
+    /// Elements that were written before.
+    ExpressionWriter& Elements(const std::vector<uint8_t>& bytes);
 
     const std::vector<uint8_t>& Bytes() const { return _bytes; }
 

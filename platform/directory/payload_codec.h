@@ -40,13 +40,15 @@ void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDe
 KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload, uint32_t length,
                                                              SlackSpaceResyncBytesPerIntent* element);
 
-/// The payload of a record, as its writer makes it.
+/// The payload of a record or attribute list, as its writer makes it.
 template <class Record>
 std::vector<uint8_t> MakePayload(const Record& record) {
     using Schema = PayloadSchema<Record>;
+    const auto marshal =
+        Schema::kFields[0].presentOffset != 0 ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
     uint32_t length = 0;
-    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, nullptr);
+    marshal(Schema::kFields, Schema::kName, &record, &length, nullptr);
     std::vector<uint8_t> payload(length);
-    ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, payload.data());
+    marshal(Schema::kFields, Schema::kName, &record, &length, payload.data());
     return payload;
 }
