@@ -59,14 +59,10 @@ bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool)
 
 void PexaUtil::DeleteDiskDecomEntry(const std::string& disk) {
     EnterGate("PexaUtil.DeleteDiskDecomEntry", disk);
-    QUILMEntryHeader header{};
-    header.uuid = StringToPexaUuid(disk);
-    header.typeByte = QUILM_TYPE_DISK_DECOM_STATE;
+    const std::string uuid = PexaUuidToText(StringToPexaUuid(disk));
     World::Get().Apply([&](Host& state) {
-        const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(state);
-        if (cluster == nullptr) return;
-        header.owner = StringToPexaUuid(state.nodeUuid);
-        SimulatedHost::DeleteEntry(state, StringToPexaUuid(cluster->uuid), header);
+        if (SimulatedHost::GetOwnCluster(state) == nullptr) return;
+        SimulatedHost::DeleteOwnEntry(state, QUILM_TYPE_DISK_DECOM_STATE, uuid);
     });
 }
 

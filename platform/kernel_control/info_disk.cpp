@@ -61,14 +61,14 @@ bool PexaInfoDisk::IsPexaDiskMounted(const Luns&, const std::string& name, const
 void PexaInfoDisk::RemoveCapacityDisk(const std::string& name, const std::string& mode, const std::string& reason,
                                       const SequentialProgressStep& step) const {
     EnterGate("PexaInfoDisk.RemoveCapacityDisk", name);
-    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::RemoveCapacityDisk(state, name); });
+    ChangeAfterEvacuation(name, mode, step, [&](Host& state) { SimulatedHost::RemoveCapacityDisk(state, name); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Removed disk " + name + ", reason: " + reason);
 }
 
 void PexaInfoDisk::RemoveDiskGroup(const std::string& cacheDisk, const std::string& mode, const std::string& reason,
                                    const SequentialProgressStep& step) const {
     EnterGate("PexaInfoDisk.RemoveDiskGroup", cacheDisk);
-    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::RemoveGroup(state, cacheDisk); });
+    ChangeAfterEvacuation(cacheDisk, mode, step, [&](Host& state) { SimulatedHost::RemoveGroup(state, cacheDisk); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Removed the disk group of " + cacheDisk + ", reason: " + reason);
 }
 

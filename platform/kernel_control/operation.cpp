@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/kernel_control/data_move.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/disks.h"
 
 namespace KelmCtl::Pexa {
 
@@ -24,14 +27,27 @@ void EnterGate(std::string_view call, const std::vector<std::string>& disks) {
     for (const std::string& disk : disks) EnterGate(call, disk);
 }
 
-void ChangeAfterEvacuation(const std::string& mode, const SequentialProgressStep& step, const World::Change& change) {
+void ChangeAfterEvacuation(const std::string& disk, const std::string& mode, const SequentialProgressStep& step,
+                           const World::Change& change) {
     constexpr std::array kModes = {"NoAction", "EnsureObjectAccessibility", "EvacuateAllData"};
-    if (std::find(kModes.begin(), kModes.end(), mode) == kModes.end()) {
+    const auto known = std::find(kModes.begin(), kModes.end(), mode);
+    if (known == kModes.end()) {
         throw PexaCtlException("Unknown data evacuation mode \"" + mode + "\"");
     }
     World& world = World::Get();
-    world.Try(change);
-    const int64_t seconds = mode == "NoAction" ? 0 : world.Read()->evacuationSeconds;
+    std::string uuid;
+    world.Try([&](SimulatedHost::Host& state) {
+        if (const SimulatedHost::Disk* found = SimulatedHost::FindDisk(state, disk)) uuid = found->storageUuid;
+        change(state);
+    });
+    const World::Snapshot state = world.Read();
+    const auto job = static_cast<SimulatedHost::EvacuationMode>(known - kModes.begin());
+    const bool movesData = job != SimulatedHost::EvacuationMode::NoAction;
+    if (movesData && SimulatedHost::GetOwnCluster(*state) != nullptr) {
+        return DataMove(uuid, job).Run(step, change);
+    }
+    // Without a cluster nobody is told, and nobody can stop it.
+    const int64_t seconds = movesData ? state->evacuationSeconds : 0;
     for (int tenth = 1; tenth <= 10 && seconds > 0; tenth++) {
         if (!Welmo::Clock::Sleep(seconds * 100'000)) {
             throw PexaCtlException("The data evacuation ended early, because the process stops");

@@ -36,7 +36,7 @@ void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<s
 void PexaInfo::UnmountDiskGroup(const std::string& cacheDisk, const std::string& mode,
                                 const SequentialProgressStep& step, const std::string& reason, bool) const {
     EnterGate("PexaInfo.UnmountDiskGroup", cacheDisk);
-    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
+    ChangeAfterEvacuation(cacheDisk, mode, step, [&](Host& state) { SimulatedHost::UnmountGroup(state, cacheDisk); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted the disk group of " + cacheDisk + ", reason: " + reason);
 }
 
@@ -49,7 +49,7 @@ void PexaInfo::UnmountDiskGroupByCacheName(const std::string& cacheDisk, bool) c
 void PexaInfo::RemoveByUuid(const std::string& uuid, const SequentialProgressStep& step, const std::string& mode,
                             const std::string& reason) const {
     EnterGate("PexaInfo.RemoveByUuid", uuid);
-    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::RemoveByUuid(state, uuid); });
+    ChangeAfterEvacuation("pexa:" + uuid, mode, step, [&](Host& state) { SimulatedHost::RemoveByUuid(state, uuid); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Removed what has the storage uuid " + uuid + ", reason: " + reason);
 }
 

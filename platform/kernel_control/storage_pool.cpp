@@ -46,7 +46,7 @@ void MountAgain(const std::vector<std::string>& names, const SequentialProgressS
 
 void Unmount(const std::string& name, const std::string& mode, const SequentialProgressStep& step, bool force,
              const std::string& reason) {
-    ChangeAfterEvacuation(force ? "NoAction" : mode, step,
+    ChangeAfterEvacuation(name, force ? "NoAction" : mode, step,
                           [&](Host& state) { SimulatedHost::UnmountFromPool(state, name); });
     LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted " + name + " of the storage pool, reason: " + reason);
 }
@@ -90,7 +90,8 @@ void PexaInfo::ReaddStoragePoolDisks(const PoolDisks& disks, const SequentialPro
 void PexaInfo::RemoveStoragePoolDisk(const std::string& uuid, const std::string& mode,
                                      const SequentialProgressStep& step, bool) const {
     EnterGate("PexaInfo.RemoveStoragePoolDisk", uuid);
-    ChangeAfterEvacuation(mode, step, [&](Host& state) { SimulatedHost::RemoveFromPool(state, kUuidPrefix + uuid); });
+    ChangeAfterEvacuation(kUuidPrefix + uuid, mode, step,
+                          [&](Host& state) { SimulatedHost::RemoveFromPool(state, kUuidPrefix + uuid); });
 }
 
 void PexaInfo::UnmountStoragePoolDisk(const std::string& uuid, const std::string& mode,

@@ -22,15 +22,8 @@ namespace {
 constexpr const char* kRecord = "QuilmDecomStateEntry";
 constexpr int64_t kSecond = 1'000'000;
 
-/// This host's entry in its first cluster, as somebody wrote it last; null for none.
 const WrittenEntry* FindEntry(const Host& state) {
-    const Cluster* cluster = GetOwnCluster(state);
-    if (cluster == nullptr) return nullptr;
-    const auto found = std::ranges::find_if(state.entries, [&](const WrittenEntry& entry) {
-        return entry.type == QUILM_TYPE_NODE_DECOM_STATE && entry.cluster == cluster->uuid &&
-               entry.uuid == state.nodeUuid && entry.owner == state.nodeUuid;
-    });
-    return found == state.entries.end() ? nullptr : &*found;
+    return FindOwnEntry(state, QUILM_TYPE_NODE_DECOM_STATE, state.nodeUuid);
 }
 
 uint32_t GetNumber(const json::object& record, const char* field) {
@@ -38,33 +31,24 @@ uint32_t GetNumber(const json::object& record, const char* field) {
     return number != nullptr ? json::value_to<uint32_t>(*number) : 0;
 }
 
-json::object Fail(KELM_ReturnStatus status) { return {{"decomState", DECOM_FAILED}, {"errorCode", status}}; }
-
 /// The next tenth of the data, or the end.
 json::object MoveData(Host& state, const json::object& record) {
     const uint32_t jobType = GetNumber(record, "decomJobType");
     const auto mode = static_cast<EvacuationMode>(jobType);
-    if (mode > EvacuationMode::EvacuateAllData) return Fail(KELM_BAD_PARAM);
+    if (mode > EvacuationMode::EvacuateAllData) return DescribeFailure(KELM_BAD_PARAM);
     // What can't be done any more is not reported as done.
     const Evacuation plan = PlanEvacuation(state, ListOwnDisks(state), mode);
-    if (plan.IsRefused()) {
-        json::object refusal = Fail(KELM_NO_RESOURCES);
-        refusal["auditReport"] = WriteAuditReport(plan);
-        return refusal;
-    }
     uint64_t progress = 0;
     if (GetNumber(record, "decomState") == DECOM_MOVING_DATA) progress = GetNumber(record, "progress") + 10;
     if (mode == EvacuationMode::NoAction || state.evacuationSeconds == 0) progress = 100;
     progress = std::min<uint64_t>(progress, 100);
-    const bool isDone = progress == 100;
-    if (isDone) Evacuate(state, plan);
-    return {{"decomState", isDone ? DECOM_DONE : DECOM_MOVING_DATA},
-            {"majorVersion", isDone ? 1 : 0},
-            {"progress", progress},
-            {"numObjectsEvacuated", plan.moved.size() * progress / 100},
-            {"totalObjectstoEvacuate", plan.moved.size()},
-            {"bytesToSyncRemaining", plan.bytes - plan.bytes * progress / 100},
-            {"totalBytesToSync", plan.bytes}};
+    json::object change = DescribeProgress(plan, progress);
+    if (progress == 100 && !plan.IsRefused()) {
+        Evacuate(state, plan);
+        change["decomState"] = DECOM_DONE;
+        change["majorVersion"] = 1;
+    }
+    return change;
 }
 
 }  // namespace
@@ -90,22 +74,15 @@ void TakeStep(Host& state, KELM_ReturnStatus failure) {
     const json::object record = PayloadToJson(kRecord, payload);
     json::object change;
     if (failure != KELM_OK) {
-        change = Fail(failure);
+        change = DescribeFailure(failure);
     } else if (GetNumber(record, "decomState") == DECOM_CANCEL_REQUESTED) {
         change = {{"decomState", DECOM_CLEANING_UP}};
     } else if (GetNumber(record, "decomState") == DECOM_CLEANING_UP) {
-        change = Fail(KELM_ABORTED);
+        change = DescribeFailure(KELM_ABORTED);
     } else {
         change = MoveData(state, record);
     }
-    PEXAUUID cluster{};
-    QUILMEntryHeader header{};
-    PexaUuidFromText(GetOwnCluster(state)->uuid, cluster);
-    PexaUuidFromText(state.nodeUuid, header.uuid);
-    header.owner = header.uuid;
-    header.typeByte = QUILM_TYPE_NODE_DECOM_STATE;
-    header.flags = QUILMEntryHeader::kHealthy;
-    WriteEntry(state, cluster, header, ChangePayload(kRecord, payload, change), true);
+    WriteOwnEntry(state, QUILM_TYPE_NODE_DECOM_STATE, state.nodeUuid, ChangePayload(kRecord, payload, change));
 }
 
 void DecommissionActor::Follow(const Host& state) {

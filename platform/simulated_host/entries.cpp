@@ -182,6 +182,15 @@ std::string Fingerprint(const std::map<Key, const Quilm::Entry*>& kernel, const 
     return found == kernel.end() ? "-" : ToHex(found->second->payload);
 }
 
+QUILMEntryHeader MakeOwnHeader(const Host& state, uint8_t type, const std::string& uuid) {
+    QUILMEntryHeader header{};
+    header.uuid = ToUuid(uuid);
+    header.owner = ToUuid(state.nodeUuid);
+    header.typeByte = type;
+    header.flags = QUILMEntryHeader::kHealthy;
+    return header;
+}
+
 bool IsAlive(const Host& state, const PEXAUUID& cluster, const PEXAUUID& owner) {
     const Cluster* known = FindCluster(state, PexaUuidToText(cluster));
     if (known == nullptr) return true;
@@ -265,6 +274,24 @@ bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& h
         state.entries.back().deleted = true;
     }
     return true;
+}
+
+const WrittenEntry* FindOwnEntry(const Host& state, uint8_t type, const std::string& uuid) {
+    const Cluster* cluster = GetOwnCluster(state);
+    if (cluster == nullptr) return nullptr;
+    const auto found = std::ranges::find_if(state.entries, [&](const WrittenEntry& entry) {
+        return entry.type == type && entry.uuid == uuid && entry.owner == state.nodeUuid &&
+               entry.cluster == cluster->uuid && !entry.deleted;
+    });
+    return found == state.entries.end() ? nullptr : &*found;
+}
+
+void WriteOwnEntry(Host& state, uint8_t type, const std::string& uuid, const std::vector<uint8_t>& payload) {
+    WriteEntry(state, ToUuid(RequireOwnCluster(state, "").uuid), MakeOwnHeader(state, type, uuid), payload, true);
+}
+
+void DeleteOwnEntry(Host& state, uint8_t type, const std::string& uuid) {
+    DeleteEntry(state, ToUuid(RequireOwnCluster(state, "").uuid), MakeOwnHeader(state, type, uuid));
 }
 
 void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& node) {

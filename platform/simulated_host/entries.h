@@ -27,6 +27,14 @@ std::vector<uint8_t> GetPayload(const WrittenEntry& entry);
 /// False: there is none.
 bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header);
 
+// What this host owns in its first cluster. The last two throw PexaCtlException when it is in none.
+
+/// As somebody wrote it last; null for none.
+const WrittenEntry* FindOwnEntry(const Host& state, uint8_t type, const std::string& uuid);
+void WriteOwnEntry(Host& state, uint8_t type, const std::string& uuid, const std::vector<uint8_t>& payload);
+/// Nothing when there is none.
+void DeleteOwnEntry(Host& state, uint8_t type, const std::string& uuid);
+
 /// A node leaves the cluster: what it owns stays, unhealthy, but that it is a member and leads. Call it before.
 void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& node);
 /// It has come back: what it had written counts again, and the rest follows from the state.

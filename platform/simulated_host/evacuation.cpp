@@ -10,6 +10,7 @@
 #include "platform/simulated_host/entries.h"
 #include "types/directory/decommission_phase.h"
 #include "types/directory/entry.h"
+#include "types/directory/kernel_status_codes.h"
 
 namespace SimulatedHost {
 
@@ -153,6 +154,22 @@ void Evacuate(Host& state, const Evacuation& plan) {
         if (const auto found = moved.find(object.uuid); found != moved.end()) object = *found->second;
     }
 }
+
+boost::json::object DescribeProgress(const Evacuation& plan, uint64_t percent) {
+    if (plan.IsRefused()) {
+        boost::json::object refusal = DescribeFailure(KELM_NO_RESOURCES);
+        refusal["auditReport"] = WriteAuditReport(plan);
+        return refusal;
+    }
+    return {{"decomState", DECOM_MOVING_DATA},
+            {"progress", percent},
+            {"numObjectsEvacuated", plan.moved.size() * percent / 100},
+            {"totalObjectstoEvacuate", plan.moved.size()},
+            {"bytesToSyncRemaining", plan.bytes - plan.bytes * percent / 100},
+            {"totalBytesToSync", plan.bytes}};
+}
+
+boost::json::object DescribeFailure(int64_t status) { return {{"decomState", DECOM_FAILED}, {"errorCode", status}}; }
 
 std::string WriteAuditReport(const Evacuation& plan) {
     if (!plan.blockedBy.empty()) return kNotAllowed + plan.blockedBy;

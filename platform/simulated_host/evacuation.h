@@ -1,6 +1,7 @@
 // What it means to do without some disks, or without this host: which objects need other disks for their data.
 #pragma once
 
+#include <boost/json/object.hpp>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -43,6 +44,11 @@ Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& dis
 std::vector<std::string> ListOwnDisks(const Host& state);
 /// Carries a plan out that isn't refused, on the state that it was made from.
 void Evacuate(Host& state, const Evacuation& plan);
+
+// What a decommission entry says, as fields of its record: that so many percent have moved, or that the plan is
+// refused, or that the work failed.
+boost::json::object DescribeProgress(const Evacuation& plan, uint64_t percent);
+boost::json::object DescribeFailure(int64_t status);
 
 /// Why a plan is refused, as the kernel tells it in a decommission entry, and the same read back. False: it is
 /// something else. For an object the whole text is the explanation: "Decommission is not allowed with object " and its

@@ -26,7 +26,8 @@ void CheckState(const Host& state) {
     if (!PexaUuidFromText(state.nodeUuid, node)) {
         throw PexaCtlException("The node uuid \"" + state.nodeUuid + "\" is malformed");
     }
-    if (state.evacuationSeconds < 0 || state.formatSeconds < 0) throw PexaCtlException("A time is negative");
+    if (state.evacuationSeconds < 0 || state.cleanupSeconds < 0 || state.formatSeconds < 0)
+        throw PexaCtlException("A time is negative");
     CheckDisks(state);
     CheckClusters(state);
 }

@@ -73,6 +73,10 @@ bool World::Own() {
     }
     Apply([](Host& state) {
         if (state.rebooting) Reboot(state);
+        // The last owner was moving data off these disks.
+        std::erase_if(state.entries, [](const WrittenEntry& entry) {
+            return entry.byThisHost && entry.type == QUILM_TYPE_DISK_DECOM_STATE;
+        });
     });
     const ScopedLock lock(_mutex);
     if (_directory) _decommission = std::make_unique<DecommissionActor>(*this);
