@@ -243,14 +243,6 @@ void WriteRecord(ExpressionWriter& writer, const QuilmFieldDescriptor* descripto
     for (const auto* field = descriptors; field->name != nullptr; ++field) WriteField(writer, *field, record);
 }
 
-KELM_ReturnStatus Deliver(const ExpressionWriter& writer, uint32_t* length, void* payload) {
-    const uint32_t room = *length;
-    *length = static_cast<uint32_t>(writer.Bytes().size());
-    if (*length > room) return KELM_BUFFER_TOO_SMALL;
-    std::memcpy(payload, writer.Bytes().data(), *length);
-    return KELM_OK;
-}
-
 }  // namespace
 
 KELM_ReturnStatus ExprMsh_UmshSingleStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors,
@@ -277,7 +269,7 @@ KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descrip
                                              uint32_t* length, void* payload) {
     ExpressionWriter writer;
     WriteRecord(writer, descriptors, record);
-    return Deliver(writer, length, payload);
+    return CopyToBuffer(writer.Bytes().data(), writer.Bytes().size(), length, payload);
 }
 
 KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char*,
@@ -294,7 +286,15 @@ KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* des
         writer.List(2).Text(field->name);
         WriteField(writer, *field, record);
     }
-    return Deliver(writer, length, payload);
+    return CopyToBuffer(writer.Bytes().data(), writer.Bytes().size(), length, payload);
+}
+
+KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer) {
+    const uint32_t room = *length;
+    *length = static_cast<uint32_t>(count);
+    if (*length > room) return KELM_BUFFER_TOO_SMALL;
+    if (count > 0) std::memcpy(buffer, bytes, count);
+    return KELM_OK;
 }
 
 void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record) {

@@ -33,6 +33,10 @@ KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descrip
 KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char* name,
                                                  const void* record, uint32_t* length, void* payload);
 
+/// What all do that fill a caller's buffer: `length` comes in as its size and goes out as that of the bytes, also with
+/// KELM_BUFFER_TOO_SMALL.
+KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer);
+
 /// Frees the texts and lists of a record or attribute list, which may be used or released again afterwards.
 void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record);
 

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/directory/payload_codec.h"
+
+/// Fields of records always are.
+inline bool IsPresent(const QuilmFieldDescriptor& field, const uint8_t* record) {
+    return field.presentOffset == 0 || (record[field.presentOffset] & 1) != 0;
+}
+
+/// A record or attribute list in memory of which only the descriptors are known. Frees its texts and lists.
+class PayloadRecord {
+public:
+    explicit PayloadRecord(const QuilmFieldDescriptor* fields) : _fields(fields) {}
+    ~PayloadRecord() { ExprMsh_DeallocStructure(&exprDefaultAlloc, _fields, _memory); }
+    PayloadRecord(const PayloadRecord&) = delete;
+    PayloadRecord& operator=(const PayloadRecord&) = delete;
+
+    /// Once at most. KELM_BAD_PARAM: the payload is another one's.
+    KELM_ReturnStatus Read(const void* payload, uint32_t length, const char* name) {
+        const bool isAttributeList = _fields[0].presentOffset != 0;
+        const auto unmarshal = isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
+        return unmarshal(&exprDefaultAlloc, _fields, payload, length, name, _memory);
+    }
+
+    uint8_t* Data() { return _memory; }
+
+private:
+    static constexpr size_t kLargest = std::max({
+#define RECORD(name, fields) sizeof(name),
+#define ATTRIBUTE_LIST(name, attributes) sizeof(name),
+#include "types/directory/payload_records.def"
+        sizeof(QuilmSlackSpaceResyncBytes),
+    });
+
+    const QuilmFieldDescriptor* _fields;
+    alignas(uint64_t) uint8_t _memory[kLargest]{};
+};
