@@ -167,6 +167,15 @@ TEST(PexaUuid, IsWrittenAndReadInMemoryOrder) {
         EXPECT_FALSE(PexaUuidFromText(text, read)) << text;
     EXPECT_TRUE(PexaUuidFromText("0a010203-0405-0607-0809-AAbbccddeeff", read));
     EXPECT_EQ(read, uuid);
+    for (const char* text : {"0a010203-0405-0607-0809-aabbccddeeff/vm.zelt", "0A01023-045-067-089-aabbccddeeff0"}) {
+        read = {};
+        EXPECT_TRUE(ScanPexaUuid(text, read)) << text;
+        EXPECT_EQ(read, uuid) << text;
+    }
+    for (const char* text : {"", "0a010203", "0a010203-", "0a010203-0405-0607-0809-aabbccddee", "vm1",
+                             "0a0102030405060708090aabbccddeeff"}) {
+        EXPECT_FALSE(ScanPexaUuid(text, read)) << text;
+    }
     EXPECT_EQ(PexaUuidToText(PEXAUUID{}), "00000000-0000-0000-0000-000000000000");
     EXPECT_EQ(PexaUuidToText(kThisHostUuid), "00000002-0000-0000-0000-000000000000");
 }

@@ -7,6 +7,21 @@ namespace {
 // A hyphen comes before these bytes.
 constexpr bool StartsGroup(size_t byte) { return byte == 4 || byte == 6 || byte == 8 || byte == 10; }
 
+// How many characters the uuid takes; 0 when the text doesn't begin with one.
+size_t Scan(std::string_view text, PEXAUUID& uuid) {
+    unsigned char bytes[sizeof uuid];
+    const char* next = text.data();
+    const char* const end = next + text.size();
+    for (size_t i = 0; i < sizeof bytes; ++i) {
+        if (StartsGroup(i) && (next == end || *next++ != '-')) return 0;
+        const auto [after, error] = std::from_chars(next, end - next > 2 ? next + 2 : end, bytes[i], 16);
+        if (error != std::errc()) return 0;
+        next = after;
+    }
+    std::memcpy(&uuid, bytes, sizeof uuid);
+    return static_cast<size_t>(next - text.data());
+}
+
 }  // namespace
 
 std::string PexaUuidToText(const PEXAUUID& uuid) {
@@ -24,14 +39,11 @@ std::string PexaUuidToText(const PEXAUUID& uuid) {
 }
 
 bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid) {
-    unsigned char bytes[sizeof uuid];
-    if (text.size() != 36) return false;
-    const char* next = text.data();
-    for (size_t i = 0; i < sizeof bytes; ++i) {
-        if (StartsGroup(i) && *next++ != '-') return false;
-        if (std::from_chars(next, next + 2, bytes[i], 16).ptr != next + 2) return false;
-        next += 2;
-    }
-    std::memcpy(&uuid, bytes, sizeof uuid);
+    constexpr size_t kLength = 36;
+    PEXAUUID found;
+    if (text.size() != kLength || Scan(text, found) != kLength) return false;
+    uuid = found;
     return true;
 }
+
+bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid) { return Scan(text, uuid) != 0; }

@@ -21,3 +21,5 @@ inline constexpr PEXAUUID kThisHostUuid{{0x0000000002000000, 0}};
 std::string PexaUuidToText(const PEXAUUID& uuid);
 /// Reads what PexaUuidToText writes, upper case too. False: the text is something else, and the uuid is untouched.
 bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid);
+/// The same for callers who take a uuid less strictly: one digit is enough for a byte, and what follows is ignored.
+bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid);
