@@ -380,16 +380,10 @@ void PexaInfoEncrypt::RestampStoragePoolDiskEncrInfo() const {
 void PexaInfoEncrypt::PublishQuilmEncrDekEntry() const {
     EnterGate("PexaInfoEncrypt.PublishQuilmEncrDekEntry");
     World::Get().Apply([](Host& state) {
-        PEXAUUID cluster{};
-        PexaUuidFromText(SimulatedHost::RequireOwnCluster(state, "").uuid, cluster);
-        QUILMEntryHeader header{};
-        PexaUuidFromText(state.nodeUuid, header.uuid);
-        header.owner = header.uuid;
-        header.typeByte = QUILM_TYPE_ENCR_DEK;
-        header.flags = QUILMEntryHeader::kHealthy;
         Encryption encryption = state.encryption;
         const QuilmEncrDek record{0, encryption.dekId.data(), encryption.oldDekId.data()};
-        SimulatedHost::WriteEntry(state, cluster, header, MakePayload(record), false);  // outlives a reboot
+        // It outlives a reboot.
+        SimulatedHost::WriteNodeEntry(state, QUILM_TYPE_ENCR_DEK, state.nodeUuid, MakePayload(record), false);
     });
 }
 

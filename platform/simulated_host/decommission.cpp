@@ -4,13 +4,9 @@
 #include <boost/json.hpp>
 
 #include "platform/directory/payload_json.h"
-#include "platform/runtime/application.h"
-#include "platform/runtime/call_gate.h"
-#include "platform/runtime/exception.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/evacuation.h"
-#include "platform/simulated_host/world.h"
 #include "types/directory/decommission_phase.h"
 
 namespace SimulatedHost {
@@ -53,23 +49,23 @@ json::object MoveData(Host& state, const json::object& record) {
 
 }  // namespace
 
-std::optional<DecommissionStep> GetNextStep(const Host& state) {
+Steps ListDecommissionSteps(const Host& state) {
     const WrittenEntry* entry = GetNodeType(state) == WITNESS ? nullptr : FindEntry(state);
-    if (entry == nullptr) return std::nullopt;
+    if (entry == nullptr) return {};
     switch (GetNumber(PayloadToJson(kRecord, GetPayload(*entry)), "decomState")) {
         case DECOM_REQUESTED:
         case DECOM_CANCEL_REQUESTED:
-            return DecommissionStep{entry->number, 0};
+            return {{state.nodeUuid, {entry->number, 0}}};
         case DECOM_MOVING_DATA:
-            return DecommissionStep{entry->number, state.evacuationSeconds * kSecond / 10};
+            return {{state.nodeUuid, {entry->number, state.evacuationSeconds * kSecond / 10}}};
         case DECOM_CLEANING_UP:
-            return DecommissionStep{entry->number, state.cleanupSeconds * kSecond};
+            return {{state.nodeUuid, {entry->number, state.cleanupSeconds * kSecond}}};
         default:
-            return std::nullopt;
+            return {};
     }
 }
 
-void TakeStep(Host& state, KELM_ReturnStatus failure) {
+void TakeDecommissionStep(Host& state, const std::string&, KELM_ReturnStatus failure) {
     const std::vector<uint8_t> payload = GetPayload(*FindEntry(state));
     const json::object record = PayloadToJson(kRecord, payload);
     json::object change;
@@ -83,40 +79,6 @@ void TakeStep(Host& state, KELM_ReturnStatus failure) {
         change = MoveData(state, record);
     }
     WriteOwnEntry(state, QUILM_TYPE_NODE_DECOM_STATE, state.nodeUuid, ChangePayload(kRecord, payload, change));
-}
-
-void DecommissionActor::Follow(const Host& state) {
-    const std::optional<DecommissionStep> step = GetNextStep(state);
-    if (step && step->writing != _writing) Schedule(*step);
-    _writing = step ? step->writing : 0;
-}
-
-void DecommissionActor::Schedule(const DecommissionStep& step) {
-    auto* application = Welmo::Service::GetApp();
-    if (application == nullptr) return;
-    try {
-        Welmo::Ref<Welmo::System::ScheduledItem> timer;
-        application->GetThreadPool()->ScheduleTimer<void>([this, writing = step.writing](auto*) { Take(writing); },
-                                                          step.micros, timer);
-    } catch (const Welmo::InvalidStateException&) {  // the process ends; the host's next owner goes on
-    }
-}
-
-void DecommissionActor::Take(uint64_t writing) {
-    const auto isDue = [&](const Host& state) {
-        const std::optional<DecommissionStep> step = GetNextStep(state);
-        return step && step->writing == writing;
-    };
-    try {
-        if (!isDue(*_world.Read())) return;
-        const int64_t failure = Welmo::CallGate::Enter("Actor", "NODE_DECOM_STATE");
-        _world.Apply([&](Host& state) {
-            if (isDue(state)) TakeStep(state, static_cast<KELM_ReturnStatus>(failure));
-        });
-    } catch (...) {
-        Schedule({writing, kSecond});
-        throw;
-    }
 }
 
 }  // namespace SimulatedHost

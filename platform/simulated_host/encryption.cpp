@@ -246,10 +246,13 @@ bool HasDataKey(const Host& state, const Object& object) {
     return object.dekId.empty() || object.dekId == state.encryption.dekId || object.dekId == state.encryption.oldDekId;
 }
 
+bool IsUnderPresentKey(const Host& state, const Object& object) {
+    return object.dekId == state.encryption.dekId && object.generation == state.encryption.dekGenerationId;
+}
+
 uint32_t GetEncryptionBits(const Host& state, const Object& object) {
-    const Encryption& encryption = state.encryption;
-    const bool isPresent = object.dekId == encryption.dekId && object.generation == encryption.dekGenerationId;
-    return (object.dekId.empty() ? 0 : 0x400U) | (isPresent ? 0x200U : 0) | (object.generation % 2 != 0 ? 0x100U : 0);
+    return (object.dekId.empty() ? 0 : 0x400U) | (IsUnderPresentKey(state, object) ? 0x200U : 0) |
+           (object.generation % 2 != 0 ? 0x100U : 0);
 }
 
 }  // namespace SimulatedHost

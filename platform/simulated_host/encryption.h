@@ -48,6 +48,8 @@ bool RewrapGroups(Host& state, const std::vector<std::string>& cacheDisks);
 
 /// Without its data key nobody can read an object.
 bool HasDataKey(const Host& state, const Object& object);
+/// The present data key and generation.
+bool IsUnderPresentKey(const Host& state, const Object& object);
 /// What the object's status says of its encryption.
 uint32_t GetEncryptionBits(const Host& state, const Object& object);
 

@@ -182,10 +182,10 @@ std::string Fingerprint(const std::map<Key, const Quilm::Entry*>& kernel, const 
     return found == kernel.end() ? "-" : ToHex(found->second->payload);
 }
 
-QUILMEntryHeader MakeOwnHeader(const Host& state, uint8_t type, const std::string& uuid) {
+QUILMEntryHeader MakeHeader(uint8_t type, const std::string& uuid, const std::string& owner) {
     QUILMEntryHeader header{};
     header.uuid = ToUuid(uuid);
-    header.owner = ToUuid(state.nodeUuid);
+    header.owner = ToUuid(owner);
     header.typeByte = type;
     header.flags = QUILMEntryHeader::kHealthy;
     return header;
@@ -261,6 +261,11 @@ void WriteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& he
 
 std::vector<uint8_t> GetPayload(const WrittenEntry& entry) { return FromHex(entry.payload); }
 
+void WriteNodeEntry(Host& state, uint8_t type, const std::string& node, const std::vector<uint8_t>& payload,
+                    bool byThisHost) {
+    WriteEntry(state, ToUuid(RequireOwnCluster(state, "").uuid), MakeHeader(type, node, node), payload, byThisHost);
+}
+
 bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header) {
     const std::vector<Quilm::Entry> kernel = KernelEntries(state).entries;
     const Key key{cluster, header.Type(), header.uuid, header.owner};
@@ -287,11 +292,11 @@ const WrittenEntry* FindOwnEntry(const Host& state, uint8_t type, const std::str
 }
 
 void WriteOwnEntry(Host& state, uint8_t type, const std::string& uuid, const std::vector<uint8_t>& payload) {
-    WriteEntry(state, ToUuid(RequireOwnCluster(state, "").uuid), MakeOwnHeader(state, type, uuid), payload, true);
+    WriteEntry(state, ToUuid(RequireOwnCluster(state, "").uuid), MakeHeader(type, uuid, state.nodeUuid), payload, true);
 }
 
 void DeleteOwnEntry(Host& state, uint8_t type, const std::string& uuid) {
-    DeleteEntry(state, ToUuid(RequireOwnCluster(state, "").uuid), MakeOwnHeader(state, type, uuid));
+    DeleteEntry(state, ToUuid(RequireOwnCluster(state, "").uuid), MakeHeader(type, uuid, state.nodeUuid));
 }
 
 void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& node) {

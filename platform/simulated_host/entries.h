@@ -23,6 +23,9 @@ std::vector<ListedEntry> ListEntries(const Host& state);
 /// A node writes an entry, or deletes it. This host's own writings end with its next reboot.
 void WriteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header,
                 const std::vector<uint8_t>& payload, bool byThisHost);
+/// The same for its own entry of this type, in the host's first cluster. Throws PexaCtlException without one.
+void WriteNodeEntry(Host& state, uint8_t type, const std::string& node, const std::vector<uint8_t>& payload,
+                    bool byThisHost);
 std::vector<uint8_t> GetPayload(const WrittenEntry& entry);
 /// False: there is none.
 bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header);

@@ -212,6 +212,7 @@ struct Host {
     Decommission decommission;
     int64_t evacuationSeconds = 0;  // how long it takes to move the data off a disk, a group or the host
     int64_t cleanupSeconds = 1;     // how long it takes to stop that
+    int64_t convertSeconds = 1;     // how long it takes to bring an object under another data key
     uint32_t missingGb = 0;         // what the cluster lacks to take over all of this host's data,
     uint32_t missingHosts = 0;      // on this many new hosts
     uint32_t maxDiskVersion = 20;   // the newest format of a disk in the cluster
@@ -283,13 +284,13 @@ FIELDS_OF(Decommission, FIELD(state) FIELD(mode) FIELD(version))
 FIELDS_OF(Host,
           FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
               FIELD(options) FIELD(agentOptions) FIELD(decommission) FIELD(evacuationSeconds) FIELD(cleanupSeconds)
-                  FIELD(missingGb) FIELD(missingHosts) FIELD(maxDiskVersion) FIELD(formatVersion) FIELD(formatSeconds)
-                      FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount) FIELD(servicesRunning)
-                          FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting) FIELD(disks)
-                              FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(nics) FIELD(agents) FIELD(generations)
-                                  FIELD(capabilities) FIELD(entries) FIELD(entryCount) FIELD(encryption) FIELD(cached)
-                                      FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
-                                          FIELD(trustedKeyProvider))
+                  FIELD(convertSeconds) FIELD(missingGb) FIELD(missingHosts) FIELD(maxDiskVersion) FIELD(formatVersion)
+                      FIELD(formatSeconds) FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount)
+                          FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
+                              FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(nics) FIELD(agents)
+                                  FIELD(generations) FIELD(capabilities) FIELD(entries) FIELD(entryCount)
+                                      FIELD(encryption) FIELD(cached) FIELD(keyServers) FIELD(cldx) FIELD(cloudKms)
+                                          FIELD(trovek) FIELD(trustedKeyProvider))
 #undef FIELD
 #undef FIELDS_OF
 

@@ -4,7 +4,9 @@
 
 #include "platform/directory/directory.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/decommission.h"
 #include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/object_conversion.h"
 
 namespace SimulatedHost {
 
@@ -79,14 +81,17 @@ bool World::Own() {
         });
     });
     const ScopedLock lock(_mutex);
-    if (_directory) _decommission = std::make_unique<DecommissionActor>(*this);
+    if (_directory) {
+        _actors.emplace_back(*this, "NODE_DECOM_STATE", ListDecommissionSteps, TakeDecommissionStep);
+        _actors.emplace_back(*this, "QUILM_HOST_ENCR_STATE", ListConversionSteps, TakeConversionStep);
+    }
     Publish();
     return true;
 }
 
 void World::Publish() {
     if (_directory) _directory->Show(*_state);
-    if (_decommission) _decommission->Follow(*_state);
+    for (Actor& actor : _actors) actor.Follow(*_state);
 }
 
 World::Snapshot World::Read() {

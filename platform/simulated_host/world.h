@@ -2,12 +2,13 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <memory>
 #include <string>
 
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/locks.h"
-#include "platform/simulated_host/decommission.h"
+#include "platform/simulated_host/actor.h"
 #include "platform/simulated_host/directory_feed.h"
 #include "platform/simulated_host/saved_state.h"
 
@@ -51,9 +52,9 @@ private:
 
     Welmo::System::MutexValue _mutex;
     StateFile _file GUARDED_BY(_mutex);
-    Snapshot _state GUARDED_BY(_mutex);                                   // current while the file is locked
-    std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);         // null: the state shows nowhere
-    std::unique_ptr<DecommissionActor> _decommission GUARDED_BY(_mutex);  // null: another process has it
+    Snapshot _state GUARDED_BY(_mutex);                            // current while the file is locked
+    std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);  // null: the state shows nowhere
+    std::list<Actor> _actors GUARDED_BY(_mutex);                   // none: another process has them
     std::function<void()> _deviceHandler GUARDED_BY(_mutex);
 };
 
