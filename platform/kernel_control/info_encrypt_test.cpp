@@ -184,15 +184,15 @@ TEST_F(GroupEncryption, SecretsStayInMemory) {
     encrypt.UpdateKms({{.name = "one", .keyProviderId = "kms-a", .address = "10.0.0.9", .port = 5696},
                        {.name = "two", .keyProviderId = "kms-a", .settings = settings}},
                       false);
-    const auto set = [&](auto setter, const std::string& value) {
+    const std::string wrapped = "SECRET-wrapped/key";
+    const auto refuse = [&](const auto& set) {
         PexaEncryptionConfig config;
         encrypt.SetDekId("d1", config);
-        (encrypt.*setter)(value, config);
+        set(config);
         return Refusal([&] { encrypt.UpdateEncryptionConfig(config); });
     };
-    using Setter = void (PexaInfoEncrypt::*)(const std::string&, PexaEncryptionConfig&) const;
-    for (const Setter setter : {Setter(&PexaInfoEncrypt::SetWrappedDek), Setter(&PexaInfoEncrypt::SetOldWrappedDek)}) {
-        const std::string refusal = set(setter, "SECRET-wrapped/key");
+    for (const std::string& refusal : {refuse([&](auto& config) { encrypt.SetWrappedDek(wrapped, config); }),
+                                       refuse([&](auto& config) { encrypt.SetOldWrappedDek(wrapped, config); })}) {
         EXPECT_THAT(refusal, Not(IsEmpty()));
         EXPECT_THAT(refusal, Not(HasSubstr("SECRET")));
     }
