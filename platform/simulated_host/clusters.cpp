@@ -6,7 +6,6 @@
 #include <set>
 
 #include "platform/simulated_host/entries.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace SimulatedHost {
 
@@ -82,6 +81,12 @@ std::string MakeUuid(const std::string& text) {
     return PexaUuidToText(uuid);
 }
 
+PEXAUUID ToUuid(const std::string& text) {
+    PEXAUUID uuid{};
+    PexaUuidFromText(text, uuid);
+    return uuid;
+}
+
 const Cluster* FindCluster(const Host& state, const std::string& uuid) {
     const auto found = std::ranges::find(state.clusters, uuid, &Cluster::uuid);
     return found == state.clusters.end() ? nullptr : &*found;
@@ -101,6 +106,11 @@ std::vector<const Cluster*> ListClusters(const Host& state) {
         if (FindSelf(state, cluster) == nullptr && cluster.client) clusters.push_back(&cluster);
     }
     return clusters;
+}
+
+const Cluster* GetFirstCluster(const Host& state) {
+    const std::vector<const Cluster*> clusters = ListClusters(state);
+    return clusters.empty() ? nullptr : clusters.front();
 }
 
 const Cluster* GetOwnCluster(const Host& state) {

@@ -8,6 +8,7 @@
 
 #include "platform/kernel_control/exceptions.h"
 #include "platform/simulated_host/state.h"
+#include "types/directory/pexa_uuid.h"
 
 namespace SimulatedHost {
 
@@ -15,12 +16,16 @@ void CheckClusters(const Host& state);
 
 /// A uuid made from a text: the same text gives the same one.
 std::string MakeUuid(const std::string& text);
+/// Zero for a text that is none.
+PEXAUUID ToUuid(const std::string& text);
 
 const Cluster* FindCluster(const Host& state, const std::string& uuid);
 /// This host's node of the cluster; null for none.
 const Node* FindSelf(const Host& state, const Cluster& cluster);
 /// The clusters that this host is a node of, then those that it is a client of. The first one is its first cluster.
 std::vector<const Cluster*> ListClusters(const Host& state);
+/// Null for none.
+const Cluster* GetFirstCluster(const Host& state);
 /// The first cluster that this host is a node of; null for none.
 const Cluster* GetOwnCluster(const Host& state);
 /// The cluster of this uuid, or the first one for an empty uuid, that this host is a node of. Null for none.

@@ -53,5 +53,6 @@ ControlResult MakeTexts(const std::vector<std::string>& texts);
 
 void RegisterDiskControls();
 void RegisterClusterControls();
+void RegisterObjectControls();
 
 }  // namespace SimulatedHost

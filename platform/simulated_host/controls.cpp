@@ -109,6 +109,7 @@ std::function<void(Arguments&)> ForCall(void (*change)(std::string_view call, st
 void RegisterControls() {
     RegisterDiskControls();
     RegisterClusterControls();
+    RegisterObjectControls();
     RegisterControl("set", {"name", "value"}, Set);
     RegisterControl("reboot", {}, [](Arguments&) { World::Get().Apply([](Host& state) { state.rebooting = true; }); });
     RegisterControl("keyServer", {"cluster", "reachable"}, [](Arguments& arguments) {

@@ -12,6 +12,11 @@ namespace SimulatedHost {
 ///     addNode     cluster, name, and any other field of Node: a neighbour, also before this host joins the cluster
 ///     setNode     name, field, value: with "alive" false it dies
 ///     removeNode  name
+///     addObject   uuid, on = "", and any other field of Object: `on` names disks or nodes, with blanks; without it the
+///                 copies lie on two nodes, if possible
+///     setObject   uuid, field, value: with another "owner", a node's name or uuid, it moves there
+///     removeObject uuid
+///     setCopy     uuid, on, field, value: of the copy on this disk or node
 ///     entries     type: the directory's entries as JSON texts: uuid, owner, cluster, healthy, revision, and the
 ///                 payload's fields
 ///     putEntry    type, uuid, owner, cluster = this host's first, healthy, any field of the payload: as any node

@@ -102,6 +102,39 @@ TEST_F(ControlledHost, ShowsAndWritesEntriesLikeAnyNode) {
     EXPECT_TRUE(list("NODE_FITNESS").empty());
 }
 
+TEST_F(ControlledHost, MakesAndChangesObjects) {
+    const char* uuid = "01000000-0000-0000-0000-000000000001";
+    World::Get().Apply([](Host& state) {
+        JoinCluster(state, "c1000000-0000-0000-0000-000000000001", DATA_NODE, "", 1);
+        AddNode(state, state.clusters[0].uuid, {.name = "b", .disks = 1, .gb = 8});
+        AddNode(state, state.clusters[0].uuid, {.name = "d"});
+    });
+    CallControl("addObject", {{"uuid", Text(uuid)}, {"class", Number(11)}, {"owner", Text("b")}});
+    CallControl("setObject", {{"uuid", Text(uuid)}, {"field", Text("haMetadata")}, {"value", Text("vm;prio=1")}});
+    CallControl("setObject", {{"uuid", Text(uuid)}, {"field", Text("owner")}, {"value", Text("d")}});
+    CallControl("setCopy",
+                {{"uuid", Text(uuid)}, {"on", Text("b")}, {"field", Text("status")}, {"value", Text("queued")}});
+    const Object object = Read().objects.at(0);
+    EXPECT_EQ(object.objectClass, 11);
+    EXPECT_EQ(object.haMetadata, "vm;prio=1");
+    EXPECT_EQ(object.owner, MakeUuid("node b"));
+    EXPECT_EQ(object.nextOwner, MakeUuid("node d"));
+    EXPECT_EQ(object.copies.at(0).status, "queued");
+
+    const auto refuses = [&](const char* control, const PyCppArdel::ControlArguments& arguments) {
+        EXPECT_THROW(CallControl(control, arguments), Welmo::Exception) << control;
+        EXPECT_EQ(Read().objects.at(0), object);
+    };
+    refuses("addObject", {{"uuid", Text(uuid)}});
+    refuses("addObject", {{"uuid", Text("U")}});
+    refuses("setObject", {{"uuid", Text(uuid)}, {"field", Text("owner")}, {"value", Text("e")}});
+    refuses("setObject", {{"uuid", Text(uuid)}, {"field", Text("uuid")}, {"value", Text(uuid)}});
+    refuses("setCopy",
+            {{"uuid", Text(uuid)}, {"on", Text("b")}, {"field", Text("reason")}, {"value", Text("boredom")}});
+    CallControl("removeObject", {{"uuid", Text(uuid)}});
+    EXPECT_TRUE(Read().objects.empty());
+}
+
 TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
     const Host before = Read();
     struct Case {

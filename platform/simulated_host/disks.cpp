@@ -219,6 +219,10 @@ PexaDiskRecord DescribeDisk(const Disk& disk) {
     return record;
 }
 
+bool IsCacheDisk(const Host& state, const Disk& disk) {
+    return std::ranges::find(state.groups, disk.name, &DiskGroup::cacheDisk) != state.groups.end();
+}
+
 std::vector<DiskGroupRecord> DescribeGroups(const Host& state, bool withLostCacheDisk) {
     std::vector<DiskGroupRecord> records;
     for (const DiskGroup& group : state.groups) {

@@ -21,6 +21,8 @@ void CheckDisks(const Host& state);
 bool IsCalled(const Disk& disk, const std::string& name);
 /// By canonical name, also of a lost disk, or by "pexa:" + storage uuid. Null for none.
 const Disk* FindDisk(const Host& state, const std::string& name);
+/// Of a group.
+bool IsCacheDisk(const Host& state, const Disk& disk);
 HostCtl::Pexa::PexaDiskRecord DescribeDisk(const Disk& disk);
 std::vector<HostCtl::Pexa::DiskGroupRecord> DescribeGroups(const Host& state, bool withLostCacheDisk);
 

@@ -9,18 +9,14 @@
 #include "platform/directory/payload_codec.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/object_entries.h"
+#include "platform/simulated_host/objects.h"
 
 namespace SimulatedHost {
 
 namespace {
 
 using Key = std::tuple<PEXAUUID, uint8_t, PEXAUUID, PEXAUUID>;
-
-PEXAUUID ToUuid(const std::string& text) {
-    PEXAUUID uuid{};
-    PexaUuidFromText(text, uuid);
-    return uuid;
-}
 
 Key KeyOf(const Quilm::Entry& entry) {
     return {entry.cluster, entry.header.Type(), entry.header.uuid, entry.header.owner};
@@ -48,7 +44,17 @@ std::vector<uint8_t> FromHex(const std::string& text) {
 class KernelEntries {
 public:
     explicit KernelEntries(const Host& state) : _state(state) {
+        if (state.resyncRate != 0) _syncingDisks = ListSyncingDisks(state);
         for (const Cluster& cluster : state.clusters) AddCluster(cluster);
+        if (const Cluster* first = GetFirstCluster(state); first != nullptr && !state.objects.empty()) {
+            _cluster = ToUuid(first->uuid);
+            AddObjectEntries(state,
+                             [this](uint8_t type, const std::string& uuid, const std::string& owner,
+                                    std::vector<uint8_t> payload) -> Quilm::Entry& {
+                                 Add(type, uuid, owner, std::move(payload));
+                                 return entries.back();
+                             });
+        }
     }
 
     std::vector<Quilm::Entry> entries;
@@ -118,6 +124,7 @@ private:
         Add(QUILM_TYPE_DISK_CAPACITY_TIER, disk.storageUuid, node.uuid, MakePayload(tier));
         QuilmDiskCapacityTierStatus status{};
         status.capacityUsed = status.logicalDataCapacityUsed = disk.used;
+        status.avgRecWriteBytesPerSec = status.avgTotalWriteBytesPerSec = GetWriteRate({disk});
         Add(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS, disk.storageUuid, node.uuid, MakePayload(status));
         Add(QUILM_TYPE_HEALTH_STATUS, disk.storageUuid, node.uuid, MakePayload(QuilmHealthStatusEntry{}));
     }
@@ -140,9 +147,18 @@ private:
             Add(QUILM_TYPE_HEALTH_STATUS, disk.storageUuid, node.uuid, MakePayload(QuilmHealthStatusEntry{}));
             QuilmDiskStatus status{};
             status.capacityUsed = status.logicalCapacityUsed = status.physDiskCapacityUsed = disk.used;
+            if (&disk == disks.data()) {
+                status.dgAvgRecWriteBytesPerSec = status.dgAvgTotalWriteBytesPerSec = GetWriteRate(disks);
+            }
             Add(QUILM_TYPE_DISK_STATUS, disk.storageUuid, node.uuid, MakePayload(status));
             Add(QUILM_TYPE_DISK_USAGE, disk.storageUuid, node.uuid, MakePayload(QuilmDiskUsage{}));
         }
+    }
+
+    /// While a copy on one of these disks syncs.
+    uint64_t GetWriteRate(const std::vector<Disk>& disks) const {
+        const auto syncs = [&](const Disk& disk) { return _syncingDisks.contains(disk.storageUuid); };
+        return std::ranges::any_of(disks, syncs) ? _state.resyncRate : 0;
     }
 
     void AddCapacity(const Node& node) {
@@ -168,6 +184,7 @@ private:
 
     const Host& _state;
     PEXAUUID _cluster{};
+    std::set<std::string> _syncingDisks;
 };
 
 std::map<Key, const Quilm::Entry*> IndexByKey(const std::vector<Quilm::Entry>& entries) {
@@ -308,7 +325,7 @@ void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& 
     for (Quilm::Entry& entry : KernelEntries(state).entries) {
         const uint8_t type = entry.header.Type();
         if (entry.cluster != clusterUuid || entry.header.owner != owner || type == QUILM_TYPE_NODE ||
-            type == QUILM_TYPE_QUILM_MASTER) {
+            type == QUILM_TYPE_QUILM_MASTER || IsObjectEntry(type)) {
             continue;
         }
         const Key key = KeyOf(entry);

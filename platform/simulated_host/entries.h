@@ -38,7 +38,8 @@ void WriteOwnEntry(Host& state, uint8_t type, const std::string& uuid, const std
 /// Nothing when there is none.
 void DeleteOwnEntry(Host& state, uint8_t type, const std::string& uuid);
 
-/// A node leaves the cluster: what it owns stays, unhealthy, but that it is a member and leads. Call it before.
+/// A node leaves the cluster: what it owns stays, unhealthy, but that it is a member and leads. Objects get another
+/// owner. Call it before.
 void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& node);
 /// It has come back: what it had written counts again, and the rest follows from the state.
 void TakeEntriesBack(Host& state, const Cluster& cluster, const std::string& node);

@@ -6,6 +6,7 @@
 
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/entries.h"
 #include "types/directory/decommission_phase.h"
@@ -34,8 +35,7 @@ std::set<std::string> ListNodesInMaintenance(const Host& state, const Cluster& c
 void AddOwnDisks(const Host& state, DataDisks& disks) {
     if (GetNodeType(state) != DATA_NODE) return;
     for (const Disk& disk : state.disks) {
-        const bool isCache = std::ranges::find(state.groups, disk.name, &DiskGroup::cacheDisk) != state.groups.end();
-        if (disk.mounted && !isCache) disks[disk.storageUuid] = state.nodeUuid;
+        if (disk.mounted && !IsCacheDisk(state, disk)) disks[disk.storageUuid] = state.nodeUuid;
     }
 }
 
@@ -85,7 +85,7 @@ std::string FindRoom(const Object& object, const DataDisks& disks) {
 
 DataDisks ListDataDisks(const Host& state) {
     DataDisks disks;
-    const Cluster* cluster = GetOwnCluster(state);
+    const Cluster* cluster = GetFirstCluster(state);
     if (cluster != nullptr) AddNeighboursDisks(state, *cluster, disks);
     if (cluster == nullptr || !ListNodesInMaintenance(state, *cluster).contains(state.nodeUuid)) {
         AddOwnDisks(state, disks);
@@ -93,9 +93,11 @@ DataDisks ListDataDisks(const Host& state) {
     return disks;
 }
 
+bool Serves(const Copy& copy, const DataDisks& disks) { return copy.bytesToSync == 0 && disks.contains(copy.disk); }
+
 bool IsAccessible(const Host& state, const Object& object, const DataDisks& disks) {
-    const auto serves = [&](const Copy& copy) { return copy.bytesToSync == 0 && disks.contains(copy.disk); };
-    return HasDataKey(state, object) && std::ranges::any_of(object.copies, serves);
+    return HasDataKey(state, object) &&
+           std::ranges::any_of(object.copies, [&](const Copy& copy) { return Serves(copy, disks); });
 }
 
 Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode) {

@@ -16,7 +16,9 @@ namespace SimulatedHost {
 using DataDisks = std::map<std::string, std::string>;
 DataDisks ListDataDisks(const Host& state);
 
-/// While a copy on one of these disks has nothing to sync, and its data key is configured.
+/// It is on one of these disks and has nothing to sync.
+bool Serves(const Copy& copy, const DataDisks& disks);
+/// While a copy serves, and the object's data key is configured.
 bool IsAccessible(const Host& state, const Object& object, const DataDisks& disks);
 
 /// In the order of a decommission entry's job types.

@@ -52,7 +52,7 @@ std::map<std::string, std::vector<size_t>> ListPending(const Host& state) {
     for (size_t i = 0; i < state.objects.size(); ++i) {
         const Object& object = state.objects[i];
         if (IsUnderPresentKey(state, object) || !IsAccessible(state, object, disks)) continue;
-        const auto serves = [&](const Copy& copy) { return copy.bytesToSync == 0 && disks.contains(copy.disk); };
+        const auto serves = [&](const Copy& copy) { return Serves(copy, disks); };
         pending[disks.at(std::ranges::find_if(object.copies, serves)->disk)].push_back(i);
     }
     return pending;

@@ -2,6 +2,7 @@
 
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/objects.h"
 #include "types/directory/pexa_uuid.h"
 
 namespace SimulatedHost {
@@ -26,10 +27,11 @@ void CheckState(const Host& state) {
     if (!PexaUuidFromText(state.nodeUuid, node)) {
         throw PexaCtlException("The node uuid \"" + state.nodeUuid + "\" is malformed");
     }
-    if (state.evacuationSeconds < 0 || state.cleanupSeconds < 0 || state.formatSeconds < 0)
+    if (state.evacuationSeconds < 0 || state.cleanupSeconds < 0 || state.formatSeconds < 0 || state.moveSeconds < 0)
         throw PexaCtlException("A time is negative");
     CheckDisks(state);
     CheckClusters(state);
+    CheckObjects(state);
 }
 
 void Reboot(Host& state) {

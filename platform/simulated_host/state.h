@@ -139,6 +139,8 @@ struct WrittenEntry {
 struct Copy {
     std::string disk{};        // storage uuid
     uint64_t bytesToSync = 0;  // what it lacks of the object's newest data
+    std::string reason = "stale";
+    std::string status = "active";  // "suspended" and "queued" ones wait with that
 
     bool operator==(const Copy&) const = default;
 };
@@ -150,8 +152,52 @@ struct Object {
     std::vector<Copy> copies{};
     std::string dekId{};  // its data key; empty for a plain object
     uint32_t generation = 0;
+    std::string name{};       // in its datastore
+    std::string parent{};     // which one; none or zero: the default datastore
+    std::string owner{};      // a node's uuid
+    std::string nextOwner{};  // while it moves there
+    uint32_t version = 20;
+    int32_t objectClass = 0;
+    std::string policy{};
+    std::string haMetadata{};
+    std::string locality{};  // the fault domain that it is read from
 
     bool operator==(const Object&) const = default;
+};
+
+/// A datastore's namespace whose freed space can go back to the storage pool.
+struct Namespace {
+    std::string datastore{};  // container id without "pexa:"
+    std::string name{};
+    uint64_t reclaimable = 0;
+    uint32_t figure = 0;
+    bool autoUnmap = false;
+    uint32_t bandwidth = 0;  // for that
+
+    bool operator==(const Namespace&) const = default;
+};
+
+/// What the kernel was told of a disk's resynchronisation, and of all that is queued in the cluster.
+struct DiskResyncStats {
+    std::string disk{};
+    uint64_t statsTimestamp = 0;
+    uint64_t avgRecWriteBytesPerSec = 0;
+    uint64_t weightedAvgRecWriteBytesPerSec = 0;
+    uint64_t activeBytesToSync = 0;
+    uint64_t activeObjects = 0;
+    uint64_t activeETA = 0;
+    uint64_t pendingBytesToSync = 0;
+    uint64_t pendingObject = 0;
+
+    bool operator==(const DiskResyncStats&) const = default;
+};
+struct ResyncStats {
+    uint64_t statsTimestamp = 0;
+    uint64_t queuedBytesToSync = 0;
+    uint64_t queuedObject = 0;
+    std::vector<DiskResyncStats> disks{};
+
+    bool operator==(const ResyncStats&) const = default;
 };
 
 /// What the host remembers of being in maintenance, as it was told: 1 for being so, the mode, a number.
@@ -230,6 +276,13 @@ struct Host {
     std::vector<DiskGroup> groups;  // in the order of claiming
     std::vector<Cluster> clusters;
     std::vector<Object> objects;
+    uint64_t resyncRate = 0;      // bytes that a disk takes over in a second; 0: all at once
+    uint64_t resyncCount = 0;     // counts the times that some were
+    int64_t moveSeconds = 1;      // how long it takes to give an object another owner
+    std::string defaultPolicy{};  // of datastores
+    std::vector<Namespace> namespaces;
+    ResyncStats resyncStats;
+    bool snapService = false;
     std::vector<KelmNic> nics;
     std::vector<UnicastAgent> agents;
     std::vector<ConfigGeneration> generations;
@@ -272,8 +325,15 @@ FIELDS_OF(UnicastAgent,
 FIELDS_OF(ConfigGeneration, FIELD(cluster) FIELD(saldUuid) FIELD(number) FIELD(time))
 FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIELD(healthy) FIELD(minimumHostVersion)
                             FIELD(payload) FIELD(over) FIELD(number) FIELD(deleted) FIELD(byThisHost) FIELD(leftBehind))
-FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync))
-FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies) FIELD(dekId) FIELD(generation))
+FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync) FIELD(reason) FIELD(status))
+FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies) FIELD(dekId) FIELD(generation) FIELD(name) FIELD(parent)
+                      FIELD(owner) FIELD(nextOwner) FIELD(version) visit("class", record.objectClass);
+          FIELD(policy) FIELD(haMetadata) FIELD(locality))
+FIELDS_OF(Namespace, FIELD(datastore) FIELD(name) FIELD(reclaimable) FIELD(figure) FIELD(autoUnmap) FIELD(bandwidth))
+FIELDS_OF(DiskResyncStats, FIELD(disk) FIELD(statsTimestamp) FIELD(avgRecWriteBytesPerSec)
+                               FIELD(weightedAvgRecWriteBytesPerSec) FIELD(activeBytesToSync) FIELD(activeObjects)
+                                   FIELD(activeETA) FIELD(pendingBytesToSync) FIELD(pendingObject))
+FIELDS_OF(ResyncStats, FIELD(statsTimestamp) FIELD(queuedBytesToSync) FIELD(queuedObject) FIELD(disks))
 FIELDS_OF(KeyServer, FIELD(cluster) FIELD(name) FIELD(address) FIELD(port) FIELD(skip))
 FIELDS_OF(Encryption, FIELD(enabled) FIELD(changing) FIELD(syncing) FIELD(dekGenerationId) FIELD(kmsClusterId)
                           FIELD(hostKeyId) FIELD(kekId) FIELD(kekVerifier) FIELD(dekId) FIELD(wrappedDek)
@@ -287,10 +347,12 @@ FIELDS_OF(Host,
                   FIELD(convertSeconds) FIELD(missingGb) FIELD(missingHosts) FIELD(maxDiskVersion) FIELD(formatVersion)
                       FIELD(formatSeconds) FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount)
                           FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
-                              FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(nics) FIELD(agents)
-                                  FIELD(generations) FIELD(capabilities) FIELD(entries) FIELD(entryCount)
-                                      FIELD(encryption) FIELD(cached) FIELD(keyServers) FIELD(cldx) FIELD(cloudKms)
-                                          FIELD(trovek) FIELD(trustedKeyProvider))
+                              FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(resyncRate)
+                                  FIELD(resyncCount) FIELD(moveSeconds) FIELD(defaultPolicy) FIELD(namespaces)
+                                      FIELD(resyncStats) FIELD(snapService) FIELD(nics) FIELD(agents) FIELD(generations)
+                                          FIELD(capabilities) FIELD(entries) FIELD(entryCount) FIELD(encryption)
+                                              FIELD(cached) FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
+                                                  FIELD(trustedKeyProvider))
 #undef FIELD
 #undef FIELDS_OF
 

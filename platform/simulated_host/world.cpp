@@ -7,6 +7,7 @@
 #include "platform/simulated_host/decommission.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/object_conversion.h"
+#include "platform/simulated_host/objects.h"
 
 namespace SimulatedHost {
 
@@ -111,6 +112,7 @@ void World::Apply(const Change& change, bool save) {
         if (!borrowed.wasLocked) _state = std::make_shared<Host>(_file.Load());
         const auto state = std::make_shared<Host>(*_state);
         change(*state);
+        FollowObjects(*state);
         DropOutdatedEntries(*state);
         CheckState(*state);
         if (!save || *state == *_state) return;

@@ -1,0 +1,49 @@
+#include "platform/simulated_host/control_arguments.h"
+#include "platform/simulated_host/objects.h"
+#include "platform/simulated_host/world.h"
+
+namespace SimulatedHost {
+
+namespace json = boost::json;
+
+namespace {
+
+void MakeObject(Arguments& arguments) {
+    const std::string on = arguments.TakeText("on", "");
+    Object object;
+    ReadFields(arguments.TakeRest(), object);
+    World::Get().Apply([&](Host& state) { AddObject(state, object, on); });
+}
+
+void SetObject(Arguments& arguments) {
+    const std::string uuid = arguments.TakeText("uuid");
+    const std::string field = arguments.TakeText("field");
+    const json::value value = arguments.Take("value");
+    if (field == "uuid") throw Welmo::Exception("An object keeps its uuid");
+    World::Get().Apply([&](Host& state) {
+        Object& object = GetObject(state, uuid);
+        if (field == "owner") return MoveObject(state, object, json::value_to<std::string>(value));
+        ReadFields(json::object{{field, value}}, object);
+    });
+}
+
+void SetCopy(Arguments& arguments) {
+    const std::string uuid = arguments.TakeText("uuid");
+    const std::string on = arguments.TakeText("on");
+    const json::value field = json::object{{arguments.TakeText("field"), arguments.Take("value")}};
+    World::Get().Apply([&](Host& state) { ReadFields(field, GetCopy(state, GetObject(state, uuid), on)); });
+}
+
+}  // namespace
+
+void RegisterObjectControls() {
+    RegisterControl("addObject", FieldNames<Object>({"on"}), MakeObject);
+    RegisterControl("setObject", {"uuid", "field", "value"}, SetObject);
+    RegisterControl("removeObject", {"uuid"}, [](Arguments& arguments) {
+        const std::string uuid = arguments.TakeText("uuid");
+        World::Get().Apply([&](Host& state) { RemoveObject(state, uuid); });
+    });
+    RegisterControl("setCopy", {"uuid", "on", "field", "value"}, SetCopy);
+}
+
+}  // namespace SimulatedHost

@@ -1,0 +1,220 @@
+#include "platform/simulated_host/objects.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/directory/directory.h"
+#include "platform/directory/object_configuration.h"
+#include "platform/directory/quilm.h"
+#include "platform/runtime/testing/root_folder.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/world.h"
+
+namespace SimulatedHost {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using testing::ElementsAre;
+
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+const std::string kO1 = "01000000-0000-0000-0000-000000000001";
+const std::string kO2 = "02000000-0000-0000-0000-000000000002";
+
+/// This host, a, is in site-a with one disk group; b and d are in site-b.
+class ObjectTest : public testing::Test {
+protected:
+    ObjectTest() {
+        Change([](Host& state) {
+            state.hostName = "a";
+            state.faultDomain = "site-a";
+            JoinCluster(state, kCluster, DATA_NODE, "", 1);
+            for (const char* name : {"b", "d"}) {
+                AddNode(state, kCluster, {.name = name, .faultDomain = "site-b", .disks = 1, .gb = 1000});
+            }
+            FormatGroup(state, "naa.ssd0", {"naa.cap0"});
+        });
+    }
+
+    static void Change(const World::Change& change) { World::Get().Apply(change); }
+    static void Add(const Object& object, const std::string& on) {
+        Change([&](Host& state) { AddObject(state, object, on); });
+    }
+    static void SetAlive(const char* name, bool alive) {
+        Change([&](Host& state) { ChangeNode(state, name, [&](Node& node) { node.alive = alive; }); });
+    }
+    static void ChangeCopy(const std::string& on, const std::function<void(Copy& copy)>& change) {
+        Change([&](Host& state) { change(GetCopy(state, state.objects[0], on)); });
+    }
+
+    static std::string NameOf(const PEXAUUID& node) {
+        const World::Snapshot state = World::Get().Read();
+        for (const Node& known : GetFirstCluster(*state)->nodes) {
+            if (known.uuid == PexaUuidToText(node)) return Describe(*state, known).name;
+        }
+        return "?";
+    }
+    static std::vector<Quilm::Entry> List(uint8_t type) {
+        QuilmQuery query{};
+        query.type = type;
+        query.flags = QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid;
+        std::vector<Quilm::Entry> found;
+        Quilm::Entry entry;
+        for (bool next = false; Quilm::Directory::Get().Find(query, next, nullptr, entry) == KELM_OK; next = true) {
+            found.push_back(entry);
+        }
+        return found;
+    }
+    /// What the directory has of this type: "a", "b!" when it isn't healthy.
+    static std::vector<std::string> Owners(uint8_t type) {
+        std::vector<std::string> owners;
+        for (const Quilm::Entry& entry : List(type)) {
+            owners.push_back(NameOf(entry.header.owner) + (entry.header.IsHealthy() ? "" : "!"));
+        }
+        return owners;
+    }
+    /// Of the first object.
+    static PexaConfigurationPolicyState Status() {
+        const std::vector<uint8_t> payload = List(QUILM_TYPE_CONFIG_STATUS).at(0).payload;
+        using Schema = PayloadSchema<PexaConfigurationPolicyState>;
+        PexaConfigurationPolicyState status{};
+        EXPECT_EQ(ExprMsh_UmshSingleAttributeList(&exprDefaultAlloc, Schema::kFields, payload.data(),
+                                                  static_cast<uint32_t>(payload.size()), Schema::kName, &status),
+                  KELM_OK);
+        return status;
+    }
+    /// Without what it says of encryption.
+    static uint32_t StateWord() { return Status().state & 0xff; }
+    /// The first object's components: "state:bytes:flags".
+    static std::vector<std::string> Components() {
+        const std::vector<uint8_t> payload = List(QUILM_TYPE_DOBM_OBJECT).at(0).payload;
+        PexaDobmNode* root = nullptr;
+        EXPECT_EQ(PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, payload.data(),
+                                                   static_cast<uint32_t>(payload.size()), &root),
+                  KELM_OK);
+        EXPECT_EQ(root->referenceValue, 2U);
+        EXPECT_EQ(root->firstChild->type, DOBM_NODE_COPIES);
+        std::vector<std::string> components;
+        for (const PexaDobmNode* node = root->firstChild->firstChild; node != nullptr; node = node->nextSibling) {
+            EXPECT_EQ(node->marker, node->bytesToSync != 0 ? 1U : 0U);
+            char text[80];
+            std::snprintf(text, sizeof text, "%lu:%lu:%x%s", node->state, node->bytesToSync, node->componentFlags,
+                          node->suspended.values[0] != 0 ? " suspended" : "");
+            components.emplace_back(text);
+        }
+        PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+        return components;
+    }
+    static uint64_t WriteRate(const std::string& node) {
+        for (const Quilm::Entry& entry : List(QUILM_TYPE_DISK_STATUS)) {
+            QuilmDiskStatus status{};
+            using Schema = PayloadSchema<QuilmDiskStatus>;
+            ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, entry.payload.data(),
+                                        static_cast<uint32_t>(entry.payload.size()), Schema::kName, &status);
+            EXPECT_EQ(status.dgAvgRecWriteBytesPerSec, status.dgAvgTotalWriteBytesPerSec);
+            if (NameOf(entry.header.owner) == node && status.dgAvgRecWriteBytesPerSec != 0) {
+                return status.dgAvgRecWriteBytesPerSec;
+            }
+        }
+        return 0;
+    }
+
+    const Welmo::Test::RootFolder _root;
+};
+
+TEST_F(ObjectTest, ShowsEachObjectInTheDirectory) {
+    Add({.uuid = kO1, .size = 100, .name = "vm1", .version = 19, .haMetadata = "vm1;prio=1", .locality = "site-b"},
+        "b a");
+    for (const uint8_t type : {QUILM_TYPE_DOBM_OBJECT, QUILM_TYPE_CONFIG_STATUS, QUILM_TYPE_POLICY,
+                               QUILM_TYPE_NUVKO_NAME, QUILM_TYPE_HA_METADATA}) {
+        EXPECT_THAT(Owners(type), ElementsAre("b")) << QuilmEntryTypeToString(type);
+    }
+    EXPECT_EQ(Status().objectVersion, 19U);
+    EXPECT_EQ(PexaUuidToText(Status().readLocalityFdId), GetFaultDomainId({.faultDomain = "site-b"}));
+    EXPECT_EQ(StateWord(), 7U);
+    EXPECT_THAT(Components(), ElementsAre("5:0:0", "5:0:0"));
+
+    Add({.uuid = kO2}, "a");
+    EXPECT_THAT(Owners(QUILM_TYPE_DOBM_OBJECT), ElementsAre("b", "a"));
+    EXPECT_THAT(Owners(QUILM_TYPE_NUVKO_NAME), ElementsAre("b"));
+    Change([](Host& state) { RemoveObject(state, kO1), LeaveCluster(state, kCluster); });
+    EXPECT_THAT(Owners(QUILM_TYPE_DOBM_OBJECT), ElementsAre());
+    Change([](Host& state) { JoinCluster(state, "0d000000-0000-0000-0000-000000000001", DATA_NODE, "", 1); });
+    EXPECT_THAT(Owners(QUILM_TYPE_DOBM_OBJECT), ElementsAre("a"));
+}
+
+TEST_F(ObjectTest, LacksWhatWasWrittenWhileACopyWasAway) {
+    Add({.uuid = kO1, .size = 100}, "a b");
+    Change([](Host& state) { PullDisk(state, "naa.cap0"); });
+    EXPECT_EQ(StateWord(), 3U);
+    EXPECT_THAT(Components(), ElementsAre("7:100:1000000", "5:0:0"));
+    // Now nobody can write, so the copy on b stays as it is.
+    SetAlive("b", false);
+    EXPECT_EQ(StateWord(), 0x20U);
+    EXPECT_THAT(Components(), ElementsAre("7:100:1000000", "7:0:0"));
+    Change([](Host& state) { ReturnDisk(state, "naa.cap0"), MountDisks(state); });
+    EXPECT_EQ(StateWord(), 0x20U);
+    SetAlive("b", true);
+    EXPECT_EQ(StateWord(), 3U);
+    EXPECT_THAT(Components(), ElementsAre("6:100:1000000", "5:0:0"));
+}
+
+TEST_F(ObjectTest, TellsWhatSyncsAndWhatIsQueued) {
+    Add({.uuid = kO1}, "a b d");
+    Change([](Host& state) { state.resyncRate = 1'000'000; });
+    EXPECT_EQ(WriteRate("a"), 0U);
+    ChangeCopy("naa.cap0", [](Copy& copy) { copy = {copy.disk, 3'000'000, "repair", "active"}; });
+    ChangeCopy("b", [](Copy& copy) { copy = {copy.disk, 5, "evacuate", "suspended"}; });
+    EXPECT_THAT(Components(), ElementsAre("6:3000000:10000", "6:5:20000 suspended", "5:0:0"));
+    EXPECT_EQ(WriteRate("a"), 1'000'000U);
+    EXPECT_EQ(WriteRate("b"), 0U);
+    EXPECT_THAT(Owners(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES), ElementsAre());
+
+    Add({.uuid = kO2}, "a b");
+    Change([](Host& state) {
+        for (Object& object : state.objects) {
+            GetCopy(state, object, "b").status = "queued";
+            GetCopy(state, object, "b").bytesToSync = 7;
+        }
+        GetCopy(state, state.objects[0], "a").status = "queued";
+    });
+    EXPECT_EQ(WriteRate("a"), 0U);
+    EXPECT_THAT(Components(), ElementsAre("5:3000000:10000", "5:7:20000", "5:0:0"));
+    std::vector<std::string> queues;
+    for (const Quilm::Entry& entry : List(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES)) {
+        QuilmSlackSpaceResyncBytes bytes{};
+        using Schema = PayloadSchema<QuilmSlackSpaceResyncBytes>;
+        ASSERT_EQ(ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, entry.payload.data(),
+                                              static_cast<uint32_t>(entry.payload.size()), Schema::kName, &bytes),
+                  KELM_OK);
+        for (uint32_t i = 0; i < bytes.numEntries; ++i) {
+            const SlackSpaceResyncBytesPerIntent& queue = bytes.entries[i];
+            queues.push_back(NameOf(entry.header.owner) + " " + std::to_string(queue.objectsToSync) + " " +
+                             std::to_string(queue.bytesToSync));
+        }
+    }
+    EXPECT_THAT(queues, testing::UnorderedElementsAre("a 1 3000000", "b 1 7", "b 1 7"));
+}
+
+TEST_F(ObjectTest, FindsAPlaceForEachCopy) {
+    const auto nodesOf = [](const std::string& on) {
+        Add({.uuid = kO1}, on);
+        const World::Snapshot state = World::Get().Read();
+        std::string nodes;
+        for (const Copy& copy : state->objects[0].copies) {
+            for (const Place& place : ListPlaces(*state)) nodes += place.disk == copy.disk ? place.nodeName : "";
+        }
+        Change([](Host& state) { RemoveObject(state, kO1); });
+        return nodes;
+    };
+    EXPECT_EQ(nodesOf(""), "ab");
+    EXPECT_EQ(nodesOf(" d.disk1  naa.cap0"), "da");
+    for (const char* on : {"e", "a a", "naa.ssd0", "naa.cap1"}) EXPECT_THROW(nodesOf(on), PexaCtlException) << on;
+    SetAlive("b", false);
+    EXPECT_EQ(nodesOf(""), "ad");
+    EXPECT_EQ(nodesOf("b"), "b");
+    SetAlive("d", false);
+    EXPECT_EQ(nodesOf(""), "a");
+}
+
+}  // namespace
+}  // namespace SimulatedHost
