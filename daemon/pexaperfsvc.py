@@ -55,9 +55,27 @@ class PexaSystem:
     def UnmountDiskMapping(self, mapping):
         return start("kor.host.PexaSystem.unmountDiskMapping", provider.UnmountDiskMapping, mapping)
 
+    def EvacuateNode(self, maintenanceSpec, timeout):
+        return start("kor.host.PexaSystem.evacuateNode", provider.EvacuateNode, maintenanceSpec, timeout or 0,
+                     cancelable=True)
+
+    def RecommissionNode(self):
+        return start("kor.host.PexaSystem.recommissionNode", provider.RecommissionNode)
+
 
 class PexaSystemEx:
     """The host's storage: what came later."""
+
+    def PexaEnterMaintenanceMode(self, maintenanceSpec, timeout):
+        return start("kor.host.PexaSystemEx.pexaEnterMaintenanceMode", provider.EnterMaintenanceMode, maintenanceSpec,
+                     timeout or 0, cancelable=True)
+
+    def PexaExitMaintenanceMode(self, timeout):
+        return start("kor.host.PexaSystemEx.pexaExitMaintenanceMode", provider.ExitMaintenanceMode, timeout or 0,
+                     cancelable=True)
+
+    def QueryWhatIfEvacuationResult(self, evacEntityUuid):
+        return provider.QueryWhatIfDecommission(evacEntityUuid)
 
     def WipeDisk(self, disks):
         return start("kor.host.PexaSystemEx.wipeDisk", provider.WipeDisk, disks, cancelable=True)

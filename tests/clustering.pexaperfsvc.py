@@ -1,20 +1,14 @@
 """A host that joins, follows and leaves its cluster: what its scripts see and what its neighbours read in the directory."""
-import json
-
 import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import agent_state, disks, kernel_state, mapping, provider
+from scenario import agent_state, disks, entries, kernel_state, mapping, provider
 
 C = "0c000000-0000-0000-0000-000000000001"
 D = "0c000000-0000-0000-0000-000000000002"
 GB = 10**9
 A = kernel_state()["nodeUuid"]
-
-
-def entries(type):
-    return [json.loads(text) for text in control("entries", type=type)]
 
 
 def owned(type):

@@ -38,6 +38,11 @@ def kernel_state():
         return json.load(file)
 
 
+def entries(type):
+    """Of this type, in the directories of this host's clusters."""
+    return [json.loads(text) for text in control("entries", type=type)]
+
+
 def groups():
     """The disk groups: {"s1": "h1 h2"}."""
     return {group["cacheDisk"]: " ".join(group["capacityDisks"]) for group in kernel_state()["groups"]}
@@ -63,7 +68,7 @@ def describe(fault):
 def messages(fault):
     """["some.key(h1, the reason)"]"""
     return [f"{message.key}({', '.join(str(argument.value) for argument in message.arguments or [])})"
-            for message in fault.faultMessages]
+            for message in fault.faultMessages or []]
 
 
 class Task:

@@ -51,6 +51,7 @@ void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* spe
     if (fault) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to enter maintenance mode %1: %2", static_cast<int>(choice.mode),
                      fault->ToString());
+        _progress->Settle();
         return EndTask(*_logger, task, nullptr, fault.Get());
     }
     // The host has its new state: what fails now is only logged.

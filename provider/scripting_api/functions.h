@@ -15,6 +15,13 @@ PyObject* PyRemoveDiskMapping(PyObject* arguments);
 PyObject* PyUnmountDiskMapping(PyObject* arguments);
 PyObject* PyUnmountDiskMappingEx(PyObject* arguments);
 
+// The whole host out of service and back. The last one only asks what that would do.
+PyObject* PyEnterMaintenanceMode(PyObject* arguments);
+PyObject* PyExitMaintenanceMode(PyObject* arguments);
+PyObject* PyEvacuateNode(PyObject* arguments);
+PyObject* PyRecommissionNode(PyObject* arguments);
+PyObject* PyQueryWhatIfDecommission(PyObject* arguments);
+
 // Disks.
 PyObject* PyQueryDisksForPexa(PyObject* arguments);
 PyObject* PyAddCapacityFlashTagForDisk(PyObject* arguments);

@@ -1,0 +1,334 @@
+"""An administrator takes the host out of service and back, and pulls disks in between: what a task says is true."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import agent_state, describe, disks, entries, evacuation, kernel_state, messages, provider
+
+CLUSTER = "0c000000-0000-0000-0000-000000000001"
+OTHER_CLUSTER = "0c000000-0000-0000-0000-000000000002"
+SOCKET = "/var/run/orvanta/pexamgmtd.sock"
+A = kernel_state()["nodeUuid"]
+GIB = 2**30
+NO_ACTION, ENSURE_ACCESS, EVACUATE = MODES = "noAction", "ensureObjectAccessibility", "evacuateAllData"
+client = ardelbridge.connect(SOCKET, user="root")
+
+
+def enter(action=None, by=client):
+    return by.call("pexaSystemEx", "PexaEnterMaintenanceMode", action and evacuation(action), None)
+
+
+def leave(by=client):
+    return by.call("pexaSystemEx", "PexaExitMaintenanceMode", None)
+
+
+def evacuate(timeout=0):
+    return client.call("pexaSystem", "EvacuateNode", evacuation(EVACUATE), timeout)
+
+
+def cancel(task):
+    client.call("ha-pexa-task-tracker", "CancelTask", task)
+
+
+def outcome(task):
+    """ "running 40", "success", or its fault with the last part of its messages' keys: "PexaFault newHosts(1, 500)" """
+    info = client.call(task, "GetInfo")
+    if info.state == scenario.RUNNING:
+        return f"running {info.progress or 0}"
+    if not info.error:
+        return "success"
+    return " ".join([describe(info.error), *(text.rpartition("Decommissioning.")[2] for text in messages(info.error))])
+
+
+def own_entries():
+    return [entry for entry in entries("NODE_DECOM_STATE") if entry["uuid"] == A]
+
+
+def host():
+    """ "in service", or the mode in which it is in maintenance: what its configuration and its entries agree on."""
+    persisted = kernel_state()["decommission"]
+    phases = {(entry["decomState"], entry["decomJobType"]) for entry in own_entries()}
+    if persisted["state"] == 0 and {phase for phase, _ in phases} <= {0, 5}:
+        return "in service"
+    if persisted["state"] == 1 and phases == {(6, persisted["mode"] - 1)}:
+        return MODES[persisted["mode"] - 1]
+    return f"persisted {persisted}, entries {phases}"
+
+
+def neighbour(name):
+    return next(node["uuid"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"] if node["name"] == name)
+
+
+def set_phase(name, phase):
+    """As the neighbour and its kernel would write it."""
+    control("putEntry", type="NODE_DECOM_STATE", uuid=neighbour(name), owner=neighbour(name), decomState=phase)
+    ardelbridge.advance_time(0)
+
+
+class Maintenance(scenario.Scenario):
+    """Ten objects of 1 GiB have data on this host, two of them nowhere else. Moving data off takes 100 s."""
+
+    objects = 0
+
+    def setUp(self):
+        provider.JoinCluster(CLUSTER, 0, "", 0)
+        for name in "bd":
+            control("addNode", cluster=CLUSTER, name=name, disks=3, gb=1000)
+        self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1"))[1])
+        self.uuids = [self.add_object("h1" if number < 2 else "h1 b") for number in range(10)]
+        control("set", name="evacuationSeconds", value=100)
+        ardelbridge.advance_time(60)
+
+    def tearDown(self):
+        for name in "missingGb", "missingHosts":
+            control("set", name=name, value=0)
+        for name in "bd":
+            control("removeNode", name=name)
+        provider.LeaveCluster()
+        ardelbridge.advance_time(60)
+        leave()
+        ardelbridge.advance_time(0)
+        super().tearDown()
+
+    @staticmethod
+    def add_object(on):
+        Maintenance.objects += 1
+        uuid = f"0b000000-0000-0000-0000-{Maintenance.objects:012}"
+        control("addObject", uuid=uuid, on=on)
+        return uuid
+
+    def assertEnds(self, task, seconds, expected, state):
+        """After so many seconds, and not before."""
+        if seconds:
+            ardelbridge.advance_time(seconds - 1)
+            self.assertRegex(outcome(task), "^running")
+        ardelbridge.advance_time(min(seconds, 1))
+        self.assertEqual((outcome(task), host()), (expected, state))
+
+    def test_entering_and_leaving(self):
+        calls = []
+        provider.SetPhonehomeCallback("EMMCompleted", lambda *arguments: calls.append(arguments))
+        self.addCleanup(provider.SetPhonehomeCallback, "EMMCompleted", None)
+        before = len(control("calls"))
+        task = enter(EVACUATE)
+        progress = []
+        for second in range(1, 100):
+            ardelbridge.advance_time(1)
+            info = client.call(task, "GetInfo")
+            progress.append(info.progress)
+            if second == 40:
+                self.assertEqual([argument.value for argument in info.description.arguments], [4, 10, 4096, 10240])
+        self.assertEqual((progress, progress[39], progress[-1]), (sorted(progress), 40, 90))
+        self.assertEqual(calls, [])
+        self.assertEnds(task, 1, "success", EVACUATE)
+        self.assertEqual((client.call(task, "GetInfo").progress, len(calls)), (100, 1))
+        self.assertIn("HostAgent.UpdatePexaProperty config", control("calls")[before:])
+        self.assertIn("config", agent_state("updates"))
+        self.assertEnds(leave(), 0, "success", "in service")
+
+    def test_without_a_specification(self):
+        task = enter()
+        ardelbridge.advance_time(50)
+        self.assertEqual(client.call(task, "GetInfo").description.arguments[1].value, 2)
+        self.assertEnds(task, 50, "success", ENSURE_ACCESS)
+        self.assertEnds(leave(), 0, "success", "in service")
+        self.addCleanup(control, "set", name="PEXA.DefaultHostDecommissionMode", value="")
+        control("set", name="PEXA.DefaultHostDecommissionMode", value="EvacuateAllData")
+        self.assertEnds(enter(), 100, "success", EVACUATE)
+        self.assertEnds(leave(), 0, "success", "in service")
+        for name in "bd":
+            control("setNode", name=name, field="alive", value=False)
+        self.assertEnds(enter(), 0, "success", NO_ACTION)
+
+    def test_what_is_foretold_happens(self):
+        control("set", name="missingGb", value=500)
+        control("set", name="missingHosts", value=1)
+        alone, elsewhere = self.uuids[:2], self.uuids[2:]
+        answer = client.call("pexaSystemEx", "QueryWhatIfEvacuationResult", A)
+        told = [(detail.success, detail.bytesToSync, detail.inaccessibleObjects, detail.incompliantObjects,
+                 detail.extraSpaceNeeded) for detail in (answer.noAction, answer.ensureAccess, answer.evacAllData)]
+        self.assertEqual(told, [(True, 0, alone, elsewhere, None), (True, 2 * GIB, None, elsewhere, None),
+                                (False, None, None, None, 500 * GIB)])
+        self.assertIs(answer.evacAllData.failedDueToInaccessibleObjects, False)
+        self.assertEnds(enter(EVACUATE), 0, "PexaFault precheck.newHosts(1, 500)", "in service")
+        self.assertEnds(enter(ENSURE_ACCESS), 100, "success", ENSURE_ACCESS)
+        self.assertEnds(leave(), 0, "success", "in service")
+
+        lost = self.add_object("h1")
+        control("setCopy", uuid=lost, on="h1", field="bytesToSync", value=1)
+        for action in ENSURE_ACCESS, EVACUATE:
+            self.assertEnds(enter(action), 0, f"PexaFault precheck.notAllowed({lost})", "in service")
+        answer = provider.QueryWhatIfDecommission(lost)
+        self.assertEqual((answer.noAction.inaccessibleObjects, answer.ensureAccess.failedDueToInaccessibleObjects),
+                         ([lost], True))
+
+    def test_whom_the_question_is_about(self):
+        def moved(text):
+            return provider.QueryWhatIfDecommission(text).ensureAccess.bytesToSync // GIB
+
+        h1, = (disk["storageUuid"] for disk in kernel_state()["disks"] if disk["name"] == "h1")
+        self.assertEqual((moved(A), moved(h1.upper()), moved(self.uuids[0] + "/vm.zelt"), moved(self.uuids[5])),
+                         (2, 2, 1, 0))
+        self.assertEqual(moved(self.uuids[1].replace("-0000-", "-000-")), 1)
+        with self.assertRaisesRegex(RuntimeError, "^Invalid Pexa object UUID!$"):
+            moved(self.uuids[0][:8])
+        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "Error querying PEXA What-If evacuation result: "):
+            moved(OTHER_CLUSTER)
+        control("set", name="feature17", value=False)
+        self.addCleanup(control, "set", name="feature17", value=True)
+        with self.assertRaises(types.Ardel.Fault.NotImplemented):
+            moved(A)
+
+    def test_a_cancel(self):
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(40)
+        cancel(task)
+        ardelbridge.advance_time(0)
+        self.assertEqual(outcome(task), "RequestCanceled")
+        self.assertEnds(enter(EVACUATE), 101, "success", EVACUATE)
+        cancel(task)
+        ardelbridge.advance_time(60)
+        self.assertEqual(host(), EVACUATE)
+
+    def test_a_cancel_before_anything_has_begun(self):
+        entry = own_entries()
+        before = len(control("calls"))
+        self.assertEnds(enter("everything"), 0, "InvalidArgument", "in service")
+        first = next(call for call in control("calls")[before:] if call.startswith("Pexa")).split()[0]
+        control("hold", call=first)
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(5)
+        cancel(task)
+        control("release", call=first)
+        self.assertEnds(task, 0, "RequestCanceled", "in service")
+        set_phase("b", 10)
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(5)
+        cancel(task)
+        self.assertEnds(task, 0, "RequestCanceled", "in service")
+        self.assertEqual(own_entries(), entry)
+
+    def test_a_cancel_after_the_end(self):
+        task = evacuate()
+        control("hold", call="HostAgent.RefreshPexaDatastore")
+        ardelbridge.advance_time(100)
+        self.assertEqual((outcome(task), host()), ("running 100", EVACUATE))
+        cancel(task)
+        ardelbridge.advance_time(5)
+        control("release", call="HostAgent.RefreshPexaDatastore")
+        self.assertEnds(task, 0, "success", EVACUATE)
+
+    def test_a_silent_kernel(self):
+        control("set", name="evacuationSeconds", value=30000)
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(1800)
+        self.assertRegex(outcome(task), "^running")
+        control("fail", call="QUILM_UpdateEntry", what=0xbad0021)
+        ardelbridge.advance_time(10)
+        self.assertEqual(outcome(task), "Timedout")
+        ardelbridge.advance_time(11)
+        self.assertEqual(host(), "in service")
+        control("set", name="evacuationSeconds", value=17900)
+        self.assertEnds(enter(EVACUATE), 17900, "success", EVACUATE)
+
+    def test_while_another_host_cancels(self):
+        set_phase("b", 10)
+        task = enter(NO_ACTION)
+        ardelbridge.advance_time(100)
+        self.assertRegex(outcome(task), "^running")
+        set_phase("b", 5)
+        self.assertEnds(task, 0, "success", NO_ACTION)
+        self.assertEnds(leave(), 0, "success", "in service")
+        set_phase("b", 10)
+        task = enter(NO_ACTION)
+        ardelbridge.advance_time(2000)
+        self.assertEqual((outcome(task), host()), ("Timedout", "in service"))
+        control("setNode", name="b", field="alive", value=False)
+        self.assertEnds(enter(NO_ACTION), 0, "success", NO_ACTION)
+
+    def test_a_host_that_leaves_its_cluster_meanwhile(self):
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(20)
+        provider.LeaveCluster()
+        ardelbridge.advance_time(10)
+        self.assertRegex(outcome(task), "Fault")
+        provider.JoinCluster(CLUSTER, 0, "", 0)
+        ardelbridge.advance_time(10)
+        self.assertEqual(host(), "in service")
+
+    def test_two_clients(self):
+        first = enter(EVACUATE)
+        ardelbridge.advance_time(20)
+        other = ardelbridge.connect(SOCKET, user="root")
+        for second in enter(EVACUATE, other), enter(NO_ACTION, other), leave(other):
+            cancel(second)
+            ardelbridge.advance_time(0)
+            self.assertIn(outcome(second), ("PexaFault concurrentDecom()", "RequestCanceled"))
+        ardelbridge.advance_time(20)
+        self.assertEqual(outcome(first), "running 40")
+        self.assertEnds(first, 60, "success", EVACUATE)
+
+    def test_evacuating_the_node(self):
+        task = evacuate(5)
+        ardelbridge.advance_time(4)
+        self.assertRegex(outcome(task), "^running")
+        ardelbridge.advance_time(1)
+        self.assertEqual(outcome(task), "Timedout")
+        ardelbridge.advance_time(1)
+        self.assertEqual(host(), "in service")
+
+    def test_what_goes_wrong_in_maintenance_changes_nothing(self):
+        self.assertEnds(enter(ENSURE_ACCESS), 100, "success", ENSURE_ACCESS)
+        self.assertEnds(evacuate(), 0, "InvalidArgument badParam(Not Decommissioned, Decommissioned)", ENSURE_ACCESS)
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(50)
+        cancel(task)
+        ardelbridge.advance_time(1)
+        self.assertEqual((outcome(task), host()), ("RequestCanceled", ENSURE_ACCESS))
+        control("set", name="missingGb", value=500)
+        self.assertEnds(enter(EVACUATE), 0, "PexaFault precheck.existingHosts(500)", ENSURE_ACCESS)
+        control("fail", call="PexaInfoCluster.GetClusterInfoDetailed", what="PexaCtlException")
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(1)
+        self.assertRegex(outcome(task), "Fault|SystemError")
+        self.assertEqual(host(), ENSURE_ACCESS)
+        recommissioning = client.call("pexaSystem", "RecommissionNode")
+        self.assertEnds(recommissioning, 0, "success", "in service")
+
+    def test_who_may(self):
+        nobody = ardelbridge.connect(SOCKET, user="nobody")
+        for object, method, *arguments in (("pexaSystemEx", "PexaEnterMaintenanceMode", None, None),
+                                           ("pexaSystemEx", "PexaExitMaintenanceMode", None),
+                                           ("pexaSystem", "EvacuateNode", None, None),
+                                           ("pexaSystem", "RecommissionNode")):
+            with self.subTest(method), self.assertRaises(types.Ardel.Fault.AccessDenied):
+                nobody.call(object, method, *arguments)
+        task = enter(EVACUATE)
+        with self.assertRaises(types.Ardel.Fault.AccessDenied):
+            nobody.call("ha-pexa-task-tracker", "CancelTask", task)
+        self.assertEnds(task, 100, "success", EVACUATE)
+
+
+class Witness(scenario.Scenario):
+    def test_it_has_no_data_to_move(self):
+        for cluster in CLUSTER, OTHER_CLUSTER:
+            provider.JoinCluster(cluster, 1, "", 0)
+            self.addCleanup(provider.LeaveCluster)
+            control("addNode", cluster=cluster, name="b" + cluster[-1], disks=3, gb=1000)
+        ardelbridge.advance_time(60)
+        for action, expected, state in ((ENSURE_ACCESS, "InvalidArgument", "in service"), (None, "success", NO_ACTION)):
+            task = enter(action)
+            ardelbridge.advance_time(0)
+            self.assertEqual((outcome(task), host()), (expected, state))
+        self.assertEqual(len(own_entries()), 2)
+        with self.assertRaises(types.Ardel.Fault.NotSupported) as context:
+            provider.QueryWhatIfDecommission(A)
+        self.assertEqual(messages(context.exception),
+                         ["kor.quayd.pexaDecommissioning.whatIfNotSupportedOnWitnessHost()"])
+        task = leave()
+        ardelbridge.advance_time(0)
+        self.assertEqual((outcome(task), host()), ("success", "in service"))
+
+
+if __name__ == "__main__":
+    scenario.main()
