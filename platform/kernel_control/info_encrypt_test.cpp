@@ -321,6 +321,9 @@ TEST_F(PoolEncryption, RefusesToLoseKeys) {
         EXPECT_EQ(Refusal([&] { encrypt.UpdateEncryptionConfig(c.config); }), c.reason);
     }
     EXPECT_THAT(Refusal([&] { encrypt.SetDekId(""); }), HasSubstr("still needs"));
+    // Also when the host only owns the object.
+    World::Get().Apply([](Host& state) { Object(state).copies.clear(); });
+    EXPECT_THAT(Refusal([&] { encrypt.SetDekId(""); }), HasSubstr("still needs"));
     EXPECT_THAT(Refusal([&] { encrypt.ClearEncryptionConfig(false, true); }), HasSubstr("naa.cap0"));
     EXPECT_THAT(Refusal([&] { encrypt.ClearEncryptionConfig(true, true); }), HasSubstr("still needs"));
 

@@ -55,16 +55,20 @@ std::map<std::string, std::string> OpenAll(const Encryption& encryption) {
     return keys;
 }
 
-void CheckObjects(const Host& state, const Encryption& encryption) {
+/// The objects that this host owns or has a copy of keep their data keys.
+void CheckDataKeys(const Host& state, const Encryption& encryption) {
     if (GetOwnCluster(state) == nullptr) return;
-    const auto isHere = [&](const Copy& copy) {
+    const auto hasCopy = [&](const Copy& copy) {
         return std::ranges::find(state.disks, copy.disk, &Disk::storageUuid) != state.disks.end();
+    };
+    const auto isHere = [&](const Object& object) {
+        return object.owner == state.nodeUuid || std::ranges::any_of(object.copies, hasCopy);
     };
     const std::map<std::string, std::string> before = OpenAll(state.encryption);
     const std::map<std::string, std::string> after = OpenAll(encryption);
     for (const Object& object : state.objects) {
         const auto known = before.find(object.dekId);
-        if (known == before.end() || std::ranges::none_of(object.copies, isHere)) continue;
+        if (known == before.end() || !isHere(object)) continue;
         const auto kept = after.find(object.dekId);
         if (kept != after.end() && kept->second == known->second) continue;
         throw PexaCtlException("Object " + object.uuid + " still needs the data key " + object.dekId);
@@ -171,7 +175,7 @@ void Configure(Host& state, Encryption encryption) {
         wrapped.clear();
         (encryption.*key.verifier).clear();
     }
-    CheckObjects(state, encryption);
+    CheckDataKeys(state, encryption);
     const bool wasEnabled = state.encryption.enabled;
     state.encryption = std::move(encryption);
     if (wasEnabled && !state.encryption.enabled) StampPoolDisks(state);

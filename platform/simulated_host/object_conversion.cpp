@@ -51,9 +51,7 @@ std::map<std::string, std::vector<size_t>> ListPending(const Host& state) {
     std::map<std::string, std::vector<size_t>> pending;
     for (size_t i = 0; i < state.objects.size(); ++i) {
         const Object& object = state.objects[i];
-        if (IsUnderPresentKey(state, object) || !IsAccessible(state, object, disks)) continue;
-        const auto serves = [&](const Copy& copy) { return Serves(copy, disks); };
-        pending[disks.at(std::ranges::find_if(object.copies, serves)->disk)].push_back(i);
+        if (!IsUnderPresentKey(state, object) && IsAccessible(state, object, disks)) pending[object.owner].push_back(i);
     }
     return pending;
 }

@@ -27,8 +27,10 @@ void CheckState(const Host& state) {
     if (!PexaUuidFromText(state.nodeUuid, node)) {
         throw PexaCtlException("The node uuid \"" + state.nodeUuid + "\" is malformed");
     }
-    if (state.evacuationSeconds < 0 || state.cleanupSeconds < 0 || state.formatSeconds < 0 || state.moveSeconds < 0)
-        throw PexaCtlException("A time is negative");
+    for (const int64_t seconds : {state.evacuationSeconds, state.cleanupSeconds, state.convertSeconds,
+                                  state.formatSeconds, state.moveSeconds}) {
+        if (seconds < 0) throw PexaCtlException("A time is negative");
+    }
     CheckDisks(state);
     CheckClusters(state);
     CheckObjects(state);
