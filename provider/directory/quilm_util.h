@@ -57,6 +57,16 @@ public:
     /// cannot be read.
     void GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& cluster, std::vector<NamedObject>& names) const;
 
+    // Machines are named by their configuration file: "[datastore] home/name.zelt", or with the path under which the
+    // datastore is mounted, "[] /bvfs/volumes/identifier/home/name.zelt".
+
+    /// The machine's home directory. Throws the invalid-argument fault when it is named otherwise, and the
+    /// invalid-datastore fault unless it lies on a datastore with one of these identifiers.
+    std::string ResolveVmPath(const std::string& vmId, const std::vector<std::string>& datastores) const;
+    /// The object that the machine's files are in, which its home directory is named after. Throws the invalid-argument
+    /// fault also when that is no uuid.
+    PEXAUUID MapVmId(const std::string& vmId, const std::vector<std::string>& datastores) const;
+
 private:
     QuilmHandles* const _handles;
 };

@@ -1,0 +1,91 @@
+#include "provider/directory/object_state.h"
+
+#include "platform/directory/quilm.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
+
+namespace {
+
+QuilmQuery MakeObjectQuery(uint8_t entryType, const PEXAUUID& object, const PEXAUUID& cluster) {
+    QuilmQuery query{};
+    query.type = entryType;
+    query.flags = 0x09;
+    query.uuid = object;
+    query.cluster = cluster;
+    return query;
+}
+
+KELM_ReturnStatus FindOwnerCandidate(const PEXAUUID& object, const PEXAUUID& cluster) {
+    QuilmQuery query = MakeObjectQuery(QUILM_TYPE_DOBM_OWNER_CANDIDATE, object, cluster);
+    QUILMEntryHeader header;
+    return QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
+}
+
+}  // namespace
+
+ObjectPolicyState ObjectPolicyState::FromWord(uint32_t state) {
+    constexpr uint32_t kServing = 0x1 | 0x2;
+    constexpr uint32_t kAllPathsDown = 0x20;
+    constexpr uint32_t kPermanentDeviceLoss = 0x40;
+    constexpr uint32_t kIrrelevant = 0x80 | 0x10000;
+    constexpr uint32_t kCompliant = 0x7;
+    return {.isCompliant = (state & ~kIrrelevant) == kCompliant,
+            .isAccessible = (state & kServing) == kServing,
+            .isApd = (state & kAllPathsDown) != 0,
+            .isPdl = (state & kPermanentDeviceLoss) != 0};
+}
+
+KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry) {
+    // Between the two look-ups the new owner may have written the entry: then the second attempt finds it.
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        QuilmQuery query = MakeObjectQuery(QUILM_TYPE_CONFIG_STATUS, object, cluster);
+        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+        if (status != KELM_NOT_FOUND) return status;
+        status = FindOwnerCandidate(object, cluster);
+        if (status != KELM_NOT_FOUND) return status == KELM_OK ? KELM_ALREADY_IN_PROGRESS : status;
+    }
+    // A cluster that the host has left has no entries either.
+    uint32_t word = 0;
+    const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
+    if (status != KELM_OK && status != KELM_NOT_FOUND) return status;
+    return (word & kQuilmClusterReady) == kQuilmClusterReady ? KELM_NOT_FOUND : KELM_NOT_READY;
+}
+
+bool IsObjectOwnerTransferring(const PEXAUUID& object) { return FindOwnerCandidate(object, {}) == KELM_OK; }
+
+ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Service::Logger& logger) {
+    QuilmFullEntry entry;
+    const KELM_ReturnStatus found = FindConfigStatus(object, {}, entry);
+    ObjectPolicyState state;
+    if (found == KELM_ALREADY_IN_PROGRESS) {
+        logger.Log(Welmo::LEVEL_INFO, "Object %1 DOBM owner transfer in progress.", FormatUuidLogArg(&object));
+        state.isAccessible = state.isCompliant = true;
+    } else if (found != KELM_OK) {
+        logger.Log(Welmo::LEVEL_WARNING, "Object %1 not found in QUILM with error %2", FormatUuidLogArg(&object),
+                   KelmStatusToString(found));
+        if (found != KELM_NOT_FOUND) return {};
+        logger.Log(Welmo::LEVEL_INFO, "Object %1 deleted.", FormatUuidLogArg(&object));
+        return {.isDeleted = true, .isApd = true, .isPdl = true};
+    } else if (!entry->IsHealthy()) {
+        logger.Log(Welmo::LEVEL_WARNING, "Object %1 owner is not healthy", FormatUuidLogArg(&object));
+        return {};
+    } else {
+        QuilmPayload<PexaConfigurationPolicyState> record;
+        if (const KELM_ReturnStatus status = record.Read(*entry)) {
+            logger.Log(Welmo::LEVEL_WARNING, "Get policy state for object %1 failed with error %2",
+                       FormatUuidLogArg(&object), KelmStatusToString(status));
+            return {};
+        }
+        state = ObjectPolicyState::FromWord(record->state);
+    }
+    logger.Log(Welmo::LEVEL_VERBOSE, "Object UUID: %1, compliant: %2, accessible: %3, deleted: %4, apd: %5, pdl: %6",
+               FormatUuidLogArg(&object), state.isCompliant, state.isAccessible, state.isDeleted, state.isApd,
+               state.isPdl);
+    return state;
+}
+
+std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text) {
+    const size_t end = text.find(';');
+    if (end == std::string::npos) return {text, ""};
+    return {text.substr(0, end), text.substr(end + 1)};
+}

@@ -1,0 +1,38 @@
+// What the directory says of an object: whether its data can be reached, and who answers for it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "platform/runtime/log.h"
+#include "provider/directory/entries.h"
+#include "types/directory/kernel_status_codes.h"
+#include "types/directory/pexa_uuid.h"
+
+/// All false: nobody can tell.
+struct ObjectPolicyState {
+    bool isDeleted = false;
+    bool isCompliant = false;
+    bool isAccessible = false;
+    bool isApd = false;  // all paths to it are down
+    bool isPdl = false;  // its devices are lost for good
+
+    /// By the word that its CONFIG_STATUS entry has.
+    static ObjectPolicyState FromWord(uint32_t state);
+    bool CanBeReached() const { return isAccessible && !isApd && !isPdl; }
+    bool operator==(const ObjectPolicyState&) const = default;
+};
+
+/// The object's CONFIG_STATUS entry in one cluster; zero: the host's first. KELM_ALREADY_IN_PROGRESS: it has none while
+/// another node takes it over. KELM_NOT_FOUND: the object is gone, and not just the cluster.
+KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry);
+
+/// Another node takes the object of the host's first cluster over. False also when nobody can tell.
+bool IsObjectOwnerTransferring(const PEXAUUID& object);
+
+/// Of an object of the host's first cluster. Throws nothing; what it can't read is logged.
+ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Service::Logger& logger);
+
+/// What is before the first semicolon, and what is after it. All is before it when there is none.
+std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text);

@@ -1,0 +1,112 @@
+#include "provider/directory/object_state.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/directory/directory.h"
+#include "platform/directory/testing/directory.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/call_gate.h"
+
+using namespace Quilm::Test;
+using Welmo::CallGate;
+
+namespace {
+
+class ObjectStateTest : public testing::Test {
+protected:
+    ObjectStateTest() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        directory.SetNodeUuid(kThisNode);
+        directory.JoinCluster(kCluster);
+        CallGate::Reset();  // it listens from now on
+    }
+
+    void Write(uint32_t state, bool isHealthy = true) {
+        PexaConfigurationPolicyState record{};
+        record.state = state;
+        record.statePresent = 1;
+        QUILMEntryHeader header = status;
+        if (!isHealthy) header.flags = 0;
+        directory.WriteEntry(kCluster, header, MakePayload(record));
+    }
+    /// "compliant accessible", "-" when nobody can tell.
+    static std::string Describe() {
+        const ObjectPolicyState state = GetObjectPolicyState(Uuid(1), *Welmo::Service::Logger::sDefaultLogger);
+        std::string text;
+        if (state.isDeleted) text += " deleted";
+        if (state.isCompliant) text += " compliant";
+        if (state.isAccessible) text += " accessible";
+        if (state.isApd) text += " apd";
+        if (state.isPdl) text += " pdl";
+        return text.empty() ? "-" : text.substr(1);
+    }
+
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    const QUILMEntryHeader status = Header(QUILM_TYPE_CONFIG_STATUS, Uuid(1));
+    const QUILMEntryHeader candidate = Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(1), kOtherNode);
+};
+
+TEST_F(ObjectStateTest, FollowsTheStateWord) {
+    struct Case {
+        uint32_t word;
+        const char* state;
+    };
+    for (const Case& c : {
+             Case{0x7, "compliant accessible"},
+             {0x87, "compliant accessible"},
+             {0x10007, "compliant accessible"},
+             {0x3, "accessible"},
+             {0x27, "accessible apd"},
+             {0x47, "accessible pdl"},
+             {0x5, "-"},
+             {0x20, "apd"},
+         }) {
+        SCOPED_TRACE(c.word);
+        Write(c.word);
+        EXPECT_EQ(Describe(), c.state);
+    }
+    Write(0x7, false);
+    EXPECT_EQ(Describe(), "-") << "nobody answers for the object";
+    directory.WriteEntry(kCluster, status, {1, 2, 3});
+    EXPECT_EQ(Describe(), "-") << "the entry is damaged";
+}
+
+TEST_F(ObjectStateTest, OnlyAnObjectThatNobodyTakesOverIsDeleted) {
+    EXPECT_EQ(Describe(), "deleted apd pdl");
+    EXPECT_FALSE(IsObjectOwnerTransferring(Uuid(1)));
+    directory.WriteEntry(kCluster, candidate);
+    EXPECT_EQ(Describe(), "compliant accessible");
+    EXPECT_TRUE(IsObjectOwnerTransferring(Uuid(1)));
+
+    // The transfer ends between the look-ups for the entry and for the new owner.
+    CallGate::Fail("QUILM_FindEntryForCluster", "DOBM_OWNER_CANDIDATE", [&] {
+        Write(0x3);
+        directory.RemoveEntry(kCluster, candidate);
+    });
+    EXPECT_EQ(Describe(), "accessible");
+}
+
+TEST_F(ObjectStateTest, AFailedLookUpSaysNothing) {
+    for (const char* call : {"QUILM_FindFullEntryByQuery", "QUILM_FindEntryForCluster", "QUILM_GetStatusForCluster"}) {
+        SCOPED_TRACE(call);
+        CallGate::Fail(call, "", KELM_TIMEOUT);
+        EXPECT_EQ(Describe(), "-");
+    }
+    directory.SetClusterReady(kCluster, false);
+    EXPECT_EQ(Describe(), "-");
+    directory.LeaveCluster(kCluster);
+    EXPECT_EQ(Describe(), "-");
+    QuilmFullEntry entry;
+    directory.JoinCluster(kOtherCluster);
+    EXPECT_EQ(FindConfigStatus(Uuid(1), kCluster, entry), KELM_NOT_READY) << "the host has left that cluster";
+    EXPECT_EQ(FindConfigStatus(Uuid(1), kOtherCluster, entry), KELM_NOT_FOUND);
+}
+
+TEST(SplitAtSemicolon, SplitsAtTheFirstOne) {
+    using Parts = std::pair<std::string, std::string>;
+    EXPECT_EQ(SplitAtSemicolon("[ds] a/a.zelt;prio=1;x"), Parts("[ds] a/a.zelt", "prio=1;x"));
+    EXPECT_EQ(SplitAtSemicolon(";"), Parts("", ""));
+    EXPECT_EQ(SplitAtSemicolon("abc"), Parts("abc", ""));
+}
+
+}  // namespace
