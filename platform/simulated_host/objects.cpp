@@ -84,13 +84,19 @@ std::string FindNextOwner(const Host& state, const Object& object, const DataDis
 }  // namespace
 
 void CheckObjects(const Host& state) {
+    std::set<std::string> uuids;
     for (const Object& object : state.objects) {
+        if (!uuids.insert(object.uuid).second) throw PexaCtlException("There are two objects " + object.uuid);
+        std::set<std::string> disks;
         try {
             if (!object.policy.empty()) PolicyFromText(object.policy);
         } catch (const Welmo::Exception& e) {
             throw PexaCtlException("The policy of object " + object.uuid + " is wrong: " + e.what());
         }
         for (const Copy& copy : object.copies) {
+            if (!disks.insert(copy.disk).second) {
+                throw PexaCtlException("Object " + object.uuid + " has two copies on one disk");
+            }
             if (std::ranges::find(kSyncReasons, copy.reason, &SyncReason::name) == std::end(kSyncReasons)) {
                 throw PexaCtlException("Copies don't sync for the reason " + copy.reason);
             }

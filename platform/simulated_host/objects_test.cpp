@@ -195,6 +195,14 @@ TEST_F(ObjectTest, TellsWhatSyncsAndWhatIsQueued) {
     EXPECT_THAT(queues, testing::UnorderedElementsAre("a 1 3000000", "b 1 7", "b 1 7"));
 }
 
+TEST_F(ObjectTest, RefusesContradictions) {
+    Add({.uuid = kO1}, "a b");
+    const auto copyObject = [](Host& state) { state.objects.push_back(Object(state.objects[0])); };
+    const auto copyCopy = [](Host& state) { state.objects[0].copies[1].disk = state.objects[0].copies[0].disk; };
+    EXPECT_THROW(Change(copyObject), PexaCtlException);
+    EXPECT_THROW(Change(copyCopy), PexaCtlException);
+}
+
 TEST_F(ObjectTest, FindsAPlaceForEachCopy) {
     const auto nodesOf = [](const std::string& on) {
         Add({.uuid = kO1}, on);
