@@ -5,6 +5,7 @@ import signal
 import subprocess
 import sys
 import tempfile
+import time
 import unittest
 
 BUILD = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable)))
@@ -16,6 +17,10 @@ from ardelbridge import MoRef, types  # noqa: E402
 
 SOCKET = "/var/run/orvanta/pexamgmtd.sock"
 TRACKER = MoRef(types.Kor.Host.PexaTaskTracker, "ha-pexa-task-tracker")
+SYSTEM = MoRef(types.Kor.Host.PexaSystem, "pexaSystem")
+SYSTEM_EX = MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx")
+EVACUATION = types.Kor.Host.MaintenanceSpec(
+    pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"))
 RUNNING, SUCCESS, ERROR = 1, 2, 3
 CLUSTER = "0c000000-0000-0000-0000-000000000001"
 
@@ -26,6 +31,15 @@ ardelbridge.connect("%s")
 print("ready", flush=True)
 ardelbridge.run()
 """ % SOCKET
+
+# The same on a host in a cluster, which needs so many seconds to move its data off.
+CLUSTER_SERVICE = """
+from ardelbridge import control
+control("set", name="evacuationSeconds", value={seconds})
+from pexaperfsvc import provider
+if not provider.QueryHostStatus().clusterUuid:
+    provider.JoinCluster("{cluster}", 0, "", 0)
+""" + SERVICE
 
 # The same, beside a script's object that clients and a thread of the script call all the time.
 BUSY_SERVICE = """
@@ -60,9 +74,11 @@ ardelbridge.serve("slow", ardelbridge.types.Kor.Host.PexaTaskTracker, Slow())
 """ + SERVICE
 
 
-def setUpModule():
-    os.makedirs(ROOT + "/etc/orvanta/pexa")
-    shutil.copy(BUILD + "/lib/pexamgmt-config.xml", ROOT + "/etc/orvanta/pexa")
+def make_host(root):
+    """A new one, in place of any other there."""
+    shutil.rmtree(root)
+    os.makedirs(root + "/etc/orvanta/pexa")
+    shutil.copy(BUILD + "/lib/pexamgmt-config.xml", root + "/etc/orvanta/pexa")
 
 
 def tearDownModule():
@@ -96,6 +112,9 @@ class Daemon:
 
 
 class DaemonTest(unittest.TestCase):
+    def setUp(self):
+        make_host(ROOT)
+
     def test_a_client_follows_and_cancels_a_task(self):
         with Daemon(SERVICE) as daemon:
             client = ardelbridge.connect(SOCKET)
@@ -111,6 +130,27 @@ class DaemonTest(unittest.TestCase):
             with self.assertRaises(types.Ardel.Fault.AccessDenied):
                 ardelbridge.connect(SOCKET, "nobody").call(TRACKER, "CancelTask", task)
             self.assertEqual(daemon.stop(), (0, ""))
+
+    def test_a_client_outlives_daemons_of_a_host_in_maintenance(self):
+        def call(object, method, *arguments):
+            """All progress that the task shows, and its end."""
+            task, shown = client.call(object, method, *arguments), []
+            while (info := client.call(task, "GetInfo")).state == RUNNING:
+                shown.append(info.progress or 0)
+            return shown, info.state
+
+        with Daemon(CLUSTER_SERVICE.format(cluster=CLUSTER, seconds=1)):
+            client = ardelbridge.connect(SOCKET)
+            progress, state = call(SYSTEM_EX, "PexaEnterMaintenanceMode", EVACUATION, None)
+            self.assertEqual((progress, state), (sorted(progress), SUCCESS))
+        with Daemon(CLUSTER_SERVICE.format(cluster=CLUSTER, seconds=1000)) as daemon:
+            self.assertEqual(call(SYSTEM, "RecommissionNode")[1], SUCCESS)
+            client.call(SYSTEM_EX, "PexaEnterMaintenanceMode", EVACUATION, None)
+            begin = time.monotonic()
+            self.assertEqual(daemon.stop(), (0, ""))
+            self.assertLess(time.monotonic() - begin, 5)  # a second, on a machine that has other work too
+        with Daemon(CLUSTER_SERVICE.format(cluster=CLUSTER, seconds=0)):
+            self.assertEqual(call(SYSTEM, "EvacuateNode", EVACUATION, None)[1], SUCCESS)
 
     def test_only_the_daemon_changes_the_host(self):
         with Daemon(JOINED_SERVICE):
@@ -136,8 +176,7 @@ class DaemonTest(unittest.TestCase):
         """What status, directory and capacity say after each start."""
         with tempfile.TemporaryDirectory() as root:
             environment = {**os.environ, "PEXA_ROOT": root}
-            os.makedirs(root + "/etc/orvanta/pexa")
-            shutil.copy(BUILD + "/lib/pexamgmt-config.xml", root + "/etc/orvanta/pexa")
+            make_host(root)
             script = root + "/service.pexaperfsvc.py"
             with open(script, "w") as file:
                 file.write(CHANGING_SERVICE)
@@ -172,14 +211,13 @@ class Restarts(unittest.TestCase):
     def setUp(self):
         self.root = tempfile.mkdtemp(prefix="restarts.")
         self.addCleanup(shutil.rmtree, self.root)
-        os.makedirs(self.root + "/etc/orvanta/pexa")
-        shutil.copy(BUILD + "/lib/pexamgmt-config.xml", self.root + "/etc/orvanta/pexa")
+        make_host(self.root)
 
-    def run_daemon(self, seconds, script):
+    def run_daemon(self, seconds, script, before=""):
         """What the script prints, and how the daemon ends."""
         path = self.root + "/service.pexaperfsvc.py"
         with open(path, "w") as file:
-            file.write(WIPING_SERVICE + script)
+            file.write(before + RESTARTED_SERVICE + script)
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", f"--driven-clock={seconds}", "--script", path],
                                 env={**os.environ, "PEXA_ROOT": self.root}, capture_output=True, text=True)
         if daemon.returncode not in (0, -signal.SIGKILL):
@@ -217,6 +255,35 @@ ardelbridge.advance_time(20)
 print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0", "naa.cap1"])])
 """)
         self.assertEqual(lines, ["Failure None", "Success Success"])
+
+    def test_a_host_is_in_maintenance_or_in_service_again(self):
+        self.run_daemon(0, MAINTENANCE + f"""
+provider.JoinCluster({CLUSTER!r}, 0, "", 0)
+control("set", name="evacuationSeconds", value=100)
+enter()
+ardelbridge.advance_time(40)
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+        lines, _ = self.run_daemon(45, MAINTENANCE + """
+ardelbridge.advance_time(1)
+show()
+enter()
+ardelbridge.advance_time(100)
+show()
+control("reboot")
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+        self.assertEqual(lines, ["0 [0]", "1 [6]"])
+        lines, _ = self.run_daemon(200, MAINTENANCE + """
+ardelbridge.advance_time(9)
+show()
+ardelbridge.advance_time(1)
+show()
+start("pexaExitMaintenanceMode", provider.ExitMaintenanceMode, 0)
+ardelbridge.advance_time(0)
+show()
+""", before=REFUSE_ENTRY)
+        self.assertEqual(lines, ["1 []", "1 [6]", "0 [0]"])
 
     def test_a_stop_claims_nothing_that_is_being_erased(self):
         _, code = self.run_daemon(0, """
@@ -272,12 +339,30 @@ except Exception as error:
     print("Another process manages this host" if "Another process" in str(error) else error)
 """
 
-WIPING_SERVICE = """
+RESTARTED_SERVICE = """
 import os, signal, ardelbridge
 from ardelbridge import control, types
 control("set", name="mode", value="Mode_Storage")
 control("set", name="sanitizeSeconds", value=12)
 from pexaperfsvc import provider, start
+"""
+
+# show() tells whether the persisted configuration has the host in maintenance, and the phase of its entry.
+MAINTENANCE = """
+import json
+def enter():
+    start("pexaEnterMaintenanceMode", provider.EnterMaintenanceMode, types.Kor.Host.MaintenanceSpec(
+        pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData")), 0)
+def show():
+    with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
+        persisted = json.load(file)["decommission"]["state"]
+    print(persisted, [json.loads(text)["decomState"] for text in control("entries", type="NODE_DECOM_STATE")], flush=True)
+"""
+
+# The directory takes no entry the first time.
+REFUSE_ENTRY = """
+from ardelbridge import control
+control("fail", call="QUILM_UpdateEntry", what=0xbad0021)
 """
 
 # Compares all that is said of this host, and then joins, leaves, claims and gives back without end.

@@ -9,15 +9,15 @@ SUCCESS = 2
 client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
 
-def follow(title, task):
-    """Shows the task's progress as it moves; returns its result."""
+def follow(title, task, describe=lambda info: f"{info.progress or 0}%"):
+    """Shows how far the task is as it moves; returns its result."""
     print(title, end=" ", flush=True)
     shown = None
     while True:
         info = client.call(task, "GetInfo")
-        if info.progress != shown:
-            shown = info.progress
-            print(f"{shown}%", end=" ", flush=True)
+        if describe(info) != shown:
+            shown = describe(info)
+            print(shown, end=" ", flush=True)
         if info.state >= SUCCESS:
             break
         time.sleep(0.02)

@@ -1,5 +1,5 @@
-"""A first session with the daemon: the host joins a cluster, claims disks, loses a neighbour, gives a disk back and has
-it erased.
+"""A first session with the daemon: the host joins a cluster, claims disks, loses a neighbour, has a disk erased that it
+gives back, and goes into maintenance.
 """
 import time
 
@@ -21,6 +21,21 @@ def show_cluster():
     total, used = (value / 1e12 for value in provider.GetPexaDatastoreCapacity())
     role = {"master": "leads", "backup": "would lead next"}.get(status.nodeState.state, "follows")
     print(f"    {status.health}, {len(status.memberUuids)} members, this host {role}; {used:.1f} of {total:.1f} TB in use")
+
+
+def show_what_if():
+    """What would happen to the host's data in maintenance, in each of the three modes."""
+    result = client.call("pexaSystemEx", "QueryWhatIfEvacuationResult", provider.QueryHostStatus().nodeUuid)
+    for mode, detail in (("without moving data", result.noAction), ("all objects accessible", result.ensureAccess),
+                         ("all data elsewhere", result.evacAllData)):
+        print(f"    {mode:24} {detail.bytesToSync >> 20:6} MB to move, {len(detail.inaccessibleObjects or [])} objects "
+              f"inaccessible, {len(detail.incompliantObjects or [])} with less protection")
+
+
+def moved(info):
+    """So many objects and megabytes have left the host."""
+    arguments = getattr(info.description, "arguments", None)
+    return f"{arguments[0].value}/{arguments[2].value}" if arguments else ""
 
 
 print("The host joins a cluster, and two neighbours follow")
@@ -47,4 +62,11 @@ show_cluster()
 follow("Erasing naa.cap1 for good:", client.call("pexaSystemEx", "WipeDisk", ["naa.cap1"]))
 status, = client.call("pexaSystemEx", "QueryWipeDiskStatus", ["naa.cap1"])
 print(f"    {status.wipeState} after {(status.wipeCompleteTime - status.wipeStartTime).seconds} s; it is free for other uses")
+print("Ten objects have data on the host, two of them nowhere else. In maintenance there would be")
+for number in range(10):
+    control("addObject", uuid=f"0b000000-0000-0000-0000-{number:012}", on="host-a" if number < 2 else "host-a host-b")
+show_what_if()
+follow("Entering maintenance, all data moves (objects/MB):",
+       client.call("pexaSystemEx", "PexaEnterMaintenanceMode", evacuation(), None), moved)
+follow("Leaving maintenance:", client.call("pexaSystemEx", "PexaExitMaintenanceMode", None))
 print("More: ./dev run daemon/demo/storage_pool.py")
