@@ -99,6 +99,13 @@ class DiskManagementSystem:
                      lambda task: provider.DeleteStoragePoolDisk(task, spec, timeout or 0), cancelable=True)
 
 
+class ObjectSystem:
+    """The objects that the cluster's datastore consists of."""
+
+    def QuerySyncingPexaObjectsSummary(self, cluster, syncingObjectFilter):
+        return provider.QuerySyncingPexaObjectsSummary(syncingObjectFilter)
+
+
 class TaskTracker:
     """Tasks made here, for clients that follow them without having started them. The provider cancels tasks itself."""
 
@@ -127,6 +134,7 @@ class TaskTracker:
 ardelbridge.serve("pexaSystem", types.Kor.Host.PexaSystem, PexaSystem())
 ardelbridge.serve("pexaSystemEx", types.Kor.Host.PexaSystemEx, PexaSystemEx())
 ardelbridge.serve("ha-pexa-disk-management-system", types.Kor.Host.PexaDiskManagementSystem, DiskManagementSystem())
+ardelbridge.serve("pexa-object-system", types.Kor.Cluster.PexaObjectSystem, ObjectSystem())
 ardelbridge.serve("ha-pexa-task-tracker", types.Kor.Host.PexaTaskTracker, TaskTracker())
 
 if __name__ == "__main__":

@@ -80,6 +80,28 @@ void PexaUtil::PublishQuilmDsCapEntry(const PEXAUUID& cluster, uint64_t capabili
           QuilmDatastoreCapability{capability});
 }
 
+KELM_ReturnStatus PexaUtil::UpdateNodeFitnessEntry(const QuilmNodeFitness& fitness) {
+    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.UpdateNodeFitnessEntry")) {
+        return static_cast<KELM_ReturnStatus>(status);
+    }
+    try {
+        World::Get().Apply([&](Host& state) {
+            const Cluster& cluster = SimulatedHost::RequireOwnCluster(state, "");
+            PEXAUUID uuid{};
+            QUILMEntryHeader header{};
+            PexaUuidFromText(cluster.uuid, uuid);
+            PexaUuidFromText(state.nodeUuid, header.uuid);
+            header.owner = header.uuid;
+            header.typeByte = QUILM_TYPE_NODE_FITNESS;
+            header.flags = QUILMEntryHeader::kHealthy;
+            SimulatedHost::WriteEntry(state, uuid, header, MakePayload(fitness), true);
+        });
+        return KELM_OK;
+    } catch (const PexaCtlException&) {
+        return SimulatedHost::GetOwnCluster(*World::Get().Read()) == nullptr ? KELM_SHUTTING_DOWN : KELM_FAILURE;
+    }
+}
+
 void PexaUtil::GetCapacityFromQUILM(const PEXAUUID& cluster, uint64_t& total, uint64_t& used, uint64_t& third,
                                     uint64_t& fourth, uint64_t& fifth) {
     EnterGate("PexaUtil.GetCapacityFromQUILM");

@@ -22,6 +22,9 @@ void UpdateClusterCapacity(const PEXAUUID& cluster, QuilmClusterCapacity capacit
 void UpdateClusterCapacitySingleTier(const PEXAUUID& cluster, const QuilmClusterCapacitySingleTier& capacity);
 void PublishQuilmDsCapEntry(const PEXAUUID& cluster, uint64_t capability);
 
+/// Writes this host's entry in its first cluster. Throws nothing: without a cluster it answers KELM_SHUTTING_DOWN.
+KELM_ReturnStatus UpdateNodeFitnessEntry(const QuilmNodeFitness& fitness);
+
 /// The cluster's total and used raw capacity, then zeros. A zero cluster is the host's first. Throws without an entry.
 void GetCapacityFromQUILM(const PEXAUUID& cluster, uint64_t& total, uint64_t& used, uint64_t& third, uint64_t& fourth,
                           uint64_t& fifth);

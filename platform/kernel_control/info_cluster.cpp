@@ -103,6 +103,12 @@ std::string PexaInfoFaultDomain::GetHostFaultDomain() const {
     return World::Get().Read()->faultDomain;
 }
 
+std::string PexaInfoFaultDomain::GetFaultDomainId() const {
+    EnterGate("PexaInfoFaultDomain.GetFaultDomainId");
+    const World::Snapshot host = World::Get().Read();
+    return SimulatedHost::GetFaultDomainId({.uuid = host->nodeUuid, .faultDomain = host->faultDomain});
+}
+
 void PexaInfoFaultDomain::SetHostFaultDomain(const std::string& name) const {
     EnterGate("PexaInfoFaultDomain.SetHostFaultDomain");
     World::Get().Apply([&](Host& state) { state.faultDomain = name; });

@@ -39,6 +39,8 @@ class PexaInfoFaultDomain {
 public:
     /// Empty for none.
     std::string GetHostFaultDomain() const;
+    /// As a uuid's text; a host without a fault domain is one of its own.
+    std::string GetFaultDomainId() const;
     void SetHostFaultDomain(const std::string& name) const;
     void SetDefaultHostFaultDomain() const;
     void SetPreferredFaultDomain(const std::string& name, const std::string& clusterUuid) const;

@@ -28,8 +28,8 @@ DirectorySubscriptions::DirectorySubscriptions(
     const Ref<Welmo::System::LockableObject>& providerLock, const Ref<KelmCtl::Pexa::PexaInfo>& kernel,
     const Ref<HostState>& state, const Ref<DiskDecommission>& decommissioning, const Ref<Announcements>& announcements,
     const Ref<DatastoreRefresh>& datastoreRefresh, const Ref<PexaCapacity::Trackers>& capacity,
-    const Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
-    const DecommissionEvent& uponNodeDecommission, const Ref<Welmo::Service::Logger>& logger)
+    const Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability, const Followers& followers,
+    const Ref<Welmo::Service::Logger>& logger)
     : _lock(providerLock),
       _kernel(kernel),
       _state(state),
@@ -90,9 +90,14 @@ DirectorySubscriptions::DirectorySubscriptions(
                if (entry != nullptr && entry->uuid == GetSelf()) {
                    toBoth(QUILM_TYPE_NODE_DECOM_STATE)(entry, cluster, status);
                }
-               uponNodeDecommission(entry, status);
+               followers.nodeDecommission(entry, status);
            });
 
+    AddRow(QUILM_TYPE_DOBM_OBJECT, kThisHost, "Error subscribing for local object updates: %1",
+           Named("QUILMLocalObjectEntryUpdate",
+                 [followers](const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus status) {
+                     followers.localObject(entry, status);
+                 }));
     AddRow(QUILM_TYPE_DISK_STATUS, kThisHost, "Error subscribing for disk status updates: %1",
            Named("QUILMDiskStatusUpdate", toHost(QUILM_TYPE_DISK_STATUS)));
     AddRow(QUILM_TYPE_DISK_USAGE, kThisHost, "Error subscribing for disk usage updates: %1",

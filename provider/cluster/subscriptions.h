@@ -20,8 +20,12 @@ namespace Hostsvc {
 /// there.
 class DirectorySubscriptions : public Component {
 public:
-    /// What follows an event of a host's decommission entry, on the directory's queue.
-    using DecommissionEvent = std::function<void(const QUILMEntryHeader* entry, KELM_ReturnStatus status)>;
+    /// What follows an event elsewhere, on the directory's queue.
+    using EntryEvent = std::function<void(const QUILMEntryHeader* entry, KELM_ReturnStatus status)>;
+    struct Followers {
+        EntryEvent nodeDecommission;  // of any host
+        EntryEvent localObject;       // that this host owns
+    };
 
     DirectorySubscriptions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                            const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
@@ -30,8 +34,7 @@ public:
                            const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
                            const Welmo::Ref<PexaCapacity::Trackers>& capacity,
                            const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
-                           const DecommissionEvent& uponNodeDecommission,
-                           const Welmo::Ref<Welmo::Service::Logger>& logger);
+                           const Followers& followers, const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     void RefreshLocked() override REQUIRES(theProviderLock);
     void Stop() override;

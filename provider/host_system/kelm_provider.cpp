@@ -8,6 +8,8 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/objects/node_fitness.h"
+#include "provider/resync/resync_monitor.h"
 #include "provider/util/deferred_work.h"
 
 namespace Hostsvc {
@@ -118,6 +120,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
                                                           _datastoreRefresh, logger)),
       _maintenanceMode(_components.Add<MaintenanceMode>(_hostDecommission, _announcements, _taskProgress,
                                                         findPhonehomeCallback, logger)),
+      _syncingObjects(_components.Add<PexaResync::SyncingObjectsSummary>()),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
     AddClusterComponents();
@@ -131,16 +134,20 @@ void PexaSystemKelmProvider::AddClusterComponents() {
             PexaUtil::PublishQuilmDsCapEntry(cluster, kernel->GetInfoDatastore().CalcLocalDatastoreCapability());
         });
     _components.Add<CapacityEvents>(_lock, _pexaInfo, _capacity, _datastoreRefresh, _logger);
+    const auto fitness = _components.Add<NodeFitness>(_pexaInfo, _logger);
     const auto subscriptions = _components.Add<DirectorySubscriptions>(
         _lock, _pexaInfo, _state, _decommissioning, _announcements, _datastoreRefresh, _capacity, capability,
-        [host = _hostDecommission](const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
-            host->PostNodeDecommEntryUpdate(entry, status);
-        },
+        DirectorySubscriptions::Followers{
+            .nodeDecommission = [host = _hostDecommission](
+                                    const auto* entry, auto status) { host->PostNodeDecommEntryUpdate(entry, status); },
+            .localObject = [fitness](const auto* entry,
+                                     auto status) { fitness->PostLocalObjectUpdate(entry, status); }},
         _logger);
     _components.Add<Membership>(
         _lock, _pexaInfo, _state, subscriptions, _network,
         [host = _hostDecommission] { host->RestoreDecommissionState(); }, _logger);
     _components.Add<UnicastAgents>(_pexaInfo, _logger);
+    _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
 }
 
 PexaSystemKelmProvider::~PexaSystemKelmProvider() {

@@ -16,6 +16,7 @@
 #include "provider/host_state/datastore_refresh.h"
 #include "provider/host_system/components.h"
 #include "provider/host_system/provider.h"
+#include "provider/resync/summary.h"
 
 namespace Hostsvc {
 
@@ -126,6 +127,11 @@ public:
     }
     void RecommissionNode(Kor::Task* task) override { _hostDecommission->RecommissionNode(task); }
 
+    Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult> QuerySyncingPexaObjectsSummary(
+        const Kor::Cluster::PexaSyncingObjectFilter* filter) override {
+        return _syncingObjects->QuerySyncingPexaObjectsSummary(filter);
+    }
+
     void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid) override
         REQUIRES(theProviderLock) {
         _clusterQueries->QueryHostStatus(status, clusterUuid);
@@ -215,6 +221,7 @@ private:
     const Welmo::Ref<DedupStores> _dedupStores;
     const Welmo::Ref<HostDecommission> _hostDecommission;
     const Welmo::Ref<MaintenanceMode> _maintenanceMode;
+    const Welmo::Ref<PexaResync::SyncingObjectsSummary> _syncingObjects;
     const Hooks _hooks;
     Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);
     bool _isStopped GUARDED_BY(theProviderLock) = false;

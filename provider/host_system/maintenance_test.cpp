@@ -346,6 +346,7 @@ protected:
             prepare();
             inject();
             const std::string outcome = run();
+            CallGate::Reset();  // this time, the call may not have come
             EXPECT_EQ(outcome.find("running"), std::string::npos) << outcome;
             EXPECT_EQ(Describe(), outcome == "success" ? after : before) << outcome;
         });

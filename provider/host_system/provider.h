@@ -14,7 +14,9 @@
 #include "provider/decommission/phonehome.h"
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
+#include "types/kor/cluster/objects.h"
 #include "types/kor/pexa/host/disks.h"
+#include "types/kor/pexa/host/objects.h"
 
 namespace Hostsvc {
 
@@ -89,6 +91,10 @@ public:
     /// 0 seconds mean no time-out.
     virtual void EvacuateNode(Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task) = 0;
     virtual void RecommissionNode(Kor::Task* task) = 0;
+
+    /// How much is left to synchronise in the cluster, and a page of the objects that do. The filter may be null.
+    virtual Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult> QuerySyncingPexaObjectsSummary(
+        const Kor::Cluster::PexaSyncingObjectFilter* filter) = 0;
 
     // The host's place in its clusters. An empty uuid means the first one.
 

@@ -50,6 +50,8 @@ PyMethodDef* GetFunctionTable() {
         Function<"RemoveDisk", PyRemoveDisk>(METH_VARARGS, "Remove disks from host"),
         Function<"QueryDisksForPexa", PyQueryDisksForPexa>(METH_VARARGS, "Query PEXA disks"),
         Function<"AddDisks", PyAddDisks>(METH_VARARGS, "Add disks to host"),
+        Function<"PexaAsyncTaskCancelledCB", PyPexaAsyncTaskCancelledCB>(METH_VARARGS,
+                                                                         "Callback entry for task cancelling"),
         Function<"EnterMaintenanceMode", PyEnterMaintenanceMode>(METH_VARARGS, "PEXA EnterMaintenanceMode work"),
         Function<"ExitMaintenanceMode", PyExitMaintenanceMode>(METH_VARARGS, "PEXA ExitMaintenanceMode work"),
         Function<"RefreshPexaSystem", PyRefreshPexaSystem>(METH_NOARGS, "Refresh cached PEXA config"),
@@ -74,6 +76,8 @@ PyMethodDef* GetFunctionTable() {
                                                                        "Query Pexa What-If decommission result."),
         Function<"SetObjStatusCallback", PySetObjStatusCallback>(METH_VARARGS,
                                                                  "Register object status changed callback."),
+        Function<"QuerySyncingPexaObjectsSummary", PyQuerySyncingPexaObjectsSummary>(
+            METH_VARARGS, "Query syncing Pexa objects summary."),
         Function<"AddCapacityFlashTagForDisk", PyAddCapacityFlashTagForDisk>(METH_VARARGS,
                                                                              "Tag specified disk as capacityFlash."),
         Function<"RemoveCapacityFlashTagForDisk", PyRemoveCapacityFlashTagForDisk>(

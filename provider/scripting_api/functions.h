@@ -56,6 +56,10 @@ PyObject* PySaveTIVFSConfig(PyObject* arguments);
 PyObject* PyGetPexaDatastoreCapacity(PyObject* arguments);
 PyObject* PyGetPexaMaxClusterSize(PyObject* arguments);
 
+// Objects, and tasks that somebody cancelled.
+PyObject* PyQuerySyncingPexaObjectsSummary(PyObject* arguments);
+PyObject* PyPexaAsyncTaskCancelledCB(PyObject* arguments);
+
 // Functions of scripts that are called later.
 PyObject* PySetObjStatusCallback(PyObject* arguments);
 PyObject* PySetPhonehomeCallback(PyObject* arguments);

@@ -1,0 +1,16 @@
+// The objects of the cluster's directory, with how they are laid out.
+#pragma once
+
+#include <functional>
+
+#include "platform/directory/object_configuration.h"
+#include "types/directory/entry.h"
+
+/// Gets an object's entry and its layout. False ends the walk.
+using QuilmObjectVisitor = std::function<bool(const QUILMEntryHeader& entry, const PexaDobmNode& root)>;
+
+/// Visits all objects of the host's first cluster, or only those that this host owns. One whose layout is damaged is
+/// logged and passed over. Returns what the walk failed with, or KELM_OK.
+KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit);
+/// The same for one object, whoever owns it. KELM_NOT_FOUND: there is none.
+KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit);

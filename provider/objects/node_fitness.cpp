@@ -1,0 +1,155 @@
+#include "provider/objects/node_fitness.h"
+
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/directory/object_entries.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+/// Components inside and outside a fault domain; -1 for none there.
+struct Sides {
+    const PEXAUUID faultDomain;
+    const uint64_t referenceValue;
+    int inside = -1;
+    int outside = -1;
+
+    void Count(const PexaDobmNode& top) {
+        PexaDobmTraversal traversal{};
+        PEXADOBM_TraverseConfiguration(
+            &traversal, &top,
+            [](const PexaDobmNode* node, PexaDobmTraversal*, void* context) -> KELM_ReturnStatus {
+                if (node->type != DOBM_NODE_COMPONENT) return KELM_OK;
+                auto& sides = *static_cast<Sides*>(context);
+                int& side = node->faultDomainId == sides.faultDomain ? sides.inside : sides.outside;
+                side = std::max(side, 0);
+                if (node->marker != 0 && node->marker < sides.referenceValue) ++side;
+                return KELM_OK;
+            },
+            this);
+    }
+    void CountBelow(const PexaDobmNode& top) {
+        for (const PexaDobmNode* child = top.firstChild; child != nullptr; child = child->nextSibling) Count(*child);
+    }
+};
+
+}  // namespace
+
+bool LeansAway(const PexaDobmNode& root, const PEXAUUID& faultDomain) {
+    Sides sides{faultDomain, root.referenceValue};
+    const PexaDobmNode* first = root.firstChild;
+    if (root.subConfiguration == 0) {
+        sides.Count(root);
+    } else if (first != nullptr && first->type == DOBM_NODE_COPIES) {
+        sides.CountBelow(*first);
+    } else if (first != nullptr && first->type == DOBM_NODE_PARTS) {
+        for (const PexaDobmNode* part = first->firstChild; part != nullptr; part = part->nextSibling) {
+            if (part->type == DOBM_NODE_COPIES) sides.CountBelow(*part);
+        }
+    }
+    return sides.inside >= 0 && sides.outside > sides.inside;
+}
+
+void NodeFitness::PostLocalObjectUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+    {
+        const ScopedLock guard(_lock);
+        if (entry != nullptr) {
+            _changes.objects.insert(entry->uuid);
+        } else if (status == KELM_IS_ENABLED || status == KELM_EOVERFLOW) {
+            _changes.isAll = true;
+        } else {
+            return;
+        }
+    }
+    Schedule();
+}
+
+void NodeFitness::Schedule() {
+    _work.Request([self = Ref<NodeFitness>(this)] { self->ComputeObjectAvailabilityScores(); });
+}
+
+void NodeFitness::ComputeObjectAvailabilityScores() {
+    const ScopedLock turn(_turn);
+    Changes changes;
+    {
+        const ScopedLock guard(_lock);
+        std::swap(changes, _changes);
+    }
+    Changes left = changes;  // when something is thrown, all
+    const Welmo::OnExit again([&] {
+        if (left.objects.empty() && !left.isAll) return;
+        {
+            const ScopedLock guard(_lock);
+            _changes.objects.merge(left.objects);
+            _changes.isAll = _changes.isAll || left.isAll;
+        }
+        Schedule();
+    });
+    PEXAUUID faultDomain{};
+    PexaUuidFromText(_kernel->GetInfoFaultDomain().GetFaultDomainId(), faultDomain);
+    Changes unread = changes.isAll ? ScanLocalObjects(faultDomain) : Evaluate(changes.objects, faultDomain);
+    if (const KELM_ReturnStatus status = UpdateNodeFitness(); status != KELM_OK && status != KELM_SHUTTING_DOWN) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to update node fitness value: %1 ", KelmStatusToString(status));
+        unread.objects.merge(changes.objects);
+        unread.isAll = unread.isAll || changes.isAll;
+    }
+    left = std::move(unread);
+}
+
+NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) {
+    std::set<PEXAUUID> leaning;
+    const KELM_ReturnStatus status =
+        VisitQuilmObjects(true, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
+            if (LeansAway(root, faultDomain)) leaning.insert(entry.uuid);
+            return true;
+        });
+    if (status == KELM_SHUTTING_DOWN) {
+        _logger->Log(Welmo::LEVEL_INFO, "Stop object full scan when Pexa is disabled");
+        return {};
+    }
+    if (status != KELM_OK) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to traverse local DOBM_OBJECT: %1 ", KelmStatusToString(status));
+        return {.isAll = true};
+    }
+    _leaning = std::move(leaning);
+    return {};
+}
+
+NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) {
+    PEXAUUID self{};
+    QUILM_GetSelfUUID(&self);
+    Changes unread;
+    for (const PEXAUUID& uuid : objects) {
+        bool isLeaning = false;
+        const KELM_ReturnStatus status =
+            VisitQuilmObject(uuid, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
+                isLeaning = entry.owner == self && LeansAway(root, faultDomain);
+                return true;
+            });
+        if (status == KELM_OK || status == KELM_NOT_FOUND) {
+            if (isLeaning) {
+                _leaning.insert(uuid);
+            } else {
+                _leaning.erase(uuid);
+            }
+        } else if (status != KELM_SHUTTING_DOWN) {
+            _logger->Log(Welmo::LEVEL_VERBOSE, "Failed to query object %1 during fitness refresh %2",
+                         PexaUuidToText(uuid), KelmStatusToString(status));
+            unread.objects.insert(uuid);
+        }
+    }
+    return unread;
+}
+
+KELM_ReturnStatus NodeFitness::UpdateNodeFitness() const {
+    _logger->Log(Welmo::LEVEL_INFO, "Updating node fitness value to %1", _leaning.size());
+    return KelmCtl::Pexa::PexaUtil::UpdateNodeFitnessEntry({static_cast<uint32_t>(_leaning.size())});
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,76 @@
+#include "provider/resync/bandwidth.h"
+
+#include <algorithm>
+
+#include "platform/directory/quilm.h"
+#include "platform/runtime/log.h"
+#include "provider/directory/entries.h"
+#include "provider/util/kernel_status.h"
+
+namespace PexaResync {
+
+using Welmo::System::ScopedLock;
+
+namespace {
+
+template <class Record>
+KELM_ReturnStatus ReadStatus(uint8_t entryType, const std::string& uuid, QuilmPayload<Record>& record) {
+    QuilmQuery query{};
+    query.type = entryType;
+    query.flags = 0x09;
+    PexaUuidFromText(uuid, query.uuid);
+    QuilmFullEntry entry;
+    KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+    if (status == KELM_OK) status = record.Read(*entry);
+    if (status != KELM_OK) {
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "resynceta: Failed to query %1 entry %2",
+                                                    QuilmEntryTypeToString(entryType), KelmStatusToString(status));
+    }
+    return status;
+}
+
+template <class Record>
+KELM_ReturnStatus ReadTierRates(uint8_t entryType, const std::string& disk, WriteRates& rates) {
+    QuilmPayload<Record> record;
+    const KELM_ReturnStatus status = ReadStatus(entryType, disk, record);
+    if (status == KELM_OK) rates = {record->avgRecWriteBytesPerSec, record->avgTotalWriteBytesPerSec};
+    return status;
+}
+
+}  // namespace
+
+KELM_ReturnStatus ReadWriteRates(uint8_t diskType, const std::string& uuid, WriteRates& rates) {
+    if (diskType == QUILM_TYPE_DISK_CAPACITY_TIER) {
+        return ReadTierRates<QuilmDiskCapacityTierStatus>(QUILM_TYPE_DISK_CAPACITY_TIER_STATUS, uuid, rates);
+    }
+    if (diskType == QUILM_TYPE_DISK_PERF_TIER) {
+        return ReadTierRates<QuilmDiskPerfTierStatus>(QUILM_TYPE_DISK_PERF_TIER_STATUS, uuid, rates);
+    }
+    QuilmPayload<QuilmDiskStatus> record;
+    const KELM_ReturnStatus status = ReadStatus(QUILM_TYPE_DISK_STATUS, uuid, record);
+    if (status == KELM_OK) rates = {record->dgAvgRecWriteBytesPerSec, record->dgAvgTotalWriteBytesPerSec};
+    return status;
+}
+
+void ClusterBandwidth::UpdateDiskGroupResyncBandwidth(const std::string& diskGroup, uint64_t totalWriteRate) {
+    constexpr double kShare = 0.2;
+    if (totalWriteRate == 0) return;
+    const ScopedLock guard(_lock);
+    int64_t& known = _groups[diskGroup];
+    known = std::max(known, static_cast<int64_t>(kShare * static_cast<double>(totalWriteRate)));
+}
+
+int64_t ClusterBandwidth::Smooth() {
+    constexpr double kOld = 0.9;
+    constexpr double kNew = 0.1;
+    const ScopedLock guard(_lock);
+    int64_t mean = 0;
+    for (const auto& [diskGroup, bandwidth] : _groups) mean += bandwidth;
+    if (!_groups.empty()) mean /= static_cast<int64_t>(_groups.size());
+    _smoothed = _smoothed == 0
+                    ? mean
+                    : static_cast<int64_t>(kOld * static_cast<double>(_smoothed) + kNew * static_cast<double>(mean));
+    return _smoothed;
+}
+
+}  // namespace PexaResync

@@ -1,0 +1,200 @@
+#include "provider/resync/resync_monitor.h"
+
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/exceptions.h"
+#include "platform/kernel_control/resync_statistics.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/resync/host_statistics.h"
+#include "provider/util/kernel_status.h"
+
+namespace PexaResync {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+template <class Record>
+uint64_t GetRate(const QUILMEntryHeader& entry) {
+    QuilmPayload<Record> record;
+    return record.Read(entry) == KELM_OK ? record->avgRecWriteBytesPerSec : 0;
+}
+
+/// Whether synchronisation writes to the disk of this status entry.
+bool IsSyncing(const QUILMEntryHeader& entry) {
+    return (entry.Type() == QUILM_TYPE_DISK_PERF_TIER_STATUS ? GetRate<QuilmDiskPerfTierStatus>(entry)
+                                                             : GetRate<QuilmDiskCapacityTierStatus>(entry)) != 0;
+}
+
+bool IsAnyDiskSyncing(uint8_t entryType) {
+    QuilmQuery query{};
+    query.owner = kThisHostUuid;
+    query.type = entryType;
+    query.flags = 0x0a;
+    QuilmFullEntry entry;
+    for (int next = 0; QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out()) == KELM_OK; next = 1) {
+        if (IsSyncing(*entry)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+void PexaHostResyncMonitor::RegisterResyncMonitor() {
+    if (!PexaUtil::IsPexa2ResyncEtaMonitorVornelEnabled()) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "resyncMonitor: vornel not enabled");
+        return;
+    }
+    if (!_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) {
+        _logger->Log(Welmo::LEVEL_VERBOSE, "resyncMonitor: skip monitor for non-krenn cluster");
+        return;
+    }
+    bool isWaiting = false;
+    {
+        const ScopedLock guard(_lock);
+        isWaiting = _isWaiting && !_isCollecting;
+        if (!isWaiting && std::exchange(_isRegistered, true)) return;
+    }
+    const Ref<PexaHostResyncMonitor> self(this);
+    if (isWaiting) {  // perhaps in another cluster than before
+        Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self] { self->RegisterQuilmEventsMonitor(); });
+    } else {
+        _begin.Request([self] { self->RegisterQuilmEventsMonitor(); });
+    }
+}
+
+void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
+    {
+        const ScopedLock guard(_lock);
+        if (_isCollecting || _isStopped) return;
+        _isWaiting = true;
+    }
+    const PexaQuilmUtil::QuilmUtil directory;
+    const auto subscribe = [&](EntrySubscription& subscription, uint8_t entryType) {
+        const KELM_ReturnStatus status =
+            subscription.Subscribe(MakeSubscriptionQuery(entryType, true),
+                                   [self = Ref<PexaHostResyncMonitor>(this), entryType](
+                                       const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus event) {
+                                       self->HandleQuilmResyncEvents(entryType, entry, event);
+                                   });
+        if (status == KELM_OK || status == KELM_EXISTS) return;
+        _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Failed to subscribe to resync events: %1",
+                     KelmStatusToString(status));
+        // Without a cluster there is nothing to wait for: the next one brings a refresh.
+        if (status == KELM_SHUTTING_DOWN) return;
+        _again.Request([self = Ref<PexaHostResyncMonitor>(this)] { self->RegisterQuilmEventsMonitor(); });
+    };
+    subscribe(_performanceTier, QUILM_TYPE_DISK_PERF_TIER_STATUS);
+    subscribe(_capacityTier, QUILM_TYPE_DISK_CAPACITY_TIER_STATUS);
+}
+
+void PexaHostResyncMonitor::UnRegisterQuilmEventsMonitor() {
+    _again.Cancel();
+    _performanceTier.Unsubscribe();
+    _capacityTier.Unsubscribe();
+}
+
+void PexaHostResyncMonitor::HandleQuilmResyncEvents(uint8_t entryType, const QUILMEntryHeader* entry,
+                                                    KELM_ReturnStatus status) {
+    bool isSyncing = false;
+    if (entry != nullptr && status == KELM_OK) {
+        QuilmFullEntry full;
+        isSyncing =
+            QUILM_FindFullEntryByHeader(entry, 0, &exprDefaultAlloc, 1, full.Out()) == KELM_OK && IsSyncing(*full);
+    } else if (status == KELM_IS_ENABLED || status == KELM_EOVERFLOW) {
+        isSyncing = IsAnyDiskSyncing(entryType);  // what there is already
+    }
+    if (!isSyncing) return;
+    _logger->Log(Welmo::LEVEL_INFO, "resyncMonitor: starting monitor thread...");
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
+        [self = Ref<PexaHostResyncMonitor>(this)] { self->MonitorResyncProgress(); });
+}
+
+void PexaHostResyncMonitor::MonitorResyncProgress() {
+    {
+        const ScopedLock guard(_lock);
+        if (_isStopped || std::exchange(_isCollecting, true)) return;
+        _idlePasses = 0;
+    }
+    UnRegisterQuilmEventsMonitor();
+    Collect();
+}
+
+void PexaHostResyncMonitor::Collect() {
+    constexpr int kMostIdlePasses = 3;
+    Welmo::OnExit end([&] { EndCollecting(); });
+    _logger->Log(Welmo::LEVEL_INFO, "resyncMonitor: collecting disk stats...");
+    bool isActive = false;
+    if (!CollectResyncEtaDiskStats(isActive)) return;
+    bool isLast = false;
+    {
+        const ScopedLock guard(_lock);
+        _idlePasses = isActive ? 0 : _idlePasses + 1;
+        isLast = _idlePasses == kMostIdlePasses;
+    }
+    _next.Request(
+        [self = Ref<PexaHostResyncMonitor>(this), isLast] { isLast ? self->EndCollecting() : self->Collect(); });
+    end.Dismiss();
+}
+
+void PexaHostResyncMonitor::EndCollecting() {
+    _logger->Log(Welmo::LEVEL_INFO, "resyncMonitor: stopping resync progress monitoring");
+    {
+        const ScopedLock guard(_lock);
+        _isCollecting = false;
+    }
+    RegisterQuilmEventsMonitor();
+}
+
+bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {
+    constexpr double kOld = 0.9;
+    constexpr double kNew = 0.1;
+    HostResyncStats stats;
+    if (const KELM_ReturnStatus status = QueryHostSyncingObjects(stats)) {
+        _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to collect ResyncETA disks stats: %1",
+                     KelmStatusToString(status));
+        return false;
+    }
+    for (auto& [uuid, disk] : stats.disks) {
+        isActive = isActive || disk.activeBytesToSync != 0;
+        try {
+            const auto before = static_cast<double>(PexaUtil::GetDiskWeightedAvgResyncWritePerSec(uuid));
+            disk.weightedAvgRecWriteBytesPerSec =
+                static_cast<uint64_t>(kOld * before + kNew * static_cast<double>(disk.avgRecWriteBytesPerSec));
+        } catch (const PexaCtlException&) {
+            _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to get weighted resync bandwidth from TELVI");
+        }
+        try {
+            PexaUtil::SetResyncEtaDiskStats(uuid, disk.statsTimestamp, disk.avgRecWriteBytesPerSec,
+                                            disk.weightedAvgRecWriteBytesPerSec, disk.activeBytesToSync,
+                                            disk.activeObjects, disk.activeETA, disk.pendingBytesToSync,
+                                            disk.pendingObject);
+        } catch (const PexaCtlException&) {
+            _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to save stats to telvi for disk %1", uuid);
+        }
+    }
+    try {
+        PexaUtil::SetResyncEtaClusterStats(stats.statsTimestamp, stats.queuedBytesToSync, stats.queuedObject);
+    } catch (const PexaCtlException&) {
+        _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to save ResyncETA cluster stats to TELVI");
+    }
+    return true;
+}
+
+void PexaHostResyncMonitor::Stop() {
+    {
+        const ScopedLock guard(_lock);
+        _isStopped = true;
+    }
+    _begin.Stop();
+    _next.Stop();
+    _again.Stop();
+    UnRegisterQuilmEventsMonitor();
+}
+
+}  // namespace PexaResync

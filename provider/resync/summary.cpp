@@ -1,0 +1,236 @@
+#include "provider/resync/summary.h"
+
+#include <algorithm>
+
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/directory/entries.h"
+#include "provider/resync/syncing_objects.h"
+#include "provider/util/kernel_status.h"
+
+namespace PexaResync {
+
+using Kor::Pexa::Host::PexaObjectSyncState;
+using Kor::Pexa::Host::PexaSyncingObjectQueryResult;
+using Kor::Pexa::Host::PexaSyncingObjectRecoveryDetails;
+using Welmo::Ref;
+
+namespace {
+
+constexpr int32_t kMostObjects = 200;
+constexpr uint32_t kDedupClass = 11;
+
+const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
+
+/// What the caller wants to know.
+struct Filter {
+    explicit Filter(const Kor::Cluster::PexaSyncingObjectFilter* given) {
+        if (given == nullptr) return;
+        resyncType = given->resyncType.GetValueOr("");
+        resyncStatus = given->resyncStatus.GetValueOr("");
+        includeDedupObject =
+            given->includeDedupObject.GetValueOr(false) && KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled();
+        offset = static_cast<int32_t>(given->offset.GetValueOr(0));
+        numberOfObjects = static_cast<int32_t>(given->numberOfObjects.GetValueOr(0));
+        if (offset < 0) Ardel::ThrowInvalidArgument("offset");
+        if (numberOfObjects < 0) Ardel::ThrowInvalidArgument("numberOfObjects");
+        if (numberOfObjects > kMostObjects) {
+            Ardel::ThrowInvalidArgument("user defined number of syncing objects exceeds maximum limit");
+        }
+    }
+    bool Wants(const char* status) const { return resyncStatus.empty() || resyncStatus == status; }
+    bool Wants(const PexaDobmNode& node) const {
+        if (!Wants(GetComponentSyncStatus(node))) return false;
+        if (resyncType.empty()) return true;
+        if (node.componentFlagsPresent == 0) return false;
+        const std::vector<std::string> reasons = GetSyncReasonsFromComponentFlags(node.componentFlags);
+        return std::ranges::find(reasons, resyncType) != reasons.end();
+    }
+
+    std::string resyncType;
+    std::string resyncStatus;
+    int32_t offset = 0;
+    int32_t numberOfObjects = 0;
+    bool includeDedupObject = false;
+};
+
+/// Work of one status.
+struct Total {
+    int64_t objects = 0;
+    int64_t bytes = 0;
+    int64_t seconds = 0;
+};
+
+/// The components with the most to synchronise, for the log.
+class TopComponents {
+public:
+    void Add(const PEXAUUID& uuid, uint64_t bytes) {
+        if (_components.size() == kMost && bytes <= _components.front().first) return;
+        _components.emplace_back(bytes, uuid);
+        std::ranges::push_heap(_components, std::greater<>());  // the smallest in front
+        if (_components.size() <= kMost) return;
+        std::ranges::pop_heap(_components, std::greater<>());
+        _components.pop_back();
+    }
+    void Write() const {
+        for (const auto& [bytes, uuid] : _components) {
+            Log().Log(Welmo::LEVEL_VERBOSE, "resynceta: Top %1 components: UUID %2, BytesToSync = %3", kMost,
+                      PexaUuidToText(uuid), bytes);
+        }
+    }
+
+private:
+    static constexpr std::size_t kMost = 20;
+    std::vector<std::pair<uint64_t, PEXAUUID>> _components;
+};
+
+/// Sums what the walk over all objects finds.
+class Walk {
+public:
+    explicit Walk(const Filter& filter) : _filter(filter) {}
+
+    void Add(const QUILMEntryHeader& entry, const PexaDobmNode& root) {
+        const std::vector<const PexaDobmNode*> components = ListSyncingComponents(root);
+        if (components.empty() || !_directory.IsObjectAccessible(entry.uuid)) return;
+        Ref<PexaObjectSyncState> object;
+        bool isActive = false;
+        bool isSuspended = false;
+        for (const PexaDobmNode* node : components) {
+            if (!_filter.Wants(*node)) continue;
+            const DiskContext* disk = _disks.QueryDiskContext(node->diskUuid);
+            if (disk == nullptr) continue;  // it has just gone
+            const uint64_t bytes = GetBytesToSync(*node);
+            Group& group = groups[disk->diskGroupUuid];
+            group.diskType = disk->diskType;
+            group.bytes += bytes;
+            if (root.objectClass == kDedupClass && !_filter.includeDedupObject) return;
+            topComponents.Add(node->uuid, bytes);
+            const bool isNodeActive = std::string_view("active") == GetComponentSyncStatus(*node);
+            (isNodeActive ? isActive : isSuspended) = true;
+            (isNodeActive ? active : suspended).bytes += static_cast<int64_t>(bytes);
+            if (!object) object = new PexaObjectSyncState;
+            if (IsOnPage(objectCount + 1)) {
+                object->GetComponents()->push_back(DescribeComponent(*node, bytes, disk->hostUuid));
+            }
+        }
+        if (!object) return;
+        active.objects += isActive ? 1 : 0;
+        suspended.objects += isSuspended ? 1 : 0;
+        if (!IsOnPage(++objectCount)) return;
+        object->uuid = PexaUuidToText(entry.uuid);
+        objects.push_back(object);
+    }
+
+    struct Group {
+        uint8_t diskType = 0;
+        uint64_t bytes = 0;
+    };
+    std::map<std::string, Group> groups;
+    TopComponents topComponents;
+    Total active;
+    Total suspended;
+    int64_t objectCount = 0;
+    std::vector<Ref<PexaObjectSyncState>> objects;
+
+private:
+    bool IsOnPage(int64_t number) const {
+        return number > _filter.offset && number <= int64_t{_filter.offset} + _filter.numberOfObjects;
+    }
+
+    const Filter& _filter;
+    const PexaQuilmUtil::QuilmUtil _directory;
+    DiskContexts _disks;
+};
+
+}  // namespace
+
+QueuedWork ReadQueuedWork(const std::string& resyncType) {
+    const PexaQuilmUtil::QuilmUtil directory;
+    QueuedWork queued;
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES;
+    query.flags = 0x0b;
+    QuilmFullEntry entry;
+    KELM_ReturnStatus status = KELM_OK;
+    for (int next = 0;; next = 1) {
+        status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+        if (status != KELM_OK) break;
+        if (!entry->IsHealthy()) {
+            Log().Log(Welmo::LEVEL_INFO, "skipping unhealty entry: %1 from queued obj calculations",
+                      PexaUuidToText(entry->uuid));
+            continue;
+        }
+        QuilmPayload<QuilmSlackSpaceResyncBytes> record;
+        if (const KELM_ReturnStatus failure = record.Read(*entry)) {
+            Log().Log(Welmo::LEVEL_ERROR, "Failed ExprMsh_UmshSingleQuilmSlackSpaceResyncBytes %1",
+                      KelmStatusToString(failure));
+            continue;
+        }
+        for (uint32_t i = 0; i < record->numEntries; ++i) {
+            const SlackSpaceResyncBytesPerIntent& work = record->entries[i];
+            if (!resyncType.empty() && GetSyncReasonsFromComponentFlags(work.intent).front() != resyncType) continue;
+            queued.objects += work.objectsToSync;
+            queued.bytes += work.bytesToSync;
+        }
+    }
+    if (status != KELM_NOT_FOUND) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to find full object entry %1", KelmStatusToString(status));
+    }
+    return queued;
+}
+
+Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjectsSummary(
+    const Kor::Cluster::PexaSyncingObjectFilter* given) {
+    const Filter filter(given);
+    Walk walk(filter);
+    const KELM_ReturnStatus status =
+        VisitQuilmObjects(false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
+            walk.Add(entry, root);
+            return true;
+        });
+    if (status != KELM_OK) {
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query syncing objects: ") +
+                                                            KelmStatusToString(status));
+    }
+
+    if (filter.Wants("active")) {
+        for (const auto& [uuid, group] : walk.groups) {
+            WriteRates rates;
+            if (ReadWriteRates(group.diskType, uuid, rates) != KELM_OK) continue;
+            _bandwidth.UpdateDiskGroupResyncBandwidth(uuid, rates.total);
+            if (rates.resync == 0 || rates.total == 0) continue;  // it hasn't begun
+            walk.active.seconds = std::max(walk.active.seconds, static_cast<int64_t>(group.bytes / rates.resync));
+        }
+    }
+    const int64_t bandwidth = _bandwidth.Smooth();
+    Total queued;
+    if (filter.Wants("queued")) {
+        const QueuedWork work = ReadQueuedWork(filter.resyncType);
+        queued.objects = static_cast<int64_t>(work.objects);
+        queued.bytes = static_cast<int64_t>(work.bytes);
+        if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
+    }
+    if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;
+
+    Ref<PexaSyncingObjectQueryResult> result(new PexaSyncingObjectQueryResult);
+    result->totalObjectsToSync = walk.objectCount + queued.objects;
+    result->totalBytesToSync = walk.active.bytes + walk.suspended.bytes + queued.bytes;
+    result->totalRecoveryETA = walk.active.seconds + walk.suspended.seconds + queued.seconds;
+    for (const Ref<PexaObjectSyncState>& object : walk.objects) result->GetObjects()->push_back(object);
+    const Ref<PexaSyncingObjectRecoveryDetails> details(new PexaSyncingObjectRecoveryDetails);
+    details->activelySyncingObjectRecoveryETA = walk.active.seconds;
+    details->queuedForSyncObjectRecoveryETA = queued.seconds;
+    details->suspendedObjectRecoveryETA = walk.suspended.seconds;
+    details->activeObjectsToSync = walk.active.objects;
+    details->queuedObjectsToSync = queued.objects;
+    details->suspendedObjectsToSync = walk.suspended.objects;
+    details->bytesToSyncForActiveObjects = walk.active.bytes;
+    details->bytesToSyncForQueuedObjects = queued.bytes;
+    details->bytesToSyncForSuspendedObjects = walk.suspended.bytes;
+    result->syncingObjectRecoveryDetails = details;
+    walk.topComponents.Write();
+    return result;
+}
+
+}  // namespace PexaResync
