@@ -3,9 +3,11 @@
 #include "platform/directory/directory.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/operation.h"
+#include "platform/kernel_control/uuids.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/thread_pool.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/entries.h"
 
 namespace {
@@ -29,12 +31,17 @@ void Write(const char* call, QuilmEntryType type, const PEXAUUID& cluster, const
     });
 }
 
-/// The cluster's own entry of this type. False: there is none that can be read.
+/// The cluster's entry of this type; with a uuid the one that has it. The record's texts are the caller's to free.
 template <class Record>
-KELM_ReturnStatus Read(QuilmEntryType type, const PEXAUUID& cluster, Record& record) {
+KELM_ReturnStatus Read(QuilmEntryType type, const PEXAUUID& cluster, Record& record, const PEXAUUID* uuid = nullptr) {
     QuilmQuery query{};
     query.type = type;
-    query.flags = QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid;
+    query.flags = QuilmQuery::kAnyOwner;
+    if (uuid != nullptr) {
+        query.uuid = *uuid;
+    } else {
+        query.flags |= QuilmQuery::kAnyUuid;
+    }
     Quilm::Entry entry;
     if (const KELM_ReturnStatus status = Quilm::Directory::Get().Find(query, false, &cluster, entry)) return status;
     using Schema = PayloadSchema<Record>;
@@ -48,10 +55,10 @@ KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEX
     if (const int64_t status = Welmo::CallGate::Enter("PEXA_GetClusterIdForContainerId")) {
         return static_cast<KELM_ReturnStatus>(status);
     }
-    // A cluster's default datastore has its uuid.
     for (const SimulatedHost::Datastore& datastore : SimulatedHost::ListDatastores(*World::Get().Read())) {
-        if (datastore.cluster != PexaUuidToText(*container)) continue;
-        *cluster = *container;
+        PEXAUUID uuid{};
+        if (!PexaUuidFromText(datastore.uuid, uuid) || uuid != *container) continue;
+        PexaUuidFromText(datastore.cluster, *cluster);
         return KELM_OK;
     }
     return KELM_NOT_FOUND;
@@ -123,6 +130,53 @@ KELM_ReturnStatus PexaUtil::GetDsCapFromQUILM(const PEXAUUID& cluster, uint64_t&
     QuilmDatastoreCapability record{};
     const KELM_ReturnStatus status = Read(QUILM_TYPE_DATASTORE_CAPABILITY, cluster, record);
     if (status == KELM_OK) capability = record.capability;
+    return status;
+}
+
+void PexaUtil::PublishQuilmClusterEncrStateEntry(const std::string& clusterUuid,
+                                                 const QuilmClusterEncrStateEntry& record) {
+    const PEXAUUID cluster = StringToPexaUuid(clusterUuid);
+    Write("PexaUtil.PublishQuilmClusterEncrStateEntry", QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE, cluster, cluster, record);
+}
+
+KELM_ReturnStatus PexaUtil::QueryQuilmClusterEncrStateEntry(const std::string& clusterUuid, uint32_t& generation,
+                                                            uint32_t& state, std::string& dekId, PEXAUUID& arbitrator) {
+    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.QueryQuilmClusterEncrStateEntry")) {
+        return static_cast<KELM_ReturnStatus>(status);
+    }
+    PEXAUUID cluster{};
+    if (!PexaUuidFromText(clusterUuid, cluster)) return KELM_BAD_PARAM;
+    QuilmClusterEncrStateEntry record{};
+    const KELM_ReturnStatus status = Read(QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE, cluster, record);
+    if (status != KELM_OK) return status;
+    generation = record.genNum;
+    state = record.state;
+    dekId = record.dekId != nullptr ? record.dekId : "";
+    arbitrator = record.arbiHost;
+    ExprMsh_DeallocStructure(&exprDefaultAlloc, PayloadSchema<QuilmClusterEncrStateEntry>::kFields, &record);
+    return KELM_OK;
+}
+
+void PexaUtil::DeleteQuilmClusterEncrStateEntry(const std::string& clusterUuid) {
+    EnterGate("PexaUtil.DeleteQuilmClusterEncrStateEntry");
+    QUILMEntryHeader header{};
+    const PEXAUUID cluster = header.uuid = header.owner = StringToPexaUuid(clusterUuid);
+    header.typeByte = QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE;
+    World::Get().Apply([&](Host& state) {
+        SimulatedHost::RequireOwnCluster(state, clusterUuid);
+        SimulatedHost::DeleteEntry(state, cluster, header);
+    });
+}
+
+KELM_ReturnStatus PexaUtil::QueryQuilmNodeEntryForWitnessCheck(const QUILMEntryHeader& node, const PEXAUUID& cluster,
+                                                               bool& isWitness) {
+    constexpr uint64_t kHoldsNoData = 2;
+    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.QueryQuilmNodeEntryForWitnessCheck")) {
+        return static_cast<KELM_ReturnStatus>(status);
+    }
+    QuilmNodeEntry record{};
+    const KELM_ReturnStatus status = Read(QUILM_TYPE_NODE, cluster, record, &node.uuid);
+    if (status == KELM_OK) isWitness = (record.flags & kHoldsNoData) != 0;
     return status;
 }
 

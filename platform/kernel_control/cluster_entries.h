@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "types/directory/entry.h"
 #include "types/directory/kernel_status_codes.h"
 #include "types/directory/payload_records.h"
 
@@ -30,6 +31,19 @@ void GetCapacityFromQUILM(const PEXAUUID& cluster, uint64_t& total, uint64_t& us
                           uint64_t& fifth);
 /// Without an entry the directory's status.
 KELM_ReturnStatus GetDsCapFromQUILM(const PEXAUUID& cluster, uint64_t& capability);
+
+// How far the cluster has come with encrypting its objects anew: one entry, which whoever conducts that writes.
+
+void PublishQuilmClusterEncrStateEntry(const std::string& clusterUuid, const QuilmClusterEncrStateEntry& record);
+/// Without an entry the directory's status, and nothing is filled in.
+KELM_ReturnStatus QueryQuilmClusterEncrStateEntry(const std::string& clusterUuid, uint32_t& generation, uint32_t& state,
+                                                  std::string& dekId, PEXAUUID& arbitrator);
+/// There may be none.
+void DeleteQuilmClusterEncrStateEntry(const std::string& clusterUuid);
+
+/// Whether the node of this NODE entry holds no data. Without the entry the directory's status.
+KELM_ReturnStatus QueryQuilmNodeEntryForWitnessCheck(const QUILMEntryHeader& node, const PEXAUUID& cluster,
+                                                     bool& isWitness);
 
 /// Whether this host leads the cluster, and who does; `leader` is untouched when nobody does.
 bool IsLocalHostQuilmMaster(const PEXAUUID& cluster, PEXAUUID& leader);

@@ -1,13 +1,74 @@
 #include "platform/kernel_control/data_efficiency.h"
 
-#include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/operation.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/simulated_host/clusters.h"
 
 namespace KelmCtl::Pexa {
 
+using HostCtl::Lib::Pexa::PexaCtlException;
+using SimulatedHost::GlobalDedup;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+
+namespace {
+
+/// What was set for another cluster doesn't count.
+GlobalDedup GetDedup(const Host& state) {
+    const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(state);
+    const std::string uuid = cluster != nullptr ? cluster->uuid : "";
+    return state.settings.dedup.cluster == uuid ? state.settings.dedup : GlobalDedup{.cluster = uuid};
+}
+
+bool IsOn(const GlobalDedup& dedup) { return dedup.state == 1 || (dedup.state == 2 && dedup.wasOn); }
+
+}  // namespace
+
+uint32_t PexaInfoDataEfficiency::GetKrennGlobalDedupState(bool) const {
+    EnterGate("PexaInfoDataEfficiency.GetKrennGlobalDedupState");
+    return GetDedup(*World::Get().Read()).state;
+}
+
+bool PexaInfoDataEfficiency::IsDedupEnabled(bool) const {
+    EnterGate("PexaInfoDataEfficiency.IsDedupEnabled");
+    return IsOn(GetDedup(*World::Get().Read()));
+}
+
+std::string PexaInfoDataEfficiency::GetKrennDefaultDedupStoreUuid(bool) const {
+    EnterGate("PexaInfoDataEfficiency.GetKrennDefaultDedupStoreUuid");
+    return GetDedup(*World::Get().Read()).store;
+}
+
+void PexaInfoDataEfficiency::SetKrennDedupState(uint32_t newState, const std::string& storeUuid) const {
+    EnterGate("PexaInfoDataEfficiency.SetKrennDedupState");
+    if (newState > 2) throw PexaCtlException("Deduplication has no state " + std::to_string(newState));
+    World::Get().Apply([&](Host& state) {
+        GlobalDedup dedup = GetDedup(state);
+        dedup.wasOn = IsOn(dedup);
+        dedup.state = newState;
+        dedup.store = storeUuid;
+        state.settings.dedup = dedup;
+    });
+}
+
+void PexaInfoDataEfficiency::SetKrennDedupStoreUuid(const std::string& storeUuid) const {
+    EnterGate("PexaInfoDataEfficiency.SetKrennDedupStoreUuid");
+    World::Get().Apply([&](Host& state) {
+        state.settings.dedup = GetDedup(state);
+        state.settings.dedup.store = storeUuid;
+    });
+}
+
 void PexaUtilDataEfficiency::CreateDedupStore(const std::string&, const std::string&) {
     EnterGate("PexaUtilDataEfficiency.CreateDedupStore");
-    throw HostCtl::Lib::Pexa::PexaCtlException("The host is in no storage cluster");
+    throw PexaCtlException("The host is in no storage cluster");
 }
+
+std::string PexaUtilDataEfficiency::GetDefaultDedupStoreUuid() {
+    EnterGate("PexaUtilDataEfficiency.GetDefaultDedupStoreUuid");
+    return GetDedup(*World::Get().Read()).store;
+}
+
+bool PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled() { return PexaUtil::IsPexa2GlobalDedupVornelEnabled(); }
 
 }  // namespace KelmCtl::Pexa

@@ -1,12 +1,29 @@
+// Deduplication of a Krenn cluster.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace KelmCtl::Pexa {
 
+/// What is set holds for the host's present cluster. All throw PexaCtlException. Flags have no effect.
+class PexaInfoDataEfficiency {
+public:
+    /// 0 off, 1 on, 2 paused.
+    uint32_t GetKrennGlobalDedupState(bool flag) const;
+    /// Also while it is paused, if it was on before.
+    bool IsDedupEnabled(bool flag) const;
+    /// Empty for none.
+    std::string GetKrennDefaultDedupStoreUuid(bool flag) const;
+    void SetKrennDedupState(uint32_t state, const std::string& storeUuid) const;
+    void SetKrennDedupStoreUuid(const std::string& storeUuid) const;
+};
+
 struct PexaUtilDataEfficiency {
     /// Throws PexaCtlException.
     static void CreateDedupStore(const std::string& clusterUuid, const std::string& dedupStoreUuid);
+    static std::string GetDefaultDedupStoreUuid();
+    static bool IsPexa2GlobalDedupVornelEnabled();
 };
 
 }  // namespace KelmCtl::Pexa

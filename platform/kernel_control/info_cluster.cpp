@@ -90,6 +90,16 @@ bool PexaInfoCluster::IsLargeScaleClusterSupport() const {
     return World::Get().Read()->largeScale;
 }
 
+void PexaInfoCluster::SetLargeScaleClusterSupport(bool isSupported) const {
+    EnterGate("PexaInfoCluster.SetLargeScaleClusterSupport");
+    World::Get().Apply([&](Host& state) { state.largeScale = isSupported; });
+}
+
+void PexaInfoCluster::UpdateDHCIUnmapState(const std::string& clusterUuid, bool isEnabled) const {
+    EnterGate("PexaInfoCluster.UpdateDHCIUnmapState", clusterUuid);
+    World::Get().Apply([&](Host& state) { state.settings.unmapStates[clusterUuid] = isEnabled; });
+}
+
 PexaConfigGeneration PexaInfoCluster::GetConfigGeneration(const std::string& clusterUuid) const {
     EnterGate("PexaInfoCluster.GetConfigGeneration");
     const World::Snapshot host = World::Get().Read();
@@ -125,24 +135,18 @@ void PexaInfoFaultDomain::SetPreferredFaultDomain(const std::string& name, const
         [&](Host& state) { SimulatedHost::RequireOwnCluster(state, clusterUuid).preferredFaultDomain = name; });
 }
 
+std::string PexaInfoFaultDomain::GetWitnessPreferredFdName(const std::string& clusterUuid) const {
+    EnterGate("PexaInfoFaultDomain.GetWitnessPreferredFdName", clusterUuid);
+    const World::Snapshot host = World::Get().Read();
+    return SimulatedHost::RequireOwnCluster(*host, clusterUuid).preferredFaultDomain;
+}
+
 void PexaInfoFaultDomain::GetPreferredFaultDomainInfo(const std::string& clusterUuid, std::string& name,
                                                       std::string& id) const {
     EnterGate("PexaInfoFaultDomain.GetPreferredFaultDomainInfo");
     const World::Snapshot host = World::Get().Read();
     name = SimulatedHost::RequireOwnCluster(*host, clusterUuid).preferredFaultDomain;
     id = name.empty() ? "" : SimulatedHost::GetFaultDomainId(Node{.faultDomain = name});
-}
-
-void PexaInfoDatastore::ClearDatastoreConfig(bool) const { EnterGate("PexaInfoDatastore.ClearDatastoreConfig"); }
-
-uint64_t PexaInfoDatastore::CalcLocalDatastoreCapability() const {
-    EnterGate("PexaInfoDatastore.CalcLocalDatastoreCapability");
-    return World::Get().Read()->personality;
-}
-
-void PexaInfoDatastore::SetDatastoreCapabilityForCluster(const std::string& clusterUuid, uint64_t capability) const {
-    EnterGate("PexaInfoDatastore.SetDatastoreCapabilityForCluster", clusterUuid);
-    World::Get().Apply([&](Host& state) { state.capabilities[clusterUuid] = capability; });
 }
 
 void PexaInfoCluster::SetHostDecommissionConfig(HostCtl::Pexa::DecommissionState state,

@@ -1,4 +1,4 @@
-// The host's place in the storage clusters, its fault domain and their datastores.
+// The host's place in the storage clusters, and its fault domain.
 #pragma once
 
 #include <cstdint>
@@ -26,6 +26,9 @@ public:
     bool IsComputeMode() const;
     bool IsPexaKrennEnabled(bool refresh) const;
     bool IsLargeScaleClusterSupport() const;
+    void SetLargeScaleClusterSupport(bool isSupported) const;
+    /// Whether space that is freed goes back to this server cluster.
+    void UpdateDHCIUnmapState(const std::string& clusterUuid, bool isEnabled) const;
     /// Whether the host is in maintenance, as it was last told. It outlives a reboot.
     void SetHostDecommissionConfig(HostCtl::Pexa::DecommissionState state, HostCtl::Pexa::DecommissionMode mode,
                                    uint32_t version) const;
@@ -44,15 +47,9 @@ public:
     void SetHostFaultDomain(const std::string& name) const;
     void SetDefaultHostFaultDomain() const;
     void SetPreferredFaultDomain(const std::string& name, const std::string& clusterUuid) const;
+    /// The same name, for a witness; empty for none.
+    std::string GetWitnessPreferredFdName(const std::string& clusterUuid) const;
     void GetPreferredFaultDomainInfo(const std::string& clusterUuid, std::string& name, std::string& id) const;
-};
-
-class PexaInfoDatastore {
-public:
-    /// Removes all but the default datastores. The flag has no effect.
-    void ClearDatastoreConfig(bool flag) const;
-    uint64_t CalcLocalDatastoreCapability() const;
-    void SetDatastoreCapabilityForCluster(const std::string& clusterUuid, uint64_t capability) const;
 };
 
 }  // namespace KelmCtl::Pexa

@@ -241,6 +241,18 @@ TEST_F(KernelControl, OperationsPassTheGate) {
         {"PexaUtil.ResetMatchInUseDiskOption", "", [&] { PexaUtil::ResetMatchInUseDiskOption(); }},
         {"PexaUtil.OnPexaSystemRefresh", "", [&] { PexaUtil::OnPexaSystemRefresh(); }},
         {"PexaUtil.StopPexaMgmtDaemon", "", [&] { PexaUtil::StopPexaMgmtDaemon(); }},
+        {"PexaInfo.SetMode", "", [&] { info->SetMode("Mode_Storage"); }},
+        {"PexaInfo.SetAffinitizedSite", "c", [&] { info->SetAffinitizedSite("c", "site"); }},
+        {"PexaInfo.StoreSiteAffinities", "", [&] { info->StoreSiteAffinities({{"c", {"a", "b"}}}); }},
+        {"PexaInfoDit.SetRemoteDITRekeyInterval", "c",
+         [&] { info->GetInfoDit().SetRemoteDITRekeyInterval("c", 1, true); }},
+        {"PexaInfoDataEfficiency.SetKrennDedupState", "",
+         [&] { info->GetInfoDataEfficiency().SetKrennDedupState(1, "store"); }},
+        {"PexaInfoDatastore.AddPexaDatastore", cacheUuid,
+         [&] { info->GetInfoDatastore().AddPexaDatastore({cacheUuid, "a", cacheUuid, false, 1}); }},
+#define SETTING(name, member, type, standard) {"PexaInfo.Set" #name, "", [&] { info->Set##name(type{!standard}); }},
+#include "platform/kernel_control/settings.def"
+#undef SETTING
 #define SWITCH(name) {"PexaUtil." #name, "", [] { PexaUtil::name(); }},
 #include "platform/kernel_control/switches.def"
 #undef SWITCH

@@ -5,12 +5,16 @@
 #include <string>
 #include <vector>
 
+#include "platform/kernel_control/data_efficiency.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/hooks.h"
 #include "platform/kernel_control/info_cluster.h"
+#include "platform/kernel_control/info_datastore.h"
 #include "platform/kernel_control/info_disk.h"
+#include "platform/kernel_control/info_dit.h"
 #include "platform/kernel_control/info_encrypt.h"
 #include "platform/kernel_control/info_network.h"
+#include "platform/kernel_control/info_settings.h"
 #include "platform/kernel_control/progress.h"
 #include "platform/runtime/object.h"
 #include "types/directory/pexa_uuid.h"
@@ -18,7 +22,7 @@
 namespace KelmCtl::Pexa {
 
 /// May be used by several threads at once. Failures and modes are those of PexaInfoDisk.
-class PexaInfo : public PexaInfoBase, public Welmo::ObjectImpl {
+class PexaInfo : public PexaInfoBase, public PexaInfoSettings, public Welmo::ObjectImpl {
 public:
     const PexaInfoDisk& GetInfoDisk() const { return _disk; }
     const PexaInfoCluster& GetInfoCluster() const { return _cluster; }
@@ -26,6 +30,9 @@ public:
     const PexaInfoNetwork& GetInfoNetwork() const { return _network; }
     const PexaInfoFaultDomain& GetInfoFaultDomain() const { return _faultDomain; }
     const PexaInfoDatastore& GetInfoDatastore() const { return _datastore; }
+    const PexaInfoDit& GetInfoDit() const { return _dit; }
+    const PexaInfoDataEfficiency& GetInfoDataEfficiency() const { return _dataEfficiency; }
+    const PexaInfoSettingStore& GetInfoSettingStore() const { return _settingStore; }
 
     /// Reads the kernel's state anew.
     void Refresh() const;
@@ -108,6 +115,9 @@ private:
     PexaInfoNetwork _network;
     PexaInfoFaultDomain _faultDomain;
     PexaInfoDatastore _datastore;
+    PexaInfoDit _dit;
+    PexaInfoDataEfficiency _dataEfficiency;
+    PexaInfoSettingStore _settingStore;
 };
 
 class PexaPluginImpl {

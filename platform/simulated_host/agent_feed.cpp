@@ -2,8 +2,8 @@
 
 #include "platform/base_types/disks.h"
 #include "platform/runtime/log.h"
-#include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/controls.h"
+#include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/world.h"
 
 namespace SimulatedHost {

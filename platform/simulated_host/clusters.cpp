@@ -19,22 +19,21 @@ Cluster* FindCluster(Host& state, const std::string& uuid) {
     return const_cast<Cluster*>(FindCluster(std::as_const(state), uuid));
 }
 
-/// The cluster of this uuid, made when there is none.
-Cluster& MakeCluster(Host& state, const std::string& uuid) {
-    PEXAUUID value;
-    if (!PexaUuidFromText(uuid, value) || value.IsZero()) throw PexaCtlException("There can be no cluster " + uuid);
-    if (Cluster* known = FindCluster(state, uuid)) return *known;
-    return state.clusters.emplace_back(Cluster{.uuid = PexaUuidToText(value)});
+/// The host uses the cluster, whether or not it is a node.
+bool IsUsed(const Host& state, const Cluster& cluster) {
+    const auto isServerNode = [&](const UnicastAgent& agent) {
+        return agent.type >= 3 && agent.type <= 6 && agent.cluster == cluster.uuid;
+    };
+    return cluster.client || std::ranges::any_of(state.agents, isServerNode) ||
+           std::ranges::find(state.settings.datastores, cluster.uuid, &MountedDatastore::cluster) !=
+               state.settings.datastores.end();
 }
 
 void DropNode(Host& state, Cluster& cluster, const std::string& uuid) {
     LeaveEntriesBehind(state, cluster, uuid);
     std::erase_if(cluster.nodes, [&](const Node& node) { return node.uuid == uuid; });
     ++cluster.accessGeneration;
-    if (cluster.nodes.empty() && !cluster.client) {
-        std::erase_if(state.entries, [&](const WrittenEntry& entry) { return entry.cluster == cluster.uuid; });
-        std::erase(state.clusters, Cluster(cluster));
-    }
+    ForgetUnusedClusters(state);
 }
 
 const Node* FindLivingDataNode(const Cluster& cluster, int skip) {
@@ -103,7 +102,7 @@ std::vector<const Cluster*> ListClusters(const Host& state) {
         if (FindSelf(state, cluster) != nullptr) clusters.push_back(&cluster);
     }
     for (const Cluster& cluster : state.clusters) {
-        if (FindSelf(state, cluster) == nullptr && cluster.client) clusters.push_back(&cluster);
+        if (FindSelf(state, cluster) == nullptr && IsUsed(state, cluster)) clusters.push_back(&cluster);
     }
     return clusters;
 }
@@ -181,17 +180,19 @@ std::vector<Disk> ListDisks(const Node& neighbour) {
     return disks;
 }
 
-std::vector<Datastore> ListDatastores(const Host& state) {
-    std::vector<Datastore> datastores;
-    for (const Cluster* cluster : ListClusters(state)) {
-        const NodeType type = GetNodeType(state, *cluster);
-        if (type != DATA_NODE && type != CLIENT_NODE) continue;
-        std::string id = cluster->uuid;
-        std::erase(id, '-');
-        const std::string number = datastores.empty() ? "" : std::to_string(datastores.size());
-        datastores.push_back({"pexaDatastore" + number, id.substr(0, 16) + "-" + id.substr(16), cluster->uuid});
-    }
-    return datastores;
+Cluster& MakeCluster(Host& state, const std::string& uuid) {
+    PEXAUUID value;
+    if (!PexaUuidFromText(uuid, value) || value.IsZero()) throw PexaCtlException("There can be no cluster " + uuid);
+    if (Cluster* known = FindCluster(state, uuid)) return *known;
+    return state.clusters.emplace_back(Cluster{.uuid = PexaUuidToText(value)});
+}
+
+void ForgetUnusedClusters(Host& state) {
+    std::erase_if(state.clusters, [&](const Cluster& cluster) {
+        if (!cluster.nodes.empty() || IsUsed(state, cluster)) return false;
+        std::erase_if(state.entries, [&](const WrittenEntry& entry) { return entry.cluster == cluster.uuid; });
+        return true;
+    });
 }
 
 void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const std::string& preferredFaultDomain,
@@ -212,7 +213,9 @@ void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const 
 }
 
 void LeaveCluster(Host& state, const std::string& uuid) {
-    DropNode(state, RequireOwnCluster(state, uuid), state.nodeUuid);
+    Cluster& cluster = RequireOwnCluster(state, uuid);
+    std::erase_if(state.settings.datastores, [&](const auto& datastore) { return datastore.cluster == cluster.uuid; });
+    DropNode(state, cluster, state.nodeUuid);
     if (GetOwnCluster(state) != nullptr) return;
     state.personality = 0;
     state.servicesRunning = false;
@@ -225,7 +228,7 @@ void JoinAsClient(Host& state, const std::string& uuid) {
 
 void LeaveAsClient(Host& state) {
     for (Cluster& cluster : state.clusters) cluster.client = false;
-    std::erase_if(state.clusters, [](const Cluster& cluster) { return cluster.nodes.empty(); });
+    ForgetUnusedClusters(state);
     state.mode = "Mode_None";
 }
 

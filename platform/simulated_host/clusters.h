@@ -22,7 +22,8 @@ PEXAUUID ToUuid(const std::string& text);
 const Cluster* FindCluster(const Host& state, const std::string& uuid);
 /// This host's node of the cluster; null for none.
 const Node* FindSelf(const Host& state, const Cluster& cluster);
-/// The clusters that this host is a node of, then those that it is a client of. The first one is its first cluster.
+/// The clusters that this host is a node of, then those that it is a client of: as its mode says, by a datastore, or
+/// while it knows their nodes. The first one is its first cluster.
 std::vector<const Cluster*> ListClusters(const Host& state);
 /// Null for none.
 const Cluster* GetFirstCluster(const Host& state);
@@ -49,19 +50,12 @@ std::string GetFaultDomainId(const Node& described);
 /// A neighbour's disks, the cache disk first.
 std::vector<Disk> ListDisks(const Node& neighbour);
 
-/// What is mounted below /bvfs/volumes: each cluster's default datastore, for which the host is a data node or a
-/// client.
-struct Datastore {
-    std::string name;
-    std::string containerId;  // two groups of 16 hexadecimal digits
-    std::string cluster;
-
-    bool operator==(const Datastore&) const = default;
-};
-std::vector<Datastore> ListDatastores(const Host& state);
-
 // Changes. They throw PexaCtlException, and the state is then to be dropped.
 
+/// The cluster of this uuid, made when there is none.
+Cluster& MakeCluster(Host& state, const std::string& uuid);
+/// Those without nodes that the host is no client of.
+void ForgetUnusedClusters(Host& state);
 /// This host becomes the last node; an unknown cluster is made. The personality counts for a host without one.
 void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const std::string& preferredFaultDomain,
                  uint32_t personality);

@@ -23,13 +23,15 @@ void Set(Arguments& arguments) {
     const json::value value = arguments.Take("value");
     World::Get().Apply([&](Host& state) {
         bool isKnown = false;
-        VisitFields(state, [&]<class T>(const char* field, T& member) {
+        const auto assign = [&]<class T>(const char* field, T& member) {
             if constexpr (SimpleField<T>) {
                 if (name != field || name == "nodeUuid") return;
                 ReadFields(value, member);
                 isKnown = true;
             }
-        });
+        };
+        VisitFields(state, assign);
+        VisitFields(state.settings, assign);
         if (isKnown) return;
 #define SWITCH(known) \
     if (name == #known) return ReadFields(value, state.switches[name]);

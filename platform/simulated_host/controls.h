@@ -23,7 +23,7 @@ namespace SimulatedHost {
 ///                 would; other fields stay
 ///     deleteEntry type, uuid, owner, cluster = this host's first
 ///     loseEvents  what the directory's subscribers have not yet been told is lost
-///     set         name, value: one of the kernel's switches or options, or a simple field of Host
+///     set         name, value: one of the kernel's switches or options, or a simple field of Host or Settings
 ///     reboot      takes place at the next start
 ///     keyServer   cluster, reachable: whether the host reaches these key servers
 ///     fail        call, disk = "", what, skip = 0, times = 1: the call throws the exception of this name or the fault

@@ -246,6 +246,66 @@ struct KeyCache {
     bool operator==(const KeyCache&) const = default;
 };
 
+/// A datastore beside the clusters' default ones, or the name that one of these was given.
+struct MountedDatastore {
+    std::string uuid{};
+    std::string name{};
+    std::string cluster{};  // empty: this host's own
+    uint32_t personality = 0;
+
+    bool operator==(const MountedDatastore&) const = default;
+};
+
+/// The site that this host prefers in a stretched cluster whose datastore it uses.
+struct SiteAffinity {
+    std::string cluster{};
+    std::string name{};
+    std::string siteId{};
+
+    bool operator==(const SiteAffinity&) const = default;
+};
+
+/// Whose traffic is encrypted: within the host's own cluster, with one that it uses, or with one that it serves.
+enum TransitPeer : uint32_t { OWN_CLUSTER = 0, SERVER_CLUSTER = 1, CLIENT_CLUSTER = 2 };
+
+struct TransitEncryption {
+    std::string cluster{};
+    uint32_t peer = OWN_CLUSTER;
+    bool enabled = false;
+    uint32_t state = 0;  // 0 settled, 1 preparing, 2 prepared
+    int64_t rekeyInterval = 0;
+
+    bool operator==(const TransitEncryption&) const = default;
+};
+
+/// Of a Krenn cluster. It counts as long as the host is in that one.
+struct GlobalDedup {
+    std::string cluster{};
+    uint32_t state = 0;  // 0 off, 1 on, 2 paused
+    bool wasOn = false;  // before it was paused
+    std::string store{};
+
+    bool operator==(const GlobalDedup&) const = default;
+};
+
+/// What the storage kernel keeps as it was told.
+struct Settings {
+#define SETTING(name, member, type, standard) type member = standard;
+#include "platform/kernel_control/settings.def"
+#undef SETTING
+    int32_t currentResyncBandwidth = 0;
+    std::vector<MountedDatastore> datastores{};
+    // Site affinities have three places; the first two hold the site's id by cluster.
+    std::map<std::string, std::string> telviSites{};
+    std::map<std::string, std::string> kernelSites{};
+    std::vector<SiteAffinity> storedSites{};
+    std::vector<TransitEncryption> transitEncryption{};
+    GlobalDedup dedup{};
+    std::map<std::string, bool> unmapStates{};  // by cluster
+
+    bool operator==(const Settings&) const = default;
+};
+
 struct Host {
     std::string nodeUuid;
     std::string hostName = "host-a";
@@ -282,7 +342,6 @@ struct Host {
     std::string defaultPolicy{};  // of datastores
     std::vector<Namespace> namespaces;
     ResyncStats resyncStats;
-    bool snapService = false;
     std::vector<KelmNic> nics;
     std::vector<UnicastAgent> agents;
     std::vector<ConfigGeneration> generations;
@@ -296,6 +355,7 @@ struct Host {
     bool cloudKms = false;                   // keys come from a cloud's service,
     bool trovek = false;                     // or through the key-management exchange,
     bool trustedKeyProvider = false;         // there from a trusted key provider
+    Settings settings;
 
     bool operator==(const Host&) const = default;
 };
@@ -341,6 +401,24 @@ FIELDS_OF(Encryption, FIELD(enabled) FIELD(changing) FIELD(syncing) FIELD(dekGen
                                   FIELD(clientCert) FIELD(serverCerts) FIELD(servers))
 FIELDS_OF(KeyCache, FIELD(keys) FIELD(hostKeyId) FIELD(hostKeyProvider) FIELD(cryptoState))
 FIELDS_OF(Decommission, FIELD(state) FIELD(mode) FIELD(version))
+FIELDS_OF(MountedDatastore, FIELD(uuid) FIELD(name) FIELD(cluster) FIELD(personality))
+FIELDS_OF(SiteAffinity, FIELD(cluster) FIELD(name) FIELD(siteId))
+FIELDS_OF(TransitEncryption, FIELD(cluster) FIELD(peer) FIELD(enabled) FIELD(state) FIELD(rekeyInterval))
+FIELDS_OF(GlobalDedup, FIELD(cluster) FIELD(state) FIELD(wasOn) FIELD(store))
+template <class Visitor>
+void VisitFields(Settings& record, Visitor&& visit) {
+#define SETTING(name, member, type, standard) visit(#member, record.member);
+#include "platform/kernel_control/settings.def"
+#undef SETTING
+    visit("currentResyncBandwidth", record.currentResyncBandwidth);
+    visit("datastores", record.datastores);
+    visit("telviSites", record.telviSites);
+    visit("kernelSites", record.kernelSites);
+    visit("storedSites", record.storedSites);
+    visit("transitEncryption", record.transitEncryption);
+    visit("dedup", record.dedup);
+    visit("unmapStates", record.unmapStates);
+}
 FIELDS_OF(Host,
           FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
               FIELD(options) FIELD(agentOptions) FIELD(decommission) FIELD(evacuationSeconds) FIELD(cleanupSeconds)
@@ -349,10 +427,10 @@ FIELDS_OF(Host,
                           FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
                               FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(resyncRate)
                                   FIELD(resyncCount) FIELD(moveSeconds) FIELD(defaultPolicy) FIELD(namespaces)
-                                      FIELD(resyncStats) FIELD(snapService) FIELD(nics) FIELD(agents) FIELD(generations)
+                                      FIELD(resyncStats) FIELD(nics) FIELD(agents) FIELD(generations)
                                           FIELD(capabilities) FIELD(entries) FIELD(entryCount) FIELD(encryption)
                                               FIELD(cached) FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
-                                                  FIELD(trustedKeyProvider))
+                                                  FIELD(trustedKeyProvider) FIELD(settings))
 #undef FIELD
 #undef FIELDS_OF
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "platform/directory/directory.h"
-#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/decommission.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/object_conversion.h"
@@ -81,6 +81,7 @@ bool World::Own() {
             return entry.byThisHost && entry.type == QUILM_TYPE_DISK_DECOM_STATE;
         });
     });
+    ShowMountLinks(ListDatastores(*Read()));
     const ScopedLock lock(_mutex);
     if (_directory) {
         _actors.emplace_back(*this, "NODE_DECOM_STATE", ListDecommissionSteps, TakeDecommissionStep);
@@ -120,6 +121,7 @@ void World::Apply(const Change& change, bool save) {
         haveDatastoresChanged = ListDatastores(*state) != ListDatastores(*_state);
         _state = state;
         Publish();
+        if (haveDatastoresChanged) ShowMountLinks(ListDatastores(*state));
     }
     if (haveDatastoresChanged) CallDeviceHandler();
 }

@@ -5,6 +5,7 @@
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/datastores.h"
 #include "provider/backend/test_host.h"
 #include "provider/host_system/kelm_provider.h"
 
