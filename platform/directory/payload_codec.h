@@ -56,3 +56,12 @@ std::vector<uint8_t> MakePayload(const Record& record) {
     marshal(Schema::kFields, Schema::kName, &record, &length, payload.data());
     return payload;
 }
+
+/// The record that the payload holds, read into a zeroed one.
+template <class Record>
+KELM_ReturnStatus ReadPayload(const void* payload, uint32_t length, Record& record) {
+    using Schema = PayloadSchema<Record>;
+    const auto unmarshal =
+        Schema::kFields[0].presentOffset != 0 ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
+    return unmarshal(&exprDefaultAlloc, Schema::kFields, payload, length, Schema::kName, &record);
+}

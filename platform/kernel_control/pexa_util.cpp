@@ -108,10 +108,3 @@ void PexaUtil::StopPexaMgmtDaemon() {
 }
 
 }  // namespace KelmCtl::Pexa
-
-int ObjLib_Init() {
-    KelmCtl::Pexa::EnterGate("ObjLib_Init");
-    return 0;
-}
-
-void ObjLib_Exit() { KelmCtl::Pexa::EnterGate("ObjLib_Exit"); }

@@ -7,10 +7,6 @@
 
 #include "platform/kernel_control/records.h"
 
-/// Opens and closes the storage product's object library. 0: done.
-int ObjLib_Init();
-void ObjLib_Exit();
-
 namespace KelmCtl::Pexa {
 
 /// What the kernel answers without its information object. Other headers add to it, by subject. All operations throw

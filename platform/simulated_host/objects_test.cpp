@@ -72,15 +72,16 @@ protected:
         }
         return owners;
     }
+    /// For records that own nothing.
+    template <class Record>
+    static Record Read(const Quilm::Entry& entry) {
+        Record record{};
+        EXPECT_EQ(ReadPayload(entry.payload.data(), static_cast<uint32_t>(entry.payload.size()), record), KELM_OK);
+        return record;
+    }
     /// Of the first object.
     static PexaConfigurationPolicyState Status() {
-        const std::vector<uint8_t> payload = List(QUILM_TYPE_CONFIG_STATUS).at(0).payload;
-        using Schema = PayloadSchema<PexaConfigurationPolicyState>;
-        PexaConfigurationPolicyState status{};
-        EXPECT_EQ(ExprMsh_UmshSingleAttributeList(&exprDefaultAlloc, Schema::kFields, payload.data(),
-                                                  static_cast<uint32_t>(payload.size()), Schema::kName, &status),
-                  KELM_OK);
-        return status;
+        return Read<PexaConfigurationPolicyState>(List(QUILM_TYPE_CONFIG_STATUS).at(0));
     }
     /// Without what it says of encryption.
     static uint32_t StateWord() { return Status().state & 0xff; }
@@ -106,10 +107,7 @@ protected:
     }
     static uint64_t WriteRate(const std::string& node) {
         for (const Quilm::Entry& entry : List(QUILM_TYPE_DISK_STATUS)) {
-            QuilmDiskStatus status{};
-            using Schema = PayloadSchema<QuilmDiskStatus>;
-            ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, entry.payload.data(),
-                                        static_cast<uint32_t>(entry.payload.size()), Schema::kName, &status);
+            const auto status = Read<QuilmDiskStatus>(entry);
             EXPECT_EQ(status.dgAvgRecWriteBytesPerSec, status.dgAvgTotalWriteBytesPerSec);
             if (NameOf(entry.header.owner) == node && status.dgAvgRecWriteBytesPerSec != 0) {
                 return status.dgAvgRecWriteBytesPerSec;
@@ -181,11 +179,7 @@ TEST_F(ObjectTest, TellsWhatSyncsAndWhatIsQueued) {
     EXPECT_THAT(Components(), ElementsAre("5:3000000:10000", "5:7:20000", "5:0:0"));
     std::vector<std::string> queues;
     for (const Quilm::Entry& entry : List(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES)) {
-        QuilmSlackSpaceResyncBytes bytes{};
-        using Schema = PayloadSchema<QuilmSlackSpaceResyncBytes>;
-        ASSERT_EQ(ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, entry.payload.data(),
-                                              static_cast<uint32_t>(entry.payload.size()), Schema::kName, &bytes),
-                  KELM_OK);
+        const auto bytes = Read<QuilmSlackSpaceResyncBytes>(entry);
         for (uint32_t i = 0; i < bytes.numEntries; ++i) {
             const SlackSpaceResyncBytesPerIntent& queue = bytes.entries[i];
             queues.push_back(NameOf(entry.header.owner) + " " + std::to_string(queue.objectsToSync) + " " +

@@ -42,10 +42,7 @@ public:
 
     KELM_ReturnStatus Read(const QUILMEntryHeader& entry) {
         Release();
-        const auto unmarshal =
-            Schema::kFields[0].presentOffset != 0 ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
-        return unmarshal(&exprDefaultAlloc, Schema::kFields, entry.Payload(), entry.payloadLength, Schema::kName,
-                         &_record);
+        return ReadPayload(entry.Payload(), entry.payloadLength, _record);
     }
     const Record* operator->() const { return &_record; }
     const Record& operator*() const { return _record; }

@@ -119,9 +119,8 @@ TEST_F(QuilmUtilTest, ListsTheNamesBelowAParent) {
 TEST_F(QuilmUtilTest, SaysSoWhenTheLibraryCannotTell) {
     const QuilmUtil util;
     EXPECT_FALSE(util.IsObjectAccessible(Uuid(1)));
-    EXPECT_EQ(
-        log.Count("Failed to check accessibility state for object '" + PexaUuidToText(Uuid(1)) + "': Not supported"),
-        1);
+    EXPECT_EQ(log.Count("Failed to check accessibility state for object '" + PexaUuidToText(Uuid(1)) + "': Not found"),
+              1);
     PexaWhatIfResult result{};
     EXPECT_EQ(util.WhatIfDecom(Uuid(1), result), KELM_NOT_FOUND);
     util.WhatIfDecomDestroy(result);

@@ -8,6 +8,7 @@
 #include "platform/interpreter_bridge/py_errors.h"
 #include "platform/interpreter_bridge/py_mo_manager.h"
 #include "platform/interpreter_bridge/py_text.h"
+#include "platform/kernel_control/object_library.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/on_exit.h"
