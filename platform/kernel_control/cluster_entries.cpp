@@ -1,5 +1,7 @@
 #include "platform/kernel_control/cluster_entries.h"
 
+#include <algorithm>
+
 #include "platform/directory/directory.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/operation.h"
@@ -199,6 +201,15 @@ void PexaUtil::GetWitnessNodesFromQuilm(std::set<std::string>& nodeUuids) {
         if (node.type != SimulatedHost::DATA_NODE) nodeUuids.insert(node.uuid);
     }
 }
+
+bool PexaUtil::IsInStretchedClusterModeTelvi() {
+    EnterGate("PexaUtil.IsInStretchedClusterMode");
+    const World::Snapshot host = World::Get().Read();
+    const Cluster* cluster = SimulatedHost::GetOwnCluster(*host);
+    return cluster != nullptr &&
+           std::ranges::any_of(cluster->nodes, [](const auto& node) { return node.type == SimulatedHost::WITNESS; });
+}
+bool PexaUtil::IsInStretchedClusterModeVsi() { return IsInStretchedClusterModeTelvi(); }
 
 void PexaUtil::VerifyIsSafeToBlock() {
     EnterGate("PexaUtil.VerifyIsSafeToBlock");

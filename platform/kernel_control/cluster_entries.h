@@ -48,6 +48,9 @@ KELM_ReturnStatus QueryQuilmNodeEntryForWitnessCheck(const QUILMEntryHeader& nod
 /// Whether this host leads the cluster, and who does; `leader` is untouched when nobody does.
 bool IsLocalHostQuilmMaster(const PEXAUUID& cluster, PEXAUUID& leader);
 void GetWitnessNodesFromQuilm(std::set<std::string>& nodeUuids);
+/// The host's first cluster has a witness. Both ask the same.
+bool IsInStretchedClusterModeTelvi();
+bool IsInStretchedClusterModeVsi();
 
 /// Throws PexaCtlException on a thread that answers for the directory, for whom others would wait.
 void VerifyIsSafeToBlock();

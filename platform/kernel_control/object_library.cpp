@@ -14,6 +14,7 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/exception.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 

@@ -38,4 +38,11 @@ PEXAUUID StringToPexaUuid(const std::string& text) {
 PEXAUUID ConvertFromPexaUuidStr(const std::string& text) { return StringToPexaUuid(text); }
 std::string PexaUuidToString(const PEXAUUID& uuid) { return PexaUuidToText(uuid); }
 
+std::string PexaFmtUuidToNuvkoFmtStr(const PEXAUUID& uuid) {
+    constexpr std::size_t kHalf = 16;
+    std::string digits = PexaUuidToText(uuid);
+    std::erase(digits, '-');
+    return "pexa:" + digits.substr(0, kHalf) + "-" + digits.substr(kHalf);
+}
+
 }  // namespace KelmCtl::Pexa::PexaUtil

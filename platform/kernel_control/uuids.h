@@ -18,5 +18,7 @@ bool IsValidUuid(const std::string& text);
 PEXAUUID StringToPexaUuid(const std::string& text);
 PEXAUUID ConvertFromPexaUuidStr(const std::string& text);
 std::string PexaUuidToString(const PEXAUUID& uuid);
+/// A datastore's container id, as its folder below /bvfs/volumes is called: "pexa:" and two groups of 16 digits.
+std::string PexaFmtUuidToNuvkoFmtStr(const PEXAUUID& uuid);
 
 }  // namespace KelmCtl::Pexa::PexaUtil

@@ -91,7 +91,11 @@ DirectorySubscriptions::DirectorySubscriptions(
                    toBoth(QUILM_TYPE_NODE_DECOM_STATE)(entry, cluster, status);
                }
                followers.nodeDecommission(entry, status);
+               followers.clusterShape();
            });
+    AddRow(QUILM_TYPE_NODE_FAULT_DOMAIN, kAnyOwner, "Error subscribing for node fault domain updates: %1",
+           Named("QUILMNodeFaultDomainUpdate", [followers](const QUILMEntryHeader*, const PEXAUUID&,
+                                                           KELM_ReturnStatus) { followers.clusterShape(); }));
 
     AddRow(QUILM_TYPE_DOBM_OBJECT, kThisHost, "Error subscribing for local object updates: %1",
            Named("QUILMLocalObjectEntryUpdate",

@@ -23,8 +23,9 @@ public:
     /// What follows an event elsewhere, on the directory's queue.
     using EntryEvent = std::function<void(const QUILMEntryHeader* entry, KELM_ReturnStatus status)>;
     struct Followers {
-        EntryEvent nodeDecommission;  // of any host
-        EntryEvent localObject;       // that this host owns
+        EntryEvent nodeDecommission;         // of any host
+        std::function<void()> clusterShape;  // nodes and fault domains in service may be others
+        EntryEvent localObject;              // that this host owns
     };
 
     DirectorySubscriptions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,

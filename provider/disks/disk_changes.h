@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/task_progress.h"
 #include "provider/host_state/host_state.h"
@@ -21,6 +23,7 @@ struct DiskChanges {
 
     Welmo::Ref<HostState> state;
     Welmo::Ref<TaskProgress> progress;
+    std::function<void()> uponAdded;  // called when disks were added
 };
 
 }  // namespace Hostsvc

@@ -57,6 +57,7 @@ void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
         _backend->AddDisks(disks, GetTaskText(task), results);
         result = results.Get();
     });
+    _changes.uponAdded();
 }
 
 void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
@@ -68,6 +69,7 @@ void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::
         _backend->InitializeDisks(mappings, formatMode, GetTaskText(task), results);
         result = results.Get();
     });
+    _changes.uponAdded();
 }
 
 void DiskGroups::AddEligibleDisks(Kor::Task* task) {

@@ -139,6 +139,7 @@ void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* sp
         _logger->Log(Welmo::LEVEL_ERROR, kAddFailure, e);
         MakeFault(e)->Raise();
     }
+    _changes.uponAdded();
     const Ref<Entries> entries(new Entries);
     if (!names->empty()) Describe(*names, *entries);
     result = entries;

@@ -99,13 +99,14 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
           _notifications, logger)),
       _network(
           _components.Add<Network>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _notifications, logger)),
+      _metadataObjects(_components.Add<MetadataObjects>(_pexaInfo, logger)),
       _decommissioning(_components.Add<DiskDecommission>(logger)),
       _taskProgress(new TaskProgress(logger)),
       _wipes(_components.Add<DiskWipes>(_pexaInfo, daemonMode, logger)),
-      _diskGroups(_components.Add<DiskGroups>(_lock, _decommissioning, DiskChanges{_state, _taskProgress}, _wipes,
-                                              _pexaInfo, Pexasvc::GetPexaManagerImpl(), logger)),
-      _storagePool(_components.Add<StoragePool>(_decommissioning, DiskChanges{_state, _taskProgress}, _wipes,
-                                                _diskGroups, _pexaInfo, Pexasvc::GetPexaManagerImpl(), logger)),
+      _diskGroups(_components.Add<DiskGroups>(_lock, _decommissioning, MakeDiskChanges(), _wipes, _pexaInfo,
+                                              Pexasvc::GetPexaManagerImpl(), logger)),
+      _storagePool(_components.Add<StoragePool>(_decommissioning, MakeDiskChanges(), _wipes, _diskGroups, _pexaInfo,
+                                                Pexasvc::GetPexaManagerImpl(), logger)),
       _claims(_components.Add<Claims>(
           _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _datastoreRefresh, [] { return true; }, logger)),
       _rebuild(_components.Add<DiskRebuild>(
@@ -126,6 +127,10 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
     AddClusterComponents();
 }
 
+DiskChanges PexaSystemKelmProvider::MakeDiskChanges() const {
+    return {_state, _taskProgress, [objects = _metadataObjects] { objects->TriggerMetadataObjectReconfigure(false); }};
+}
+
 void PexaSystemKelmProvider::AddClusterComponents() {
     using PexaDatastoreCapability::DatastoreCapabilityHelper;
     const auto capability =
@@ -140,6 +145,11 @@ void PexaSystemKelmProvider::AddClusterComponents() {
         DirectorySubscriptions::Followers{
             .nodeDecommission = [host = _hostDecommission](
                                     const auto* entry, auto status) { host->PostNodeDecommEntryUpdate(entry, status); },
+            .clusterShape =
+                [objects = _metadataObjects] {
+                    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
+                        [objects] { objects->TriggerMetadataObjectReconfigure(true); });
+                },
             .localObject = [fitness](const auto* entry,
                                      auto status) { fitness->PostLocalObjectUpdate(entry, status); }},
         _logger);

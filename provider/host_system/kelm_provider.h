@@ -16,6 +16,7 @@
 #include "provider/host_state/datastore_refresh.h"
 #include "provider/host_system/components.h"
 #include "provider/host_system/provider.h"
+#include "provider/objects/metadata_objects.h"
 #include "provider/resync/summary.h"
 
 namespace Hostsvc {
@@ -174,6 +175,10 @@ public:
         _dedupStores->Create(dedupStoreUuid, task);
     }
 
+    void TriggerMetadataObjectReconfigure(bool checkWitness) override {
+        _metadataObjects->TriggerMetadataObjectReconfigure(checkWitness);
+    }
+
     /// How often access times are written, as the host agent's option names it.
     void GetAccessUpdatePeriodOption(Welmo::Ref<Kor::Option::OptionValue>& option) const;
 
@@ -193,6 +198,8 @@ private:
         const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     };
 
+    /// For those who change this host's disks.
+    DiskChanges MakeDiskChanges() const;
     void AddClusterComponents();
     void RefreshComponentsLocked(void (*beforehand)()) REQUIRES(theProviderLock);
 
@@ -211,6 +218,7 @@ private:
     const Welmo::Ref<StaleEntries> _staleEntries;
     const Welmo::Ref<Announcements> _announcements;
     const Welmo::Ref<Network> _network;
+    const Welmo::Ref<MetadataObjects> _metadataObjects;
     const Welmo::Ref<DiskDecommission> _decommissioning;
     const Welmo::Ref<TaskProgress> _taskProgress;
     const Welmo::Ref<DiskWipes> _wipes;

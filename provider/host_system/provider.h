@@ -124,6 +124,10 @@ public:
     virtual bool IsPexaEnabled() = 0;
     virtual bool IsModeEnabled() = 0;
 
+    /// The policies of the datastores' own objects follow the cluster's shape, which may have changed. With
+    /// `checkWitness`, one host of the cluster sees to it.
+    virtual void TriggerMetadataObjectReconfigure(bool checkWitness) = 0;
+
     /// Ends the task itself.
     virtual void CreateDedupStore(const std::string& dedupStoreUuid, Kor::Task* task) = 0;
 };

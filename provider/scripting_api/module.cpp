@@ -12,6 +12,7 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/on_exit.h"
+#include "policy/gavro_lib.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/scripting_api/dispatcher.h"
@@ -125,6 +126,8 @@ void StartDaemonParts() {
     PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
         "ha-pexa-task-tracker", Ardel::GetMoType<Kor::Host::PexaTaskTracker>()->GetWsdlMethod("PexaCancelTask"),
         &InterceptPexaCancelTask);
+    TekuGavro::GavroLib::RegisterAddPolicyCallback(
+        [provider = module.provider] { provider->TriggerMetadataObjectReconfigure(true); });
     module.diskTasks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskTask", 16, 1});
 }
 
@@ -184,6 +187,7 @@ PyObject* PyPexaMOProviderAtExit(PyObject*, PyObject*) {
             const Welmo::OnExit end(&EndApplication);
             EndYorxMonitor();
             GetModule().provider->Stop();
+            TekuGavro::GavroLib::ClearAddPolicyCallback();
             if (std::exchange(sIsObjectLibraryOpen, false)) ObjLib_Exit();
         }
         Py_RETURN_NONE;

@@ -1,0 +1,203 @@
+#include "provider/objects/metadata_objects.h"
+
+#include <algorithm>
+#include <memory>
+#include <set>
+
+#include "platform/directory/objects.h"
+#include "platform/directory/policy_text.h"
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/object_library.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/kernel_control/uuids.h"
+#include "provider/directory/decommission_entry.h"
+
+namespace Hostsvc {
+
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using Welmo::Ref;
+
+namespace {
+
+constexpr int kMostFailures = 3;
+
+/// Half of them may be lost, but one must stay to decide.
+int GetFailures(std::size_t count) { return std::clamp(static_cast<int>(count) / 2 - 1, 0, kMostFailures); }
+
+bool IsInService(const QuilmDecomStateEntry& record) {
+    return record.decomState == DECOM_NONE || record.decomState == DECOM_FAILED;
+}
+
+QuilmQuery MakeQuery(uint8_t entryType) {
+    QuilmQuery query{};
+    query.type = entryType;
+    query.flags = 0x0b;
+    return query;
+}
+
+std::unique_ptr<char, decltype(&std::free)> Own(char* text) { return {text, &std::free}; }
+
+}  // namespace
+
+std::string MakeMetadataObjectPolicy(const NodeFaultDomains& nodes, uint32_t defaultFailures) {
+    std::set<std::string> domains;
+    for (const auto& [node, domain] : nodes) domains.insert(domain.id);
+    const int failures = std::max(GetFailures(domains.size()), static_cast<int>(std::min(defaultFailures, 3U)));
+    return "((\"hostFailuresToTolerate\" i" + std::to_string(failures) + "))";
+}
+
+std::string MakeStretchedMetadataObjectPolicy(const NodeFaultDomains& nodes) {
+    std::map<std::string, std::size_t> sites;
+    for (const auto& [node, domain] : nodes) {
+        if (!domain.name.empty()) ++sites[domain.name];
+    }
+    const std::string policy = "((\"hostFailuresToTolerate\" i1) ";
+    if (nodes.size() == 3 && sites.size() == 2) return policy + "(\"forceProvisioning\" i1))";
+    const auto smallest = std::ranges::min_element(sites, {}, [](const auto& site) { return site.second; });
+    const int failures = smallest != sites.end() ? GetFailures(smallest->second) : 0;
+    return policy + "(\"subFailuresToTolerate\" i" + std::to_string(failures) + "))";
+}
+
+bool MetadataObjects::IsLiveWitness() const {
+    std::set<std::string> witnesses;
+    PexaUtil::GetWitnessNodesFromQuilm(witnesses);
+    std::string chosen;
+    VisitDecommissionEntries(MakeQuery(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
+                             [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+                                 const std::string node = PexaUuidToText(entry.uuid);
+                                 if (witnesses.contains(node) && IsInService(record)) chosen = node;
+                                 return chosen.empty();
+                             });
+    return !chosen.empty() && chosen == PexaUtil::GetNodeUuid();
+}
+
+void MetadataObjects::TriggerMetadataObjectReconfigure(bool checkWitness) {
+    if (checkWitness && !IsLiveWitness()) return;
+    _work.Request([self = Ref<MetadataObjects>(this)] { self->ReconfigureMetadataObject(); });
+}
+
+void MetadataObjects::ReconfigureMetadataObject() {
+    const Welmo::System::ScopedLock turn(_turn);
+    const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    if (cluster.empty()) {
+        _logger->Log(Welmo::LEVEL_INFO, "Cluster %1 doesn't exist anymore.", cluster);
+        return;
+    }
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    if (status != KELM_NOT_FOUND && (status != KELM_OK || !IsInService(*record))) {
+        _logger->Log(Welmo::LEVEL_INFO, "Node is decommissioning/decommissioned, skip reconfiguration.");
+        return;
+    }
+    const Objects objects = FindMetadataObjects(cluster);
+    if (objects.empty()) {
+        _logger->Log(Welmo::LEVEL_WARNING, "No metadata object can be found.");
+        return;
+    }
+    NodeFaultDomains nodes;
+    if (!CollectNodeFaultDomains(nodes)) return;
+    if (nodes.empty()) {
+        _logger->Log(Welmo::LEVEL_WARNING, "No available fault domain found");
+        return;
+    }
+    const bool isStretched = PexaUtil::IsInStretchedClusterModeTelvi() && PexaUtil::GetNodeType() == 0;
+    for (const auto& [datastore, found] : objects) {
+        const std::string policy = isStretched ? MakeStretchedMetadataObjectPolicy(nodes)
+                                               : MakeMetadataObjectPolicy(nodes, GetDatastoreDefaultHft(datastore));
+        _logger->Log(Welmo::LEVEL_INFO, "Metadata object policy for datastore %1: %2", datastore, policy);
+        SetMetadataObjectsPolicy(found, policy);
+    }
+}
+
+MetadataObjects::Objects MetadataObjects::FindMetadataObjects(const std::string& cluster) const {
+    Objects objects;
+    const PEXAUUID clusterUuid = PexaUtil::StringToPexaUuid(cluster);
+    for (const HostCtl::Pexa::PexaDatastore& datastore : _kernel->GetInfoDatastore().GetPexaDatastores()) {
+        if (datastore.IsRemote(cluster) || objects.contains(datastore.GetUuid())) continue;
+        const PEXAUUID parent = datastore.IsDefault() ? PEXAUUID{} : PexaUtil::StringToPexaUuid(datastore.GetUuid());
+        std::vector<PEXAUUID> found;
+        for (const char* name : {".Nimbar-HA", "fcd", "catalog"}) {
+            PEXAUUID object{};
+            if (PEXA_LookupNuvkoName(&clusterUuid, &parent, name, &object, 0) == KELM_OK) found.push_back(object);
+        }
+        if (!found.empty()) objects[datastore.GetUuid()] = found;
+    }
+    return objects;
+}
+
+bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
+    const PexaQuilmUtil::QuilmUtil directory;
+    QuilmQuery query = MakeQuery(QUILM_TYPE_NODE_FAULT_DOMAIN);
+    QuilmFullEntry entry;
+    KELM_ReturnStatus status = KELM_OK;
+    for (int next = 0; status == KELM_OK; next = 1) {
+        status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+        if (status != KELM_OK || entry->payloadLength == 0) continue;
+        QuilmPayload<QuilmNodeFaultDomain> record;
+        status = record.Read(*entry);
+        if (status != KELM_OK) break;
+        nodes.try_emplace(PexaUuidToText(entry->uuid),
+                          NodeFaultDomain{PexaUuidToText(record->faultDomainId),
+                                          record->faultDomainName != nullptr ? record->faultDomainName : ""});
+    }
+    if (status == KELM_NOT_FOUND) {
+        status = VisitDecommissionEntries(MakeQuery(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
+                                          [&](const QUILMEntryHeader& node, const QuilmDecomStateEntry& state) {
+                                              if (!IsInService(state)) nodes.erase(PexaUuidToText(node.uuid));
+                                              return true;
+                                          });
+    }
+    if (status == KELM_OK) return true;
+    _logger->Log(Welmo::LEVEL_ERROR, "Failed to query QUILM fault domain entry: %1", KelmStatusToString(status));
+    return false;
+}
+
+uint32_t MetadataObjects::GetDatastoreDefaultHft(const std::string& datastore) const {
+    const std::string url =
+        "ds:///bvfs/volumes/" + PexaUtil::PexaFmtUuidToNuvkoFmtStr(PexaUtil::StringToPexaUuid(datastore)) + "/";
+    uint32_t length = 0;
+    char* text = nullptr;
+    if (const KELM_ReturnStatus status = PEXA_GetDatastoreDefaultPolicy(url.c_str(), &length, &text)) {
+        _logger->Log(Welmo::LEVEL_INFO, "Could not get datastore default policy: %1, %2", KelmStatusToString(status),
+                     url);
+        return 0;
+    }
+    const auto owned = Own(text);
+    std::vector<uint8_t> policy(65536);
+    length = static_cast<uint32_t>(policy.size());
+    PexaConfigurationPolicy record{};
+    KELM_ReturnStatus status = PEXA_GAVROToPexaPolicy(text, policy.data(), &length);
+    using Schema = PayloadSchema<PexaConfigurationPolicy>;
+    if (status == KELM_OK) {
+        status = ExprMsh_UmshSingleAttributeList(&exprDefaultAlloc, Schema::kFields, policy.data(), length,
+                                                 Schema::kName, &record);
+    }
+    if (status != KELM_OK) {
+        _logger->Log(Welmo::LEVEL_INFO, "Failed to convert gavro policy: %1", KelmStatusToString(status));
+        return 0;
+    }
+    const uint32_t failures = record.hostFailuresToTolerate;
+    ExprMsh_DeallocStructure(&exprDefaultAlloc, Schema::kFields, &record);
+    return failures;
+}
+
+void MetadataObjects::SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const {
+    constexpr int kPexa = 3;
+    const PexaQuilmUtil::QuilmUtil directory;
+    const auto prefix = Own(ObjLib_GetURIPrefix(kPexa));
+    if (!prefix) return;
+    for (const PEXAUUID& object : objects) {
+        const std::string uuid = PexaUuidToText(object);
+        if (!directory.IsObjectAccessible(object)) {
+            _logger->Log(Welmo::LEVEL_INFO, "Object: %1 is not accessible", uuid);
+            continue;
+        }
+        const ObjLibError result = ObjLib_SetPolicy((prefix.get() + uuid).c_str(), policy.c_str(), 0, 0, nullptr);
+        if (ObjLib_GetErrorType(result) != OBJLIB_SUCCESS) {
+            _logger->Log(Welmo::LEVEL_WARNING, "The policy of object %1 stays: %2", uuid, ObjLib_Err2String(result));
+        }
+    }
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,111 @@
+"""What is left to synchronise in the cluster, and how long that takes."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import kernel_state, provider
+
+CLUSTER = "0c000000-0000-0000-0000-000000000001"
+SOCKET = "/var/run/orvanta/pexamgmtd.sock"
+MB = 10**6
+
+
+def uuid(number):
+    return f"0e000000-0000-0000-0000-{number:012}"
+
+
+def add_object(number, bytes_to_sync, status="active", reason="repair", size=2**30):
+    """With one copy on b, and one on h1 that lacks so many bytes."""
+    control("addObject", uuid=uuid(number), on="b h1", size=size)
+    for field, value in ("reason", reason), ("status", status), ("bytesToSync", bytes_to_sync):
+        control("setCopy", uuid=uuid(number), on="h1", field=field, value=value)
+
+
+def filter(**fields):
+    return types.Kor.Cluster.PexaSyncingObjectFilter(**fields)
+
+
+def summary(query=provider.QuerySyncingPexaObjectsSummary, **fields):
+    """(objects, bytes, seconds, listed objects)"""
+    found = query(filter(**fields))
+    return (found.totalObjectsToSync, found.totalBytesToSync, found.totalRecoveryETA,
+            [object.uuid for object in found.objects or []])
+
+
+class Resync(scenario.Scenario):
+    def setUp(self):
+        control("set", name="personality", value=2)
+        provider.JoinCluster(CLUSTER, 0, "", 0)
+        control("addNode", cluster=CLUSTER, name="b", disks=1, gb=1000)
+        spec = types.Kor.Pexa.Host.AddStoragePoolDiskSpec(
+            host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
+            disks=[types.Kor.Pexa.Host.StoragePoolDisk(diskName="h1", diskType="singleTier")])
+        self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, spec))[1])
+        control("set", name="resyncRate", value=MB)
+
+    def tearDown(self):
+        for object in kernel_state()["objects"]:
+            control("removeObject", uuid=object["uuid"])
+        h1, = (disk["storageUuid"] for disk in kernel_state()["disks"] if disk["name"] == "h1")
+        spec = types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=[h1])
+        self.assertIsNone(self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, spec, 0))[1])
+        control("removeNode", name="b")
+        provider.LeaveCluster()
+        control("set", name="personality", value=0)
+
+    def test_summary(self):
+        add_object(1, 3 * MB)
+        add_object(2, MB, "queued")
+        add_object(3, MB, "queued")
+        self.assertEqual(summary(numberOfObjects=10), (3, 5 * MB, 13, [uuid(1)]))
+        found = provider.QuerySyncingPexaObjectsSummary(filter(numberOfObjects=1))
+        component, = found.objects[0].components
+        self.assertEqual((component.bytesToSync, component.reasons, component.hostUuid),
+                         (3 * MB, ["repair"], kernel_state()["nodeUuid"]))
+        self.assertEqual(found.syncingObjectRecoveryDetails.activelySyncingObjectRecoveryETA, 3)
+        self.assertEqual(summary(resyncStatus="queued")[:2], (2, 2 * MB))
+        self.assertEqual(summary(resyncType="evacuate")[:2], (0, 0))
+        client = ardelbridge.connect(SOCKET, user="root")
+        self.assertEqual(summary(lambda given: client.call("pexa-object-system", "QuerySyncingPexaObjectsSummary",
+                                                           ardelbridge.MoRef(types.Kor.ComputeResource, "ha-compute-res"),
+                                                           given), numberOfObjects=10), (3, 5 * MB, 13, [uuid(1)]))
+        for refused in {"numberOfObjects": 201}, {"numberOfObjects": -1}, {"offset": -1}:
+            with self.assertRaises(types.Ardel.Fault.InvalidArgument):
+                summary(**refused)
+
+    def test_pages(self):
+        for number in range(1, 8):
+            add_object(number, MB)
+        pages = [summary(offset=offset, numberOfObjects=3) for offset in (0, 3, 6, 9)]
+        self.assertEqual([page[:2] for page in pages], [(7, 7 * MB)] * 4)
+        self.assertEqual([len(page[3]) for page in pages], [3, 3, 1, 0])
+        self.assertEqual(sorted(found for page in pages for found in page[3]), [uuid(number) for number in range(1, 8)])
+
+    def test_a_disk_that_is_lost_meanwhile(self):
+        add_object(1, MB)
+        control("pullDisk", name="h1")
+        self.assertEqual(summary(numberOfObjects=5)[3], [])
+        control("returnDisk", name="h1")
+        provider.RefreshPexaSystem()
+        ardelbridge.advance_time(150)
+
+    def test_the_kernels_statistics_follow(self):
+        control("set", name="IsPexa2ResyncEtaMonitorVornelEnabled", value=True)
+        self.addCleanup(control, "set", name="IsPexa2ResyncEtaMonitorVornelEnabled", value=False)
+        control("set", name="resyncRate", value=2 * MB)
+
+        def weighted_rate():
+            return [disk["weightedAvgRecWriteBytesPerSec"] for disk in kernel_state()["resyncStats"]["disks"]]
+
+        provider.RefreshPexaSystem()
+        ardelbridge.advance_time(130)
+        self.assertEqual(weighted_rate(), [])
+        add_object(1, 1000 * MB)
+        ardelbridge.advance_time(0)
+        self.assertEqual(weighted_rate(), [200000])
+        ardelbridge.advance_time(300)
+        self.assertEqual(weighted_rate(), [380000])
+
+
+if __name__ == "__main__":
+    scenario.main()
