@@ -81,6 +81,20 @@ class Resync(scenario.Scenario):
         self.assertEqual([len(page[3]) for page in pages], [3, 3, 1, 0])
         self.assertEqual(sorted(found for page in pages for found in page[3]), [uuid(number) for number in range(1, 8)])
 
+    def test_an_objects_policy(self):
+        def policy():
+            return kernel_state()["objects"][0]["policy"]
+
+        add_object(1, 0)
+        provider.SetPexaObjectPolicy(uuid(1), '(("hostFailuresToTolerate" i2))')
+        self.assertEqual(policy(), '(("hostFailuresToTolerate" i2))')
+        with self.assertRaises(types.Ardel.Fault.SystemError) as caught:
+            provider.SetPexaObjectPolicy(uuid(1), '(("hostFailuresToTolerate" i2)')
+        self.assertTrue(caught.exception.reason)
+        with self.assertRaises(types.Ardel.Fault.InvalidArgument):
+            provider.SetPexaObjectPolicy(uuid(1) + "/x", '(("hostFailuresToTolerate" i1))')
+        self.assertEqual(policy(), '(("hostFailuresToTolerate" i2))')
+
     def test_a_disk_that_is_lost_meanwhile(self):
         add_object(1, MB)
         control("pullDisk", name="h1")

@@ -82,6 +82,7 @@ PyMethodDef* GetFunctionTable() {
                                                                              "Tag specified disk as capacityFlash."),
         Function<"RemoveCapacityFlashTagForDisk", PyRemoveCapacityFlashTagForDisk>(
             METH_VARARGS, "Remove capacityFlash tag from specified disk."),
+        Function<"SetPexaObjectPolicy", PySetPexaObjectPolicy>(METH_VARARGS, "Set policy to specified Pexa object."),
         Function<"SetPreferredFaultDomain", PySetPreferredFaultDomain>(METH_VARARGS, "Set preferred fault domain."),
         Function<"GetPreferredFaultDomain", PyGetPreferredFaultDomain>(METH_VARARGS, "Get preferred fault domain."),
         Function<"JoinCluster", PyJoinCluster>(METH_VARARGS, "Join cluster."),

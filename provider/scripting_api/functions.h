@@ -58,6 +58,7 @@ PyObject* PyGetPexaMaxClusterSize(PyObject* arguments);
 
 // Objects, and tasks that somebody cancelled.
 PyObject* PyQuerySyncingPexaObjectsSummary(PyObject* arguments);
+PyObject* PySetPexaObjectPolicy(PyObject* arguments);
 PyObject* PyPexaAsyncTaskCancelledCB(PyObject* arguments);
 
 // Functions of scripts that are called later.
