@@ -21,8 +21,6 @@ namespace {
 constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::int64_t kStep = 10 * kSecond;
 constexpr std::int64_t kPatience = 1800 * kSecond;
-constexpr KELM_ReturnStatus kNoResources = 0xbad0017;
-constexpr KELM_ReturnStatus kAborted = 0xbad00e0;
 
 [[noreturn]] void Fail(KELM_ReturnStatus status) {
     Ref<MethodFault> fault;
@@ -33,15 +31,14 @@ constexpr KELM_ReturnStatus kAborted = 0xbad00e0;
 /// The kernel has given up, or somebody else has stopped it.
 [[noreturn]] void Fail(const QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {
     const bool isFailure = record.decomState == DECOM_FAILED || record.decomState == DECOM_CLEANING_UP;
-    const auto status = static_cast<KELM_ReturnStatus>(isFailure && record.errorCode != 0  ? record.errorCode
-                                                       : record.decomState == DECOM_FAILED ? KELM_FAILURE
-                                                                                           : kAborted);
+    KELM_ReturnStatus status = record.decomState == DECOM_FAILED ? KELM_FAILURE : KELM_ABORTED;
+    if (isFailure && record.errorCode != 0) status = static_cast<KELM_ReturnStatus>(record.errorCode);
     logger.Log(Welmo::LEVEL_ERROR, "Decommissioning was started, but did not complete: %1. Cleaning up",
                KelmStatusToString(status));
     Ref<MethodFault> fault;
     MakeDecommissionFault(status, fault);
     const std::string report = record.auditReport != nullptr ? record.auditReport : "";
-    if (status == kNoResources && !report.empty()) {
+    if (status == KELM_NO_RESOURCES && !report.empty()) {
         logger.Log(Welmo::LEVEL_INFO, "Audit report: %1", report);
         std::uint32_t newHosts = 0;
         std::uint32_t newHostsGb = 0;

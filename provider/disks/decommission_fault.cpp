@@ -19,26 +19,26 @@ Ref<MethodFault> MakeMessageFault(const char* name) {
 
 void MakeDecommissionFault(KELM_ReturnStatus status, Ref<MethodFault>& fault) {
     switch (static_cast<std::uint32_t>(status)) {
-        case 0:
+        case KELM_OK:
             return;
         case 0xbad0004:
-        case 0xbad00da:
+        case KELM_ALREADY_IN_PROGRESS:
             fault = MakeMessageFault("concurrentDecom");
             return;
         case 0xbad000a:
             fault = MakeMessageFault("networkPartitionError");
             return;
-        case 0xbad0017:
+        case KELM_NO_RESOURCES:
             fault = MakeMessageFault("noResources");
             return;
         case 0xbad005a:
             fault = MakeMessageFault("objectInaccessible");
             return;
-        case 0xbad00e0:
+        case KELM_ABORTED:
             fault = new Ardel::Fault::RequestCanceled;
             fault->faultMessages = MakeMessageFault("canceledAborted")->faultMessages;
             return;
-        case 0xbad0007:
+        case KELM_BAD_PARAM:
             fault = Ardel::MakeSystemError(KelmStatusToString(status));
             fault->faultCause = new Ardel::Fault::InvalidArgument;
             return;
