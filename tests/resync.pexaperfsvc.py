@@ -95,6 +95,34 @@ class Resync(scenario.Scenario):
             provider.SetPexaObjectPolicy(uuid(1) + "/x", '(("hostFailuresToTolerate" i1))')
         self.assertEqual(policy(), '(("hostFailuresToTolerate" i2))')
 
+    def test_freed_space_goes_back(self):
+        def set_namespace(name, **fields):
+            control("setNamespace", datastore="0c00000000000000-0000000000000001", name=name, **fields)
+
+        def switched_on():
+            return {found["name"] for found in kernel_state()["namespaces"] if found["autoUnmap"]}
+
+        for number in range(11):
+            set_namespace(f"n{number}", reclaimable=100 + number, figure=6)
+        set_namespace("n3", reclaimable=5 * 10**9)
+        set_namespace("small", reclaimable=10**9, figure=5)
+        control("set", name="IsPexaNSUnmapFssEnabled", value=True)
+        self.addCleanup(control, "set", name="IsPexaNSUnmapFssEnabled", value=False)
+        control("fail", call="PexaUtil.EnableNamespaceAutoUnmap", disk="n4", what=0xbad0001)
+        control("fail", call="PexaUtil.EnableNamespaceAutoUnmap", disk="n5", what="PexaCtlException")
+        provider.RefreshPexaSystem()
+        ardelbridge.advance_time(1)
+        for missing in {1, 2, 4, 5}, {4}, set():  # whoever throws ends the poll
+            ardelbridge.advance_time(300)
+            self.assertEqual(switched_on(), {f"n{number}" for number in set(range(1, 11)) - missing})
+
+        set_namespace("n0", reclaimable=1000)
+        control("fail", call="PexaUtil.DisableNamespaceAutoUnmap", disk="n1", what=0xbad0001)
+        ardelbridge.advance_time(300)
+        self.assertEqual(switched_on(), {f"n{number}" for number in range(11)})
+        ardelbridge.advance_time(300)
+        self.assertEqual(switched_on(), {f"n{number}" for number in range(11) if number != 1})
+
     def test_a_disk_that_is_lost_meanwhile(self):
         add_object(1, MB)
         control("pullDisk", name="h1")

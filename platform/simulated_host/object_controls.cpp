@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/simulated_host/control_arguments.h"
 #include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/world.h"
@@ -34,6 +36,19 @@ void SetCopy(Arguments& arguments) {
     World::Get().Apply([&](Host& state) { ReadFields(field, GetCopy(state, GetObject(state, uuid), on)); });
 }
 
+void SetNamespace(Arguments& arguments) {
+    const std::string datastore = arguments.TakeText("datastore");
+    const std::string name = arguments.TakeText("name");
+    const json::object fields = arguments.TakeRest();
+    World::Get().Apply([&](Host& state) {
+        auto found = std::ranges::find_if(state.namespaces, [&](const Namespace& known) {
+            return known.datastore == datastore && known.name == name;
+        });
+        if (found == state.namespaces.end()) found = state.namespaces.insert(found, {datastore, name});
+        ReadFields(fields, *found);
+    });
+}
+
 }  // namespace
 
 void RegisterObjectControls() {
@@ -43,6 +58,7 @@ void RegisterObjectControls() {
         const std::string uuid = arguments.TakeText("uuid");
         World::Get().Apply([&](Host& state) { RemoveObject(state, uuid); });
     });
+    RegisterControl("setNamespace", FieldNames<Namespace>({}), SetNamespace);
     RegisterControl("setCopy", {"uuid", "on", "field", "value"}, SetCopy);
 }
 

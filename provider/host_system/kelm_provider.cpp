@@ -8,6 +8,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/objects/namespace_reclaim.h"
 #include "provider/objects/node_fitness.h"
 #include "provider/resync/resync_monitor.h"
 #include "provider/util/deferred_work.h"
@@ -158,6 +159,7 @@ void PexaSystemKelmProvider::AddClusterComponents() {
         [host = _hostDecommission] { host->RestoreDecommissionState(); }, _logger);
     _components.Add<UnicastAgents>(_pexaInfo, _logger);
     _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
+    _components.Add<NamespaceReclaimController>(_state, _pexaInfo, _logger);
 }
 
 PexaSystemKelmProvider::~PexaSystemKelmProvider() {
