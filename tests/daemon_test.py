@@ -303,6 +303,29 @@ print(status.wipeState, status.eligible, *{result.storagePoolDiskState for resul
 """)
         self.assertEqual(lines, ["Success Yes eligible"])
 
+    def test_a_daemon_ends_while_it_stops_a_removal(self):
+        """While the directory refuses the cancel. The next one removes the disk at once."""
+        lines, code = self.run_daemon(0, REMOVING_SERVICE + f"""
+provider.JoinCluster({CLUSTER!r}, 0, "", 0)
+start("add", provider.AddDisks, disks)
+ardelbridge.advance_time(10)
+control("set", name="evacuationSeconds", value=100)
+task = remove()
+ardelbridge.advance_time(10)
+control("fail", call="QUILM_UpdateEntry.completion", disk="DISK_DECOM_STATE", what=0xbad0005, times=100)
+client.call("ha-pexa-task-tracker", "CancelTask", task)
+ardelbridge.advance_time(1)
+print(client.call(task, "GetInfo").state, flush=True)
+""")
+        self.assertEqual((lines, code), ([str(RUNNING)], 0))
+        lines, _ = self.run_daemon(5, REMOVING_SERVICE + """
+control("set", name="evacuationSeconds", value=10)
+task = remove()
+ardelbridge.advance_time(10)
+print(client.call(task, "GetInfo").state)
+""")
+        self.assertEqual(lines, [str(SUCCESS)])
+
 
 # The same on a host that is in a cluster, once the cluster's capacity is published: other scripts see what there is when
 # they start.
@@ -363,6 +386,17 @@ def show():
 REFUSE_ENTRY = """
 from ardelbridge import control
 control("fail", call="QUILM_UpdateEntry", what=0xbad0021)
+"""
+
+# Can remove a capacity disk with its data.
+REMOVING_SERVICE = f"""
+client = ardelbridge.connect({SOCKET!r})
+names = "naa.ssd0", "naa.cap0", "naa.cap1"
+disks = [types.Kor.Host.ScsiDisk(canonicalName=name, ssd="ssd" in name) for name in names]
+evacuation = types.Kor.Host.MaintenanceSpec(
+    pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"))
+def remove():
+    return start("remove", provider.RemoveDisk, disks[1:2], evacuation, 0, cancelable=True)
 """
 
 # Compares all that is said of this host, and then joins, leaves, claims and gives back without end.

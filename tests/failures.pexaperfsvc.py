@@ -3,7 +3,7 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import disks, evacuation, groups, kernel_state, mapping, provider
+from scenario import deletion, disks, evacuation, groups, kernel_state, mapping, pool_disks, provider
 
 
 def disk_states():
@@ -91,14 +91,11 @@ class PoolFailures(Failures):
 
     @staticmethod
     def add(names, task):
-        host = ardelbridge.MoRef(types.Kor.HostSystem, "ha-host")
-        provider.AddStoragePoolDisk(task, types.Kor.Pexa.Host.AddStoragePoolDiskSpec(host=host, disks=[
-            types.Kor.Pexa.Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in names.split()]))
+        provider.AddStoragePoolDisk(task, pool_disks(names))
 
     @staticmethod
     def delete(uuids, task):
-        provider.DeleteStoragePoolDisk(
-            task, types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=uuids, maintenanceSpec=evacuation()), 0)
+        provider.DeleteStoragePoolDisk(task, deletion(*uuids), 0)
 
     def delete_by_name(self, names, task):
         uuids = {disk["name"]: disk["storageUuid"] for disk in kernel_state()["disks"]}

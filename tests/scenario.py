@@ -48,6 +48,23 @@ def groups():
     return {group["cacheDisk"]: " ".join(group["capacityDisks"]) for group in kernel_state()["groups"]}
 
 
+def uuid(name):
+    """The storage uuid of a disk that is in use."""
+    return next(disk["storageUuid"] for disk in kernel_state()["disks"] if disk["name"] == name)
+
+
+def pool_disks(names):
+    """To be added to the storage pool."""
+    host = ardelbridge.MoRef(types.Kor.HostSystem, "ha-host")
+    return types.Kor.Pexa.Host.AddStoragePoolDiskSpec(host=host, disks=[
+        types.Kor.Pexa.Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in names.split()])
+
+
+def deletion(*uuids, action="evacuateAllData"):
+    """From the storage pool."""
+    return types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=list(uuids), maintenanceSpec=evacuation(action))
+
+
 def query(names=""):
     """What the product says of the disks: {"s1": "inUse"}."""
     return {result.disk.canonicalName: result.state for result in provider.QueryDisksForPexa(names.split())}

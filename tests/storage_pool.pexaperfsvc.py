@@ -3,27 +3,12 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import disks, provider
+from scenario import deletion, disks, pool_disks, provider, uuid
 
 
 def pool():
     """{"h1": whether it is mounted}"""
     return {disk["name"]: disk["mounted"] for disk in scenario.kernel_state()["disks"] if disk["pool"]}
-
-
-def uuid(name):
-    return next(disk["storageUuid"] for disk in scenario.kernel_state()["disks"] if disk["name"] == name)
-
-
-def pool_disks(names):
-    host = ardelbridge.MoRef(types.Kor.HostSystem, "ha-host")
-    return types.Kor.Pexa.Host.AddStoragePoolDiskSpec(host=host, disks=[
-        types.Kor.Pexa.Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in names.split()])
-
-
-def deletion(*uuids, action="evacuateAllData"):
-    return types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=list(uuids),
-                                                         maintenanceSpec=scenario.evacuation(action))
 
 
 class Pool(scenario.Scenario):

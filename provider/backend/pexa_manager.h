@@ -61,6 +61,8 @@ struct OperationItem {
     /// Called when the turn has come, before anything changes, with the disk whose data is moved, by storage uuid: of a
     /// group its cache disk; empty for one that the kernel doesn't know. Throws once the operation was stopped.
     std::function<void(const std::string& disk)> begin{};
+    /// Called when the kernel has done or refused it.
+    std::function<void()> end{};
 };
 
 /// There is one in the process. Its operations may be called from any thread, without a lock that the host agent or a

@@ -1,4 +1,5 @@
 #include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
@@ -59,6 +60,9 @@ Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const st
     PexaSynchronized turn(_changeLock);
     return Try(failure, [&] {
         if (item.begin) item.begin(ReadStorageUuid(*_info, disk));
+        const Welmo::OnExit end([&] {
+            if (item.end) item.end();
+        });
         return change(step);
     });
 }

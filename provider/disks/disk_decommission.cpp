@@ -84,32 +84,35 @@ bool DiskEvacuation::Sleep(std::int64_t micros) const {
     return _reason || _stopped->SleepFor(_lock, micros) || Welmo::Clock::MonotonicMicros() >= end;
 }
 
-void DiskEvacuation::Begin(const std::string& disk) {
+void DiskEvacuation::BeginDisk(const std::string& disk) {
     const ScopedLock guard(_lock);
     if (_reason) _reason->Raise();
-    _disk = {};
     PexaUuidFromText(disk, _disk);
+}
+
+void DiskEvacuation::EndDisk() {
+    const ScopedLock guard(_lock);
+    _disk = {};
     CancelAbortTimerLocked();
 }
 
 void DiskEvacuation::End() {
-    PEXAUUID disk;
     {
         const ScopedLock guard(_lock);
         _hasEnded = true;
-        CancelAbortTimerLocked();
-        disk = _disk;
     }
     _again.Stop();
     const ScopedLock turn(_writing);
-    const std::optional<std::uint32_t> written = _written;
-    if (!written) return;
+    if (_cancelled.IsZero()) return;
     // Written when the kernel had just finished, it would stop the next operation on this disk.
     try {
-        VisitDecommissionEntries(MakeDiskQuery(disk), *_logger, [&](const QUILMEntryHeader&, const auto& record) {
-            if (record.decomState == *written) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(disk));
+        bool isLeft = false;
+        const auto compare = [&, phase = _phase](const QUILMEntryHeader&, const QuilmDecomStateEntry& record) {
+            isLeft = record.decomState == phase;
             return false;
-        });
+        };
+        VisitDecommissionEntries(MakeDiskQuery(_cancelled), *_logger, compare);
+        if (isLeft) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(_cancelled));
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to delete QUILM disk decom entry: %1", e);
     }
@@ -120,27 +123,31 @@ bool DiskEvacuation::UpdateDiskDecomEntry() {
     PEXAUUID disk;
     {
         const ScopedLock guard(_lock);
-        if (_hasEnded || _disk.IsZero()) return false;
+        if (_disk.IsZero()) return false;
         disk = _disk;
     }
     bool isFound = false;
     std::optional<std::uint32_t> written;
     try {
-        VisitDecommissionEntries(MakeDiskQuery(disk), *_logger, [&](const QUILMEntryHeader&, const auto& record) {
+        const auto cancel = [&](const QUILMEntryHeader&, const QuilmDecomStateEntry& record) {
             const std::uint32_t phase = record.decomState;
             isFound = phase != DECOM_NONE && phase != DECOM_FAILED && phase != DECOM_DONE;
             if (!isFound || IsCancelling(phase)) return false;
             _logger->Log(Welmo::LEVEL_INFO, "Disk decom state changed to %1", phase);
             _logger->Log(Welmo::LEVEL_INFO, "Stop disk decommissioning for UUID: %1", PexaUuidToText(disk));
-            QuilmDecomStateEntry cancel = record;
-            written = cancel.decomState = GetCancelPhase();
-            PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, disk, cancel, _context, _logger);
+            QuilmDecomStateEntry changed = record;
+            written = changed.decomState = GetCancelPhase();
+            PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, disk, changed, _context, _logger);
             return false;
-        });
+        };
+        VisitDecommissionEntries(MakeDiskQuery(disk), *_logger, cancel);
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to stop disk decommissioning: %1", e);
     }
-    if (written) _written = written;
+    if (written) {
+        _cancelled = disk;
+        _phase = *written;
+    }
     _again.Request([self = Ref<DiskEvacuation>(this)] { self->UpdateDiskDecomEntry(); });
     return isFound;
 }
@@ -155,7 +162,7 @@ void DiskEvacuation::ScheduleDecomAbortTimer(const QUILMEntryHeader* entry, KELM
     const bool isGone = status == KELM_NOT_FOUND || status == KELM_IS_DISABLED;
     const std::int64_t wait = isGone ? 0 : ReadAbortWait(*_logger);
     const ScopedLock guard(_lock);
-    if (_hasEnded || _reason || _disk.IsZero() || (entry != nullptr && entry->uuid != _disk)) return;
+    if (_reason || _disk.IsZero() || (entry != nullptr && entry->uuid != _disk)) return;
     CancelAbortTimerLocked();
     if (isGone) return _logger->Log(Welmo::LEVEL_INFO, "Canceling timer");
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
@@ -179,6 +186,7 @@ void DiskEvacuation::GiveUp() {
 void DiskDecommission::Begin(const Ref<DiskEvacuation>& operation) {
     {
         const ScopedLock guard(_lock);
+        if (_isStopped) operation->GiveUp();
         if (!_running) {
             _running = operation;
             return;
@@ -203,7 +211,9 @@ Ref<DiskEvacuation> DiskDecommission::GetRunning() const {
 void DiskDecommission::Stop() {
     _checkNow.Stop();
     _checkAgain.Stop();
-    if (const Ref<DiskEvacuation> operation = GetRunning()) operation->GiveUp();
+    const ScopedLock guard(_lock);
+    _isStopped = true;
+    if (_running) _running->GiveUp();
 }
 
 void DiskDecommission::QUILMDiskDecommEntryUpdate(const QUILMEntryHeader* entry, const PEXAUUID& cluster,
@@ -224,14 +234,13 @@ void DiskDecommission::DeleteQuilmDiskDecomEntry() {
     KELM_ReturnStatus status = KELM_FAILURE;
     bool isFound = false;
     try {
-        status = VisitDecommissionEntries(MakeDiskQuery(), *_logger,
-                                          [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-                                              if (record.evacReason != 0) return true;
-                                              isFound = true;
-                                              if (IsStuck(entry.uuid, record))
-                                                  PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
-                                              return false;
-                                          });
+        const auto deleteIfStuck = [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+            if (record.evacReason != 0) return true;
+            isFound = true;
+            if (IsStuck(entry.uuid, record)) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
+            return false;
+        };
+        status = VisitDecommissionEntries(MakeDiskQuery(), *_logger, deleteIfStuck);
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to delete QUILM disk decom entry: %1", e);
     }

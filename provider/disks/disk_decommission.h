@@ -32,7 +32,9 @@ public:
     bool Sleep(std::int64_t micros) const;
     /// The kernel is about to evacuate this disk, by storage uuid; empty for one that it doesn't know. Throws the
     /// reason when there is one: then it must not.
-    void Begin(const std::string& disk);
+    void BeginDisk(const std::string& disk);
+    /// The kernel has done or refused it.
+    void EndDisk();
     /// Lets a cancel that is just being written end, and takes it back if it came too late. Throws nothing.
     void End();
 
@@ -63,7 +65,8 @@ private:
 
     /// Held while the record is written, which may take half a minute. No event needs it.
     Welmo::System::MutexValue _writing;
-    std::optional<std::uint32_t> _written GUARDED_BY(_writing);
+    PEXAUUID _cancelled GUARDED_BY(_writing){};              // the disk for which a cancel was written, zero for none,
+    std::uint32_t _phase GUARDED_BY(_writing) = DECOM_NONE;  // and how
     const Welmo::Ref<QUILMContext> _context{new QUILMContext};
     DelayedWork _again{1};
 };
@@ -99,6 +102,7 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     mutable Welmo::System::MutexValue _lock;
     Welmo::Ref<DiskEvacuation> _running GUARDED_BY(_lock);
+    bool _isStopped GUARDED_BY(_lock) = false;
     Watched _watched GUARDED_BY(_lock);
     DelayedWork _checkNow{0};
     DelayedWork _checkAgain{10};

@@ -89,9 +89,10 @@ TEST_F(DiskDecommissionTest, StopsTheDiskInWorkInTheWayThatTheClusterKnows) {
         });
         Write(kDisk, kMoving);
         const Ref<DiskEvacuation> next(new DiskEvacuation(Logger::sDefaultLogger));
-        next->Begin(kDisk);
+        next->BeginDisk(kDisk);
         next->CancelDiskDecommission();
         EXPECT_EQ(GetPhase(kDisk), c.phase);
+        next->EndDisk();
         next->End();
     }
     EXPECT_EQ(GetPhase(kOther), kMoving);
@@ -99,7 +100,7 @@ TEST_F(DiskDecommissionTest, StopsTheDiskInWorkInTheWayThatTheClusterKnows) {
 
 TEST_F(DiskDecommissionTest, LooksAgainUntilTheKernelGivesUp) {
     Write(kDisk, DECOM_FAILED);  // of an earlier try
-    operation->Begin(kDisk);
+    operation->BeginDisk(kDisk);
     operation->CancelDiskDecommission();
     operation->StopDiskDecommissionOnTimeout();
     EXPECT_EQ(GetReason(), "RequestCanceled");
@@ -121,7 +122,7 @@ TEST_F(DiskDecommissionTest, LooksAgainUntilTheKernelGivesUp) {
 }
 
 TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
-    operation->Begin(kDisk);
+    operation->BeginDisk(kDisk);
     Write(kDisk, kMoving);
     DrivenClock::Settle();
     // The cluster takes the cancel only when the kernel has done its work already.
@@ -131,6 +132,7 @@ TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
         [this](Welmo::System::ScheduledItem*) { operation->CancelDiskDecommission(); }, kSecond, item);
     DrivenClock::Advance(2 * kSecond);
     PexaUtil::DeleteDiskDecomEntry(kDisk);
+    operation->EndDisk();
     operation->End();
     EXPECT_EQ(GetPhase(kDisk), -1);
 
@@ -142,7 +144,7 @@ TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
 }
 
 TEST_F(DiskDecommissionTest, TheDaemonsEndWaitsForNoAnswer) {
-    operation->Begin(kDisk);
+    operation->BeginDisk(kDisk);
     Write(kDisk, kMoving);
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 100);
     Ref<Welmo::System::ScheduledItem> item;
@@ -150,6 +152,7 @@ TEST_F(DiskDecommissionTest, TheDaemonsEndWaitsForNoAnswer) {
         [this](Welmo::System::ScheduledItem*) { records->Stop(); }, kSecond, item);
     const std::int64_t start = Welmo::Clock::MonotonicMicros();
     operation->CancelDiskDecommission();
+    operation->EndDisk();
     operation->End();
     EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, kSecond);
 }
@@ -157,24 +160,25 @@ TEST_F(DiskDecommissionTest, TheDaemonsEndWaitsForNoAnswer) {
 TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
     struct Case {
         const char* name;
-        std::function<void()> sign;
+        std::function<void(DiskEvacuation& operation)> sign;
         const char* reason;
     };
     for (const Case& c : {
-             Case{"the disk's record changes", [] { Write(kDisk, kMoving); }, ""},
-             Case{"events were lost", [] { Quilm::Directory::Get().LoseEvents(ToUuid(kCluster)); }, ""},
-             Case{"another disk's record changes", [] { Write(kOther, kMoving); }, "Timedout"},
-             Case{"the record is gone", [] { PexaUtil::DeleteDiskDecomEntry(kDisk); }, ""},
+             Case{"the disk's record changes", [](auto&) { Write(kDisk, kMoving); }, ""},
+             Case{"events were lost", [](auto&) { Quilm::Directory::Get().LoseEvents(ToUuid(kCluster)); }, ""},
+             Case{"another disk's record changes", [](auto&) { Write(kOther, kMoving); }, "Timedout"},
+             Case{"the record is gone", [](auto&) { PexaUtil::DeleteDiskDecomEntry(kDisk); }, ""},
+             Case{"the kernel has refused it", [](DiskEvacuation& operation) { operation.EndDisk(); }, ""},
          }) {
         SCOPED_TRACE(c.name);
         records->End();
         const Ref<DiskEvacuation> next(new DiskEvacuation(Logger::sDefaultLogger));
         records->Begin(next);
-        next->Begin(kDisk);
+        next->BeginDisk(kDisk);
         Write(kDisk, kMoving);
         for (int i = 0; i < 3; ++i) {
             DrivenClock::Advance(50 * kSecond);
-            c.sign();
+            c.sign(*next);
         }
         EXPECT_EQ(Pexasvc::Describe(next->GetReason().Get()), c.reason);
         next->End();

@@ -75,7 +75,8 @@ void DiskOperation::CheckStopped() const {
 
 Pexasvc::OperationItem DiskOperation::MakeItem(std::size_t count, std::uint32_t index) const {
     return {GetTaskText(_task.Get()), static_cast<std::uint32_t>(count), index,
-            [evacuation = _evacuation](const std::string& disk) { evacuation->Begin(disk); }};
+            [evacuation = _evacuation](const std::string& disk) { evacuation->BeginDisk(disk); },
+            [evacuation = _evacuation] { evacuation->EndDisk(); }};
 }
 
 Ref<MethodFault> DiskOperation::GetFault(const Ref<MethodFault>& ofItems) const {

@@ -187,7 +187,7 @@ void StoragePool::DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSp
                  if (Pexasvc::HasPexaDiskPrefix(identifier)) {
                      DescribeAbsentDisk(identifier, fault.Get(), *entries);
                  } else {
-                     _logger->Log(Welmo::LEVEL_INFO, "Delete storage pool disk deleted %1", identifier);
+                     if (!fault) _logger->Log(Welmo::LEVEL_INFO, "Delete storage pool disk deleted %1", identifier);
                      const Ref<Names> names(new Names{identifier});
                      Describe(*names, *entries);
                  }

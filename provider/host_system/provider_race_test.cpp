@@ -66,6 +66,14 @@ protected:
 
 /// Disks are claimed and given back, and every removal is cancelled at some moment, while others ask and are told.
 TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
+    SimulatedHost::World::Get().Apply([](SimulatedHost::Host& state) {
+        SimulatedHost::JoinCluster(state, "0c000000-0000-0000-0000-000000000001", 0, "", 1);
+        state.cleanupSeconds = 0;
+    });
+    Refresh();
+    const Ref<Kor::Host::MaintenanceSpec> evacuation(new Kor::Host::MaintenanceSpec);
+    evacuation->pexaMode = new Kor::Pexa::Host::DecommissionMode;
+    evacuation->pexaMode->objectAction = "evacuateAllData";
     const Welmo::System::Thread changing("changing", [&] {
         for (int i = 0; i < 30; i++) {
             Ref<Ardel::Any> result;
@@ -73,9 +81,9 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
             const Ref<Kor::Task> task = NewTask();
             const Welmo::System::Thread cancelling("cancelling", [&] { task->Cancel(); });
             try {
-                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, task.Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), evacuation.Get(), "User", 1, task.Get(), result);
             } catch (const Ardel::Fault::RequestCanceled::Exception&) {
-                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 1, NewTask().Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), evacuation.Get(), "User", 0, NewTask().Get(), result);
             }
         }
     });

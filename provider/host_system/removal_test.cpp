@@ -1,0 +1,141 @@
+// Disks that leave a host in a cluster: their data is moved first, and every platform call of that fails once.
+#include "platform/kernel_control/decommission.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/storage_pool.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/test_host.h"
+#include "provider/host_system/kelm_provider.h"
+
+namespace Hostsvc {
+namespace {
+
+using Pexasvc::NewTask;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+
+/// A host with h1, h2 and h3, of the disk group s1 or of the storage pool. Moving the data off one takes 10 s.
+class RemovalTest : public Pexasvc::BackendTest {
+protected:
+    ~RemovalTest() override {
+        CallGate::Reset();
+        provider->Stop();
+        DrivenClock::Settle();
+    }
+    void Start(std::uint32_t personality) {
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        SetHost({"s1", "h1", "h2", "h3"});
+        ChangeHost([&](Host& state) {
+            SimulatedHost::JoinCluster(state, "0c000000-0000-0000-0000-000000000001", SimulatedHost::DATA_NODE, "",
+                                       personality);
+            state.evacuationSeconds = 10;
+        });
+        ClaimDisks();
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
+        provider->Initialize();
+        DrivenClock::Settle();
+    }
+    /// Those that the host doesn't use.
+    static void ClaimDisks() {
+        ChangeHost([](Host& state) {
+            if (state.personality == 1) {
+                if (!state.groups.empty()) SimulatedHost::RemoveGroup(state, "s1");
+                return SimulatedHost::FormatGroup(state, "s1", {"h1", "h2", "h3"});
+            }
+            for (const char* name : {"h1", "h2", "h3"}) {
+                if (!SimulatedHost::FindDisk(state, name)->pool) SimulatedHost::AddToPool(state, name);
+            }
+        });
+    }
+    static std::string ListDisks() {
+        std::string text;
+        for (const SimulatedHost::Disk& disk : World::Get().Read()->disks) {
+            if (disk.IsClaimed() && !disk.ssd) text += disk.name + " ";
+        }
+        return text;
+    }
+
+    /// Removes h1 and then h2. "success", or the fault.
+    std::string Remove(int cancelAfter = 0) {
+        const Ref<Kor::Task> task = NewTask();
+        Ref<Welmo::System::ScheduledItem> cancel;
+        if (cancelAfter != 0) {
+            Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+                [task](Welmo::System::ScheduledItem*) { task->Cancel(); }, cancelAfter * kSecond, cancel);
+        }
+        const Ref<Kor::Host::MaintenanceSpec> specification(new Kor::Host::MaintenanceSpec);
+        specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
+        specification->pexaMode->objectAction = "evacuateAllData";
+        try {
+            Ref<Ardel::Any> result;
+            if (World::Get().Read()->personality == 1) {
+                provider->RemoveDisk(Pexasvc::Disks({"h1", "h2"}).Get(), specification.Get(), 0, task.Get(), result);
+                return "success";
+            }
+            const Ref<Kor::Pexa::Host::DeleteStoragePoolDiskSpec> deletion(
+                new Kor::Pexa::Host::DeleteStoragePoolDiskSpec);
+            for (const char* name : {"h1", "h2"}) deletion->GetDiskUuids()->push_back(Uuid(name));
+            deletion->maintenanceSpec = specification;
+            provider->DeleteStoragePoolDisk(deletion.Get(), 0, task.Get(), result);
+            return "success";
+        } catch (const Ardel::MethodFault::Exception& e) {
+            return Pexasvc::Describe(e.GetFault());
+        } catch (const std::exception& e) {  // for whoever ends the task
+            return e.what();
+        }
+    }
+
+    Ref<PexaSystemProvider> provider;
+};
+
+class RemovalFailures : public RemovalTest, public testing::WithParamInterface<std::tuple<std::uint32_t, int>> {};
+
+TEST_P(RemovalFailures, EndWithWhatTheyLeave) {
+    const auto [personality, cancelAfter] = GetParam();
+    Start(personality);
+    CallGate::Reset();
+    EXPECT_EQ(Remove(cancelAfter), cancelAfter == 0 ? "success" : "RequestCanceled");
+    const std::vector<std::string> calls = CallGate::Calls();
+    const std::string after = ListDisks();
+    EXPECT_EQ(after, cancelAfter == 0 ? "h3 " : cancelAfter < 10 ? "h1 h2 h3 " : "h2 h3 ");
+    Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+        const auto prepare = [] {
+            ClaimDisks();
+            DrivenClock::Advance(60 * kSecond);
+            CallGate::Reset();
+        };
+        prepare();
+        inject();
+        const std::int64_t start = Welmo::Clock::MonotonicMicros();
+        const std::string outcome = Remove(cancelAfter);
+        const std::int64_t seconds = (Welmo::Clock::MonotonicMicros() - start) / kSecond;
+        EXPECT_LE(seconds, cancelAfter == 0 ? 20 : cancelAfter + 4);
+        EXPECT_TRUE(cancelAfter == 0 || outcome != "success");
+        EXPECT_EQ(outcome == "success", ListDisks() == "h3 ") << outcome << " " << ListDisks();
+        prepare();
+        EXPECT_EQ(Remove(), "success");
+    });
+}
+INSTANTIATE_TEST_SUITE_P(Disks, RemovalFailures, testing::Combine(testing::Values(1U, 2U), testing::Values(0, 5, 15)));
+
+TEST_F(RemovalTest, WaitsForAnEarlierCancelUnlessItIsStopped) {
+    Start(1);
+    QuilmDecomStateEntry record{};
+    record.decomState = DECOM_CLEANING_UP;
+    PEXAUUID disk{};
+    PexaUuidFromText(Uuid("h3"), disk);
+    PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, disk, record, Ref<QUILMContext>(new QUILMContext),
+                           Welmo::Service::Logger::sDefaultLogger);
+    const std::int64_t start = Welmo::Clock::MonotonicMicros();
+    EXPECT_EQ(Remove(5), "RequestCanceled");
+    EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 5 * kSecond);
+    KelmCtl::Pexa::PexaUtil::DeleteDiskDecomEntry(Uuid("h3"));
+    EXPECT_EQ(Remove(), "success");
+}
+
+}  // namespace
+}  // namespace Hostsvc
