@@ -1,42 +1,39 @@
 #include "platform/directory/expression.h"
 
-#include <array>
 #include <cstring>
 
 namespace {
 
-enum Tag : uint8_t { kInteger = 1, kUuid = 2, kText = 3, kList = 4 };
-
-constexpr size_t kSmallestElement = 2;  // a tag and one byte
+constexpr size_t kSmallestElement = 2;  // its kind and one byte
 
 }  // namespace
 
-void ExpressionWriter::Start(uint8_t tag, uint64_t number) {
-    _bytes.push_back(tag);
+void ExpressionWriter::Start(ExpressionKind kind, uint64_t number) {
+    _bytes.push_back(static_cast<uint8_t>(kind));
     for (; number >= 0x80; number >>= 7) _bytes.push_back(static_cast<uint8_t>(number | 0x80));
     _bytes.push_back(static_cast<uint8_t>(number));
 }
 
 ExpressionWriter& ExpressionWriter::Integer(uint64_t value) {
-    Start(kInteger, value);
+    Start(ExpressionKind::Integer, value);
     return *this;
 }
 
 ExpressionWriter& ExpressionWriter::Uuid(const PEXAUUID& uuid) {
-    _bytes.push_back(kUuid);
+    _bytes.push_back(static_cast<uint8_t>(ExpressionKind::Uuid));
     const auto* bytes = reinterpret_cast<const uint8_t*>(&uuid);
     _bytes.insert(_bytes.end(), bytes, bytes + sizeof uuid);
     return *this;
 }
 
 ExpressionWriter& ExpressionWriter::Text(std::string_view text) {
-    Start(kText, text.size());
+    Start(ExpressionKind::Text, text.size());
     _bytes.insert(_bytes.end(), text.begin(), text.end());
     return *this;
 }
 
 ExpressionWriter& ExpressionWriter::List(uint32_t count) {
-    Start(kList, count);
+    Start(ExpressionKind::List, count);
     return *this;
 }
 
@@ -45,8 +42,8 @@ ExpressionWriter& ExpressionWriter::Elements(const std::vector<uint8_t>& bytes) 
     return *this;
 }
 
-bool ExpressionReader::Start(uint8_t tag, uint64_t& number) {
-    if (Left() < kSmallestElement || *_next != tag) return false;
+bool ExpressionReader::Start(ExpressionKind kind, uint64_t& number) {
+    if (Left() < kSmallestElement || Next() != kind) return false;
     const uint8_t* next = _next + 1;
     number = 0;
     for (unsigned shift = 0; next != _end; shift += 7) {
@@ -62,10 +59,10 @@ bool ExpressionReader::Start(uint8_t tag, uint64_t& number) {
     return false;
 }
 
-bool ExpressionReader::Integer(uint64_t& value) { return Start(kInteger, value); }
+bool ExpressionReader::Integer(uint64_t& value) { return Start(ExpressionKind::Integer, value); }
 
 bool ExpressionReader::Uuid(PEXAUUID& uuid) {
-    if (Left() < 1 + sizeof uuid || *_next != kUuid) return false;
+    if (Left() < 1 + sizeof uuid || Next() != ExpressionKind::Uuid) return false;
     std::memcpy(&uuid, _next + 1, sizeof uuid);
     _next += 1 + sizeof uuid;
     return true;
@@ -73,7 +70,7 @@ bool ExpressionReader::Uuid(PEXAUUID& uuid) {
 
 bool ExpressionReader::Text(std::string_view& text) {
     uint64_t length = 0;
-    if (!Start(kText, length) || length > Left()) return false;
+    if (!Start(ExpressionKind::Text, length) || length > Left()) return false;
     text = {reinterpret_cast<const char*>(_next), static_cast<size_t>(length)};
     _next += length;
     return true;
@@ -81,45 +78,42 @@ bool ExpressionReader::Text(std::string_view& text) {
 
 bool ExpressionReader::List(uint32_t& count) {
     uint64_t number = 0;
-    if (!Start(kList, number) || number > Left() / kSmallestElement || number > UINT32_MAX) return false;
+    if (!Start(ExpressionKind::List, number) || number > Left() / kSmallestElement || number > UINT32_MAX) return false;
     count = static_cast<uint32_t>(number);
     return true;
 }
 
 bool ExpressionReader::Absent() {
-    if (Left() < kSmallestElement || _next[0] != kList || _next[1] != 0) return false;
+    if (Left() < kSmallestElement || Next() != ExpressionKind::List || _next[1] != 0) return false;
     _next += kSmallestElement;
     return true;
 }
 
 bool ExpressionReader::Skip() {
-    std::array<uint32_t, kDeepestNesting> open;  // elements still to come in each list that we are in
-    size_t depth = 0;
-    do {
+    for (uint64_t elements = 1; elements > 0; --elements) {
         uint64_t integer;
         PEXAUUID uuid;
         std::string_view text;
         uint32_t count = 0;
-        if (depth > 0) --open[depth - 1];
-        switch (Left() > 0 ? *_next : 0) {
-            case kInteger:
+        if (AtEnd()) return false;
+        switch (Next()) {
+            case ExpressionKind::Integer:
                 if (!Integer(integer)) return false;
                 break;
-            case kUuid:
+            case ExpressionKind::Uuid:
                 if (!Uuid(uuid)) return false;
                 break;
-            case kText:
+            case ExpressionKind::Text:
                 if (!Text(text)) return false;
                 break;
-            case kList:
-                if (depth == open.size() || !List(count)) return false;
-                open[depth++] = count;
+            case ExpressionKind::List:
+                if (!List(count)) return false;
+                elements += count;
                 break;
             default:
                 return false;
         }
-        while (depth > 0 && open[depth - 1] == 0) --depth;
-    } while (depth > 0);
+    }
     return true;
 }
 

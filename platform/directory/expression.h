@@ -8,6 +8,8 @@
 #include "types/directory/kernel_status_codes.h"
 #include "types/directory/pexa_uuid.h"
 
+enum class ExpressionKind : uint8_t { Integer = 1, Uuid = 2, Text = 3, List = 4 };
+
 /// The directory's form of payloads: a tree of integers, uuids, texts and lists. The empty list also stands for what
 /// is absent. Writes one; a list is followed by as many elements as it announces.
 class ExpressionWriter {
@@ -22,7 +24,7 @@ public:
     const std::vector<uint8_t>& Bytes() const { return _bytes; }
 
 private:
-    void Start(uint8_t tag, uint64_t number);
+    void Start(ExpressionKind kind, uint64_t number);
 
     std::vector<uint8_t> _bytes;
 };
@@ -31,8 +33,6 @@ private:
 /// further use, when the next element is another one, or is damaged.
 class ExpressionReader {
 public:
-    static constexpr size_t kDeepestNesting = 64;
-
     ExpressionReader(const void* data, size_t length)
         : _next(static_cast<const uint8_t*>(data)), _end(_next == nullptr ? _next : _next + length) {}
 
@@ -47,10 +47,12 @@ public:
     bool Skip();
 
     bool AtEnd() const { return _next == _end; }
+    /// What comes next, if it is whole. Not at the end.
+    ExpressionKind Next() const { return static_cast<ExpressionKind>(*_next); }
     const uint8_t* Position() const { return _next; }
 
 private:
-    bool Start(uint8_t tag, uint64_t& number);
+    bool Start(ExpressionKind kind, uint64_t& number);
     size_t Left() const { return static_cast<size_t>(_end - _next); }
 
     const uint8_t* _next;

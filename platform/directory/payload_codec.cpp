@@ -325,3 +325,13 @@ KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload
     using Schema = PayloadSchema<SlackSpaceResyncBytesPerIntent>;
     return ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, payload, length, Schema::kName, element);
 }
+
+std::vector<uint8_t> MakePayload(const QuilmFieldDescriptor* descriptors, const char* name, const void* record) {
+    const bool isAttributeList = descriptors[0].presentOffset != 0;
+    const auto marshal = isAttributeList ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
+    uint32_t length = 0;
+    marshal(descriptors, name, record, &length, nullptr);
+    std::vector<uint8_t> payload(length);
+    marshal(descriptors, name, record, &length, payload.data());
+    return payload;
+}

@@ -45,16 +45,10 @@ KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload
                                                              SlackSpaceResyncBytesPerIntent* element);
 
 /// The payload of a record or attribute list, as its writer makes it.
+std::vector<uint8_t> MakePayload(const QuilmFieldDescriptor* descriptors, const char* name, const void* record);
 template <class Record>
 std::vector<uint8_t> MakePayload(const Record& record) {
-    using Schema = PayloadSchema<Record>;
-    const auto marshal =
-        Schema::kFields[0].presentOffset != 0 ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
-    uint32_t length = 0;
-    marshal(Schema::kFields, Schema::kName, &record, &length, nullptr);
-    std::vector<uint8_t> payload(length);
-    marshal(Schema::kFields, Schema::kName, &record, &length, payload.data());
-    return payload;
+    return MakePayload(PayloadSchema<Record>::kFields, PayloadSchema<Record>::kName, &record);
 }
 
 /// The record that the payload holds, read into a zeroed one.

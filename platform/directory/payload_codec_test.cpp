@@ -296,14 +296,14 @@ TEST(ExpressionScanner, ReadsListsAndUuidsWithinBounds) {
     EXPECT_EQ(PexaExprScanner_GetArgs(args[0].data, args[0].length, "%E", args, &count), KELM_BAD_PARAM);
     EXPECT_FALSE(PexaExprScanner_IsValidExpr(nullptr, 0));
 
-    const auto nested = [](int depth) {
-        ExpressionWriter lists;
-        for (int i = 0; i < depth; ++i) lists.List(1);
-        lists.Integer(1);
-        return PexaExprScanner_IsValidExpr(lists.Bytes().data(), static_cast<uint32_t>(lists.Bytes().size()));
+    ExpressionWriter nested;
+    for (int i = 0; i < 1'000'000; ++i) nested.List(1);
+    const auto isNestedListValid = [&] {
+        return PexaExprScanner_IsValidExpr(nested.Bytes().data(), static_cast<uint32_t>(nested.Bytes().size()));
     };
-    EXPECT_TRUE(nested(64));
-    EXPECT_FALSE(nested(65));
+    EXPECT_FALSE(isNestedListValid());
+    nested.Integer(1);
+    EXPECT_TRUE(isNestedListValid());
 }
 
 }  // namespace

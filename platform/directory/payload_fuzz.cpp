@@ -1,29 +1,47 @@
 // Hostile payloads: each reader must answer a status, leak nothing, and what it accepts must survive being written
-// again.
+// again. What can be shown is JSON.
 
+#include <boost/json/parse.hpp>
 #include <cstdlib>
+#include <string>
 #include <vector>
 
 #include "platform/directory/expression.h"
 #include "platform/directory/payload_codec.h"
+#include "platform/directory/payload_text.h"
 
 namespace {
 
 struct Schema {
+    const char* name;
     const QuilmFieldDescriptor* fields;
     size_t size;
     bool isAttributeList;
 };
 
 constexpr Schema kSchemas[] = {
-#define RECORD(name, fields) {PayloadSchema<name>::kFields, sizeof(name), false},
-#define ATTRIBUTE_LIST(name, attributes) {PayloadSchema<name>::kFields, sizeof(name), true},
+#define RECORD(name, fields) {#name, PayloadSchema<name>::kFields, sizeof(name), false},
+#define ATTRIBUTE_LIST(name, attributes) {#name, PayloadSchema<name>::kFields, sizeof(name), true},
 #include "types/directory/payload_records.def"
-    {PayloadSchema<QuilmSlackSpaceResyncBytes>::kFields, sizeof(QuilmSlackSpaceResyncBytes), false},
+    {"QuilmSlackSpaceResyncBytes", PayloadSchema<QuilmSlackSpaceResyncBytes>::kFields,
+     sizeof(QuilmSlackSpaceResyncBytes), false},
 };
 
 void Require(bool condition) {
     if (!condition) std::abort();
+}
+
+bool IsShown(const char* record, const std::vector<uint8_t>& payload) {
+    std::string text;
+    const auto status = AppendPayloadText(text, record, payload.data(), static_cast<uint32_t>(payload.size()));
+    Require(text.empty() == (status != KELM_OK));
+    if (status != KELM_OK) return false;
+    boost::json::error_code error;
+    boost::json::parse_options options;
+    options.max_depth = 1000;
+    boost::json::parse(text, error, {}, options);
+    Require(!error);
+    return true;
 }
 
 }  // namespace
@@ -39,11 +57,17 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const bool isList = PexaExprScanner_GetArgs(payload.data(), length, "%E", args, &count) == KELM_OK;
     Require(!isList || PexaExprScanner_IsValidExpr(payload.data(), length));
 
+    Require(!IsShown("NULL", payload) || PexaExprScanner_IsValidExpr(payload.data(), length));
+    IsShown("KeyValueListStyle", payload);
+    IsShown("DobmStyle", payload);
+
     const auto unmarshal = schema.isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
     const auto marshal = schema.isAttributeList ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
     std::vector<uint8_t> record(schema.size);
-    if (unmarshal(&exprDefaultAlloc, schema.fields, payload.data(), length, "record", record.data()) != KELM_OK)
-        return 0;
+    const bool isRecord =
+        unmarshal(&exprDefaultAlloc, schema.fields, payload.data(), length, "record", record.data()) == KELM_OK;
+    if (!schema.isAttributeList) Require(IsShown(schema.name, payload) == isRecord);
+    if (!isRecord) return 0;
     Require(isList);
     // Equal numbers can be written at greater length, never at less.
     std::vector<uint8_t> again(payload.size());

@@ -1,4 +1,4 @@
-// Payloads as JSON, by their records' descriptors: what people and tests read and write.
+// Payloads as JSON values, for those who look at fields or change them by name.
 #pragma once
 
 #include <boost/json/object.hpp>
@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-/// The fields by name; uuids and addresses are texts, raw bytes hexadecimal, absent texts null. Empty for a payload
-/// without such a record.
+/// What AppendPayloadText writes; if that is no object, it is the one field "content". Empty when the payload isn't the
+/// record's.
 boost::json::object PayloadToJson(std::string_view record, const std::vector<uint8_t>& payload);
 
 /// The payload with the given fields set and the others as they were. An empty payload starts with zeros. Throws

@@ -5,7 +5,12 @@
 #include <charconv>
 #include <cstdint>
 
+#include "platform/runtime/string_util.h"
+
 namespace Ardel {
+
+using Welmo::StringUtil::IsXmlCharacter;
+using Welmo::StringUtil::MeasureMultiByte;
 
 namespace {
 
@@ -21,26 +26,6 @@ constexpr std::array<CharClass, 256> MakeClasses() {
 constexpr std::array<CharClass, 256> kClasses = MakeClasses();
 
 constexpr CharClass ClassOf(char c) { return kClasses[static_cast<unsigned char>(c)]; }
-
-bool IsXmlCharacter(std::uint32_t code) {
-    if (code < 0x20) return code == '\t' || code == '\n' || code == '\r';
-    return code < 0xD800 || (code >= 0xE000 && code <= 0x10FFFF && code != 0xFFFE && code != 0xFFFF);
-}
-
-/// The length of the character at the start of the text, which is not empty; 0 when it is malformed or forbidden.
-std::size_t MeasureMultiByte(std::string_view text) {
-    const auto lead = static_cast<unsigned char>(text[0]);
-    const std::size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : 2;
-    if (lead < 0xC0 || lead >= 0xF8 || text.size() < length) return 0;
-    std::uint32_t code = lead & (0xFFU >> (length + 1));
-    for (std::size_t i = 1; i < length; i++) {
-        const auto next = static_cast<unsigned char>(text[i]);
-        if ((next & 0xC0) != 0x80) return 0;
-        code = code << 6 | (next & 0x3F);
-    }
-    constexpr std::uint32_t kShortest[] = {0, 0, 0x80, 0x800, 0x10000};
-    return code >= kShortest[length] && IsXmlCharacter(code) ? length : 0;
-}
 
 const char* GetReference(char c) {
     switch (c) {
