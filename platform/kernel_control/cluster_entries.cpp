@@ -11,6 +11,7 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/evacuation.h"
 
 namespace {
 
@@ -210,6 +211,20 @@ bool PexaUtil::IsInStretchedClusterModeTelvi() {
            std::ranges::any_of(cluster->nodes, [](const auto& node) { return node.type == SimulatedHost::WITNESS; });
 }
 bool PexaUtil::IsInStretchedClusterModeVsi() { return IsInStretchedClusterModeTelvi(); }
+
+void PexaUtil::ComputeObjectActiveReadLocality(const std::string& object, uint8_t& state) {
+    EnterGate("PexaUtil.ComputeObjectActiveReadLocality", object);
+    const World::Snapshot host = World::Get().Read();
+    const auto found = std::ranges::find(host->objects, object, &SimulatedHost::Object::uuid);
+    if (found == host->objects.end()) throw PexaCtlException("There is no object " + object);
+    if (!SimulatedHost::IsAccessible(*host, *found, SimulatedHost::ListDataDisks(*host))) {
+        state = 0;
+    } else if (found->locality.empty()) {
+        state = 3;
+    } else {
+        state = found->locality == host->faultDomain ? 1 : 2;
+    }
+}
 
 void PexaUtil::VerifyIsSafeToBlock() {
     EnterGate("PexaUtil.VerifyIsSafeToBlock");

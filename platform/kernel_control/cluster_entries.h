@@ -51,6 +51,9 @@ void GetWitnessNodesFromQuilm(std::set<std::string>& nodeUuids);
 /// The host's first cluster has a witness. Both ask the same.
 bool IsInStretchedClusterModeTelvi();
 bool IsInStretchedClusterModeVsi();
+/// From which sites an object of the host's first cluster can be used: 1 for this host's, 2 for the other one, 3 for
+/// both, 0 for none. Throws PexaCtlException for an unknown object.
+void ComputeObjectActiveReadLocality(const std::string& object, uint8_t& state);
 
 /// Throws PexaCtlException on a thread that answers for the directory, for whom others would wait.
 void VerifyIsSafeToBlock();

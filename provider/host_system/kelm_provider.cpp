@@ -123,6 +123,8 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _maintenanceMode(_components.Add<MaintenanceMode>(_hostDecommission, _announcements, _taskProgress,
                                                         findPhonehomeCallback, logger)),
       _syncingObjects(_components.Add<PexaResync::SyncingObjectsSummary>()),
+      _balanceStatistics(_components.Add<BalanceStatistics>(_pexaInfo, _clusterQueries,
+                                                            _components.Add<ReadLocality>(_pexaInfo, logger), logger)),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
     AddClusterComponents();

@@ -16,6 +16,7 @@
 #include "provider/host_state/datastore_refresh.h"
 #include "provider/host_system/components.h"
 #include "provider/host_system/provider.h"
+#include "provider/objects/balance_statistics.h"
 #include "provider/objects/metadata_objects.h"
 #include "provider/resync/summary.h"
 
@@ -132,6 +133,11 @@ public:
         const Kor::Cluster::PexaSyncingObjectFilter* filter) override {
         return _syncingObjects->QuerySyncingPexaObjectsSummary(filter);
     }
+    Welmo::Ref<Kor::Pexa::Host::BlncStats> QueryPexaBlncStats(const Names& members, const BalanceStatistics::Pairs& vms,
+                                                              const BalanceStatistics::Pairs& sizes,
+                                                              int splitPosition) override {
+        return _balanceStatistics->QueryPexaBlncStats(members, vms, sizes, splitPosition);
+    }
 
     void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid) override
         REQUIRES(theProviderLock) {
@@ -230,6 +236,7 @@ private:
     const Welmo::Ref<HostDecommission> _hostDecommission;
     const Welmo::Ref<MaintenanceMode> _maintenanceMode;
     const Welmo::Ref<PexaResync::SyncingObjectsSummary> _syncingObjects;
+    const Welmo::Ref<BalanceStatistics> _balanceStatistics;
     const Hooks _hooks;
     Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);
     bool _isStopped GUARDED_BY(theProviderLock) = false;

@@ -15,6 +15,7 @@
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
 #include "types/kor/cluster/objects.h"
+#include "types/kor/pexa/host/configuration.h"
 #include "types/kor/pexa/host/disks.h"
 #include "types/kor/pexa/host/objects.h"
 
@@ -95,6 +96,13 @@ public:
     /// How much is left to synchronise in the cluster, and a page of the objects that do. The filter may be null.
     virtual Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult> QuerySyncingPexaObjectsSummary(
         const Kor::Cluster::PexaSyncingObjectFilter* filter) = 0;
+
+    /// Which of the hosts suit each machine. `vms` has the objects of each machine by its uuid, `sizes` in the same
+    /// order its bytes. The position divides the hosts into sites where nothing else does.
+    virtual Welmo::Ref<Kor::Pexa::Host::BlncStats> QueryPexaBlncStats(const Names& members,
+                                                                      const Ardel::DataArray<Ardel::KeyAnyValue>& vms,
+                                                                      const Ardel::DataArray<Ardel::KeyAnyValue>& sizes,
+                                                                      int splitPosition) = 0;
 
     // The host's place in its clusters. An empty uuid means the first one.
 

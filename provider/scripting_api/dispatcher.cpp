@@ -78,6 +78,7 @@ PyMethodDef* GetFunctionTable() {
                                                                  "Register object status changed callback."),
         Function<"QuerySyncingPexaObjectsSummary", PyQuerySyncingPexaObjectsSummary>(
             METH_VARARGS, "Query syncing Pexa objects summary."),
+        Function<"QueryPexaBlncStats", PyQueryPexaBlncStats>(METH_VARARGS, "Query Pexa BLNC stats."),
         Function<"AddCapacityFlashTagForDisk", PyAddCapacityFlashTagForDisk>(METH_VARARGS,
                                                                              "Tag specified disk as capacityFlash."),
         Function<"RemoveCapacityFlashTagForDisk", PyRemoveCapacityFlashTagForDisk>(

@@ -58,6 +58,7 @@ PyObject* PyGetPexaMaxClusterSize(PyObject* arguments);
 
 // Objects, and tasks that somebody cancelled.
 PyObject* PyQuerySyncingPexaObjectsSummary(PyObject* arguments);
+PyObject* PyQueryPexaBlncStats(PyObject* arguments);
 PyObject* PySetPexaObjectPolicy(PyObject* arguments);
 PyObject* PyPexaAsyncTaskCancelledCB(PyObject* arguments);
 

@@ -60,6 +60,22 @@ PyObject* PyQuerySyncingPexaObjectsSummary(PyObject* arguments) {
     return PyObject_FromArdelAny(result.Get());
 }
 
+PyObject* PyQueryPexaBlncStats(PyObject* arguments) {
+    static CallCounter counter{"PyQueryPexaBlncStats"};
+    PyObject* lists[3];
+    int splitPosition = -1;
+    if (PyArg_ParseTuple(arguments, "OOO|i", &lists[0], &lists[1], &lists[2], &splitPosition) == 0) return nullptr;
+    const auto members = Argument<Needed<Ardel::Array<std::string>>>::Convert(lists[0]);
+    const auto vms = Argument<Items<Ardel::KeyAnyValue>>::Convert(lists[1]);
+    const auto sizes = Argument<Items<Ardel::KeyAnyValue>>::Convert(lists[2]);
+    Ref<Kor::Pexa::Host::BlncStats> result;
+    {
+        const CountedCall call(counter);
+        result = GetModule().provider->QueryPexaBlncStats(*members, *vms, *sizes, splitPosition);
+    }
+    return PyObject_FromArdelAny(result.Get());
+}
+
 PyObject* PySetPexaObjectPolicy(PyObject* arguments) {
     const auto [uuid, policy] = Read<std::string, std::string>(arguments);
     {
