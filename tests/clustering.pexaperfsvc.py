@@ -231,9 +231,11 @@ class Clustering(scenario.Scenario):
         for is_enabled in True, False:
             provider.SaveTIVFSConfig(is_enabled)
             self.assertIs(provider.LoadTIVFSConfig(), is_enabled)
-        for function in provider.GetResyncIops, provider.GetPexaMetricsConfig, provider.QueryClusterRuntimeInfo:
-            with self.assertRaises(types.Ardel.Fault.NotSupported):
-                function()
+        control("set", name="currentResyncBandwidth", value=70)
+        self.assertEqual(provider.GetResyncIops().resyncIops, 70)
+        self.assertFalse(provider.GetPexaMetricsConfig().profiles)
+        with self.assertRaises(types.Ardel.Fault.NotSupported):
+            provider.QueryClusterRuntimeInfo()
 
 
 if __name__ == "__main__":

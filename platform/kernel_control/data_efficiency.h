@@ -6,10 +6,15 @@
 
 namespace KelmCtl::Pexa {
 
+/// The mode of a host with disk groups.
+enum DataEfficiencyMode : uint32_t { EFFICIENCY_OFF = 0, EFFICIENCY_COMPRESSION = 1, EFFICIENCY_DEDUP = 2 };
+/// That of a Krenn cluster.
+enum DedupState : uint32_t { DEDUP_OFF = 0, DEDUP_ON = 1, DEDUP_PAUSED = 2 };
+
 /// What is set holds for the host's present cluster. All throw PexaCtlException. Flags have no effect.
 class PexaInfoDataEfficiency {
 public:
-    /// 0 off, 1 on, 2 paused.
+    /// A DedupState.
     uint32_t GetKrennGlobalDedupState(bool flag) const;
     /// Also while it is paused, if it was on before.
     bool IsDedupEnabled(bool flag) const;

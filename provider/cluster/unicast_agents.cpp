@@ -6,6 +6,7 @@
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
+#include "provider/util/kernel_status.h"
 
 namespace Hostsvc {
 
@@ -28,11 +29,17 @@ bool IsSame(const UnicastAgentRecord& one, const UnicastAgentRecord& other, bool
            (!isTransitEncrypted || (one.thumbprint == other.thumbprint && one.nodeType == other.nodeType));
 }
 
-/// The directory knows the cluster.
+/// The directory knows the cluster. Throws PexaCtlException when it doesn't say: an agent would be forgotten.
 bool IsClusterKnown(const std::string& clusterUuid) {
     const PEXAUUID cluster = KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid);
-    uint32_t status = 0;
-    return QUILM_GetStatusForCluster(&cluster, &status) == KELM_OK && (status & 1) != 0;
+    uint32_t word = 0;
+    const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
+    // Without any cluster there is no directory.
+    if (status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
+        throw HostCtl::Lib::Pexa::PexaCtlException("The directory doesn't tell whether it knows cluster " +
+                                                   clusterUuid + ": " + KelmStatusToString(status));
+    }
+    return (word & 1) != 0;
 }
 
 PexaIpAddress ParsePexaIpAddress(const std::string& text) {

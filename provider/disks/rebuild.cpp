@@ -73,7 +73,7 @@ void DiskRebuild::RebuildDiskGroup(const std::string& mode, const std::string& s
 Ref<DiskMapping> DiskRebuild::FindMapping(const std::string& ssd, const std::string& uuid) {
     _refresh();
     Ref<Kor::Pexa::Host::ConfigInfo> config;
-    _state->GetConfig(config, true, false);
+    _state->GetConfig(config, true);
     if (!config || !config->storageInfo) throw Welmo::Exception("Failed to get Pexa config");
     if (config->storageInfo->diskMapping) {
         for (DiskMapping* mapping : *config->storageInfo->diskMapping) {

@@ -8,6 +8,7 @@ namespace Hostsvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::ConfigInfoEx;
 using Welmo::Ref;
 
 void HostState::SetStaleHandler(std::function<void()> handler) {
@@ -65,9 +66,9 @@ void HostState::FillStorageInfoLocked(HostDisks* agentDisks, ConfigInfo& config)
     config.storageInfo = _storageInfo->_Clone();
 }
 
-ConfigInfo* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
+ConfigInfoEx* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
     RefreshHostConfigInfoLocked();
-    if (!_config) _config = new Kor::Pexa::Host::ConfigInfoEx;
+    if (!_config) _config = new ConfigInfoEx;
     _config->hostSystem = Ardel::MakeMoRef(Ardel::GetMoType<Kor::HostSystem>(), "ha-host");
     try {
         FillStorageInfoLocked(agentDisks, *_config);
@@ -77,21 +78,26 @@ ConfigInfo* HostState::GetHostConfigInfoLocked(HostDisks* agentDisks) {
     return _config.Get();
 }
 
-bool HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extended) {
-    if (extended) Ardel::ThrowNotSupported("The extended form of GetConfig");
+bool HostState::GetConfig(Ref<ConfigInfo>& config, bool refresh) {
     const Ref<HostDisks> agentDisks = _agentDisks.Get(refresh);
     const ProviderGuard guard(_lock);
+    Ref<ConfigInfoEx> extended;
+    const bool isComplete = GetConfigLocked(extended, agentDisks.Get(), refresh);
+    config = new ConfigInfo(*extended);
+    return isComplete;
+}
+
+bool HostState::GetConfigLocked(Ref<ConfigInfoEx>& config, HostDisks* agentDisks, bool refresh) {
     if (refresh) InvalidateAllLocked();
-    const ConfigInfo* source =
-        _configValid && _storageInfoValid ? _config.Get() : GetHostConfigInfoLocked(agentDisks.Get());
-    config = new ConfigInfo(*source);
+    const bool isCached = _configValid && _storageInfoValid;
+    config = new ConfigInfoEx(isCached ? *_config : *GetHostConfigInfoLocked(agentDisks));
     config->pexaKrennEnabled = _kernel->GetInfoCluster().IsPexaKrennEnabled(true);
     return _configValid && _storageInfoValid;
 }
 
 Ref<ConfigInfo> HostState::ReadWholeConfig() {
     Ref<ConfigInfo> config;
-    if (!GetConfig(config, true, false)) {
+    if (!GetConfig(config, true)) {
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host's configuration could not be read completely");
     }
     return config;

@@ -37,9 +37,12 @@ public:
     bool IsPexaEnabled();
     bool IsModeEnabled();
 
-    /// The configuration, as an object of the caller's. With refresh, disks and caches are read anew. The extended form
-    /// isn't available. False: a part could not be read, and is missing or old. Hold no lock.
-    bool GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
+    /// The configuration without the settings, as an object of the caller's. With refresh, disks and caches are read
+    /// anew. False: a part could not be read, and is missing or old. Hold no lock.
+    bool GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh);
+    /// The same for somebody who adds the settings. The disks are those of GetAgentDisks, read anew with refresh.
+    bool GetConfigLocked(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& config, HostDisks* agentDisks, bool refresh)
+        REQUIRES(theProviderLock);
     /// The configuration read anew, for somebody who keeps it. Throws SystemError when a part could not be read.
     Welmo::Ref<Kor::Pexa::Host::ConfigInfo> ReadWholeConfig();
 
@@ -50,7 +53,7 @@ private:
     void RefreshHostConfigInfoLocked() REQUIRES(theProviderLock);
     void RefreshStorageInfoLocked(HostDisks* agentDisks) REQUIRES(theProviderLock);
     void FillStorageInfoLocked(HostDisks* agentDisks, Kor::Pexa::Host::ConfigInfo& config) REQUIRES(theProviderLock);
-    Kor::Pexa::Host::ConfigInfo* GetHostConfigInfoLocked(HostDisks* agentDisks) REQUIRES(theProviderLock);
+    Kor::Pexa::Host::ConfigInfoEx* GetHostConfigInfoLocked(HostDisks* agentDisks) REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<Welmo::Service::Logger> _logger;

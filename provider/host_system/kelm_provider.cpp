@@ -8,6 +8,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/config/feature_settings.h"
 #include "provider/objects/namespace_reclaim.h"
 #include "provider/objects/node_fitness.h"
 #include "provider/resync/resync_monitor.h"
@@ -118,6 +119,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
           },
           logger)),
       _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
+      _configReader(AddConfigComponents()),
       _hostDecommission(_components.Add<HostDecommission>(_lock, _pexaInfo, _state, _clusterQueries, _taskProgress,
                                                           _datastoreRefresh, logger)),
       _maintenanceMode(_components.Add<MaintenanceMode>(_hostDecommission, _announcements, _taskProgress,
@@ -159,9 +161,23 @@ void PexaSystemKelmProvider::AddClusterComponents() {
     _components.Add<Membership>(
         _lock, _pexaInfo, _state, subscriptions, _network,
         [host = _hostDecommission] { host->RestoreDecommissionState(); }, _logger);
-    _components.Add<UnicastAgents>(_pexaInfo, _logger);
     _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
     _components.Add<NamespaceReclaimController>(_state, _pexaInfo, _logger);
+}
+
+Ref<ConfigReader> PexaSystemKelmProvider::AddConfigComponents() {
+    _components.Add<FeatureSettings>(_pexaInfo, _state, _logger);
+    const auto agents = _components.Add<UnicastAgents>(_pexaInfo, _logger);
+    const ConfigReader::Parts parts{
+        .state = _state,
+        .datastores = _components.Add<DatastoreSettings>(_pexaInfo, _state, _datastoreRefresh, _logger),
+        .unicastPeers = _components.Add<UnicastPeers>(_pexaInfo, agents, _logger),
+        .siteAffinities = _components.Add<SiteAffinities>(_pexaInfo, _logger),
+        .transitEncryption = _components.Add<TransitEncryption>(_pexaInfo, _logger),
+        .readEncryption = []() -> Ref<Kor::Pexa::Host::EncryptionInfo> {
+            Ardel::ThrowNotSupported("The extended form of GetConfig");
+        }};
+    return _components.Add<ConfigReader>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), parts, _logger);
 }
 
 PexaSystemKelmProvider::~PexaSystemKelmProvider() {

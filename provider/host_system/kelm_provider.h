@@ -6,6 +6,7 @@
 #include "provider/cluster/stale_entries.h"
 #include "provider/cluster/unicast_agents.h"
 #include "provider/config/dedup_store.h"
+#include "provider/config/read_config.h"
 #include "provider/decommission/maintenance_mode.h"
 #include "provider/disks/claiming.h"
 #include "provider/disks/disk_groups.h"
@@ -169,7 +170,11 @@ public:
     }
 
     void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) override {
-        _state->GetConfig(config, refresh, extended);
+        _configReader->GetConfig(config, refresh, extended);
+    }
+    void GetResyncIops(Welmo::Ref<Kor::Pexa::ResyncIopsInfo>& info) override { _configReader->GetResyncIops(info); }
+    void GetPexaMetricsConfig(Welmo::Ref<Kor::Pexa::MetricsConfig>& config) override {
+        _configReader->GetPexaMetricsConfig(config);
     }
     void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) override REQUIRES(theProviderLock) {
         _clusterQueries->GetPexaRuntimeInfo(info);
@@ -207,6 +212,7 @@ private:
     /// For those who change this host's disks.
     DiskChanges MakeDiskChanges() const;
     void AddClusterComponents();
+    Welmo::Ref<ConfigReader> AddConfigComponents();
     void RefreshComponentsLocked(void (*beforehand)()) REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
@@ -233,6 +239,7 @@ private:
     const Welmo::Ref<Claims> _claims;
     const Welmo::Ref<DiskRebuild> _rebuild;
     const Welmo::Ref<DedupStores> _dedupStores;
+    const Welmo::Ref<ConfigReader> _configReader;
     const Welmo::Ref<HostDecommission> _hostDecommission;
     const Welmo::Ref<MaintenanceMode> _maintenanceMode;
     const Welmo::Ref<PexaResync::SyncingObjectsSummary> _syncingObjects;

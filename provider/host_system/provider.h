@@ -15,6 +15,7 @@
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
 #include "types/kor/cluster/objects.h"
+#include "types/kor/pexa/cluster_settings.h"
 #include "types/kor/pexa/host/configuration.h"
 #include "types/kor/pexa/host/disks.h"
 #include "types/kor/pexa/host/objects.h"
@@ -127,6 +128,9 @@ public:
                                      Welmo::Ref<Nics>& nics) = 0;
 
     virtual void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) = 0;
+    /// How much the resynchronisation does at present. Without a limit for it the answer stays as it was.
+    virtual void GetResyncIops(Welmo::Ref<Kor::Pexa::ResyncIopsInfo>& info) = 0;
+    virtual void GetPexaMetricsConfig(Welmo::Ref<Kor::Pexa::MetricsConfig>& config) = 0;
     /// The caller holds the lock.
     virtual void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) REQUIRES(theProviderLock) = 0;
     virtual bool IsPexaEnabled() = 0;

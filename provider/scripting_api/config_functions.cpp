@@ -26,6 +26,27 @@ PyObject* PyGetConfig(PyObject*) {
     return PyObject_FromArdelAny(config.Get());
 }
 
+PyObject* PyGetResyncIops(PyObject*) {
+    static CallCounter counter{"PyGetResyncIops"};
+    Ref<Kor::Pexa::ResyncIopsInfo> info;
+    {
+        const CountedCall call(counter);
+        GetModule().provider->GetResyncIops(info);
+        GetModule().logger->Log(Welmo::LEVEL_TRIVIA, "PyGetResyncIops: %1", SkipUnsetFormatter(info.Get()));
+    }
+    return PyObject_FromArdelAny(info.Get());
+}
+
+PyObject* PyGetPexaMetricsConfig(PyObject*) {
+    static CallCounter counter{"PyGetPexaMetricsConfig"};
+    Ref<Kor::Pexa::MetricsConfig> config;
+    {
+        const CountedCall call(counter);
+        GetModule().provider->GetPexaMetricsConfig(config);
+    }
+    return PyObject_FromArdelAny(config.Get());
+}
+
 PyObject* PyGetConfigGeneration(PyObject* arguments) {
     const auto [clusterUuid] = Read<std::string>(arguments);
     Ref<PexaConfigGeneration> generation;
@@ -56,8 +77,6 @@ PyObject* PyUpdateConfigGeneration(PyObject* arguments) {
 
 // Not yet.
 
-PyObject* PyGetResyncIops(PyObject*) { Ardel::ThrowNotSupported("GetResyncIops"); }
-PyObject* PyGetPexaMetricsConfig(PyObject*) { Ardel::ThrowNotSupported("GetPexaMetricsConfig"); }
 PyObject* PyQueryClusterRuntimeInfo(PyObject*) { Ardel::ThrowNotSupported("QueryClusterRuntimeInfo"); }
 
 }  // namespace PyPexa

@@ -1,0 +1,106 @@
+#include "provider/config/datastores.h"
+
+#include <algorithm>
+
+#include "provider/cluster/personality.h"
+#include "provider/config/kernel_change.h"
+#include "types/kor/pexa/remote_clusters.h"
+
+namespace Hostsvc {
+
+using HostCtl::Pexa::PexaDatastore;
+using Kor::Pexa::DatastoreSpec;
+using Kor::Pexa::RemoteDatastoreConfig;
+using Welmo::Ref;
+
+namespace {
+
+auto Find(const std::vector<PexaDatastore>& datastores, const PexaDatastore& datastore) {
+    return std::ranges::find(datastores, datastore.GetUuid(), &PexaDatastore::GetUuid);
+}
+
+PexaDatastore ToKernel(const DatastoreSpec& spec) {
+    const auto* remote = dynamic_cast<const RemoteDatastoreConfig*>(&spec);
+    if (remote == nullptr) return {spec.uuid, spec.name, "", false, PERSONALITY_NONE};
+    const bool isKrenn = remote->pexaConfig.GetValueOr("") == Kor::Pexa::PEXACONFIGTYPE_PEXAKRENN;
+    const uint32_t personality = isKrenn ? PERSONALITY_KRENN : PERSONALITY_DISK_GROUPS;
+    return {spec.uuid, spec.name, remote->clusterUuid, false, personality};
+}
+
+Ref<DatastoreSpec> FromKernel(const PexaDatastore& datastore, const std::string& ownCluster) {
+    Ref<DatastoreSpec> spec;
+    if (datastore.IsRemote(ownCluster)) {
+        const Ref<RemoteDatastoreConfig> remote(new RemoteDatastoreConfig);
+        remote->clusterUuid = datastore.GetClusterUuid();
+        remote->pexaConfig = std::string(datastore.GetClusterPersonality() == PERSONALITY_DISK_GROUPS
+                                             ? Kor::Pexa::PEXACONFIGTYPE_PEXA
+                                             : Kor::Pexa::PEXACONFIGTYPE_PEXAKRENN);
+        spec = remote;
+    } else {
+        spec = new DatastoreSpec;
+    }
+    spec->uuid = datastore.GetUuid();
+    spec->name = datastore.GetName();
+    return spec;
+}
+
+}  // namespace
+
+void DatastoreSettings::UpdateDatastoreConfig(Kor::Pexa::DatastoreConfig& config) {
+    _logger->Log(Welmo::LEVEL_INFO, "Update datastore config");
+    std::vector<PexaDatastore> wanted;
+    for (const DatastoreSpec* spec : *config.GetDatastores()) {
+        const PexaDatastore datastore = ToKernel(*spec);
+        if (Find(wanted, datastore) == wanted.end()) wanted.push_back(datastore);
+    }
+    bool isChanged = false;
+    ChangeKernel(*_logger, "Error updating PEXA datastore: %1", [&] { isChanged = MountOnly(wanted); });
+    if (!isChanged) return;
+    _logger->Log(Welmo::LEVEL_INFO, "Posting update for datastore configuration");
+    _refresh->Queue();
+    _state->InvalidateStorageInfoCacheLocked();
+}
+
+bool DatastoreSettings::MountOnly(const std::vector<PexaDatastore>& wanted) const {
+    const KelmCtl::Pexa::PexaInfoDatastore& kernel = _kernel->GetInfoDatastore();
+    const std::vector<PexaDatastore> present = kernel.GetPexaDatastores();
+    bool isChanged = false;
+    // First what goes: others may get its name.
+    for (const PexaDatastore& known : present) {
+        if (known.IsDefault() || Find(wanted, known) != wanted.end()) continue;
+        _logger->Log(Welmo::LEVEL_INFO, "Removing existing datastore %1 (%2)", known.GetUuid(), known.GetName());
+        kernel.RemovePexaDatastore(known.GetUuid());
+        isChanged = true;
+    }
+    for (const PexaDatastore& known : present) {
+        const auto next = Find(wanted, known);
+        if (next == wanted.end()) continue;
+        if (next->GetName() == known.GetName()) {
+            _logger->Log(Welmo::LEVEL_INFO, "No change to existing datastore %1 (%2)", known.GetUuid(),
+                         known.GetName());
+            continue;
+        }
+        _logger->Log(Welmo::LEVEL_INFO, "Change existing datastore %1 (%2->%3)", known.GetUuid(), known.GetName(),
+                     next->GetName());
+        kernel.RenamePexaDatastore(known.GetUuid(), next->GetName());
+        isChanged = true;
+    }
+    for (const PexaDatastore& added : wanted) {
+        if (Find(present, added) != present.end()) continue;
+        _logger->Log(Welmo::LEVEL_INFO, "Adding datastore %1 (%2)", added.GetUuid(), added.GetName());
+        kernel.AddPexaDatastore(added);
+        _logger->Log(Welmo::LEVEL_INFO, "Done adding datastore %1 (%2)", added.GetUuid(), added.GetName());
+        isChanged = true;
+    }
+    return isChanged;
+}
+
+Ref<Kor::Pexa::DatastoreConfig> DatastoreSettings::GetDatastoreConfig() const {
+    const Ref<Kor::Pexa::DatastoreConfig> config(new Kor::Pexa::DatastoreConfig);
+    for (const PexaDatastore& datastore : _kernel->GetInfoDatastore().GetPexaDatastores()) {
+        config->GetDatastores()->push_back(FromKernel(datastore, _kernel->GetInfoCluster().GetFirstClusterUuid()));
+    }
+    return config;
+}
+
+}  // namespace Hostsvc

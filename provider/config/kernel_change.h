@@ -1,0 +1,20 @@
+#pragma once
+
+#include "platform/kernel_control/exceptions.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/log.h"
+
+namespace Hostsvc {
+
+/// Changes settings of the storage kernel. What it refuses is logged, and thrown as SystemError; other failures pass.
+template <class Change>
+void ChangeKernel(const Welmo::Service::Logger& logger, const char* failure, const Change& change) {
+    try {
+        change();
+    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+        logger.Log(Welmo::LEVEL_ERROR, failure, e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,75 @@
+#include "provider/config/remote_clusters.h"
+
+#include <set>
+
+#include "provider/config/kernel_change.h"
+
+namespace Hostsvc {
+
+using KelmCtl::Pexa::SiteAffinityMap;
+using Kor::Pexa::Host::RemotePexaServerClusterConfig;
+using Kor::Pexa::Host::SiteAffinityInfo;
+using Welmo::Ref;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+
+void SiteAffinities::AddSiteAffinity(const ServerClusters* clusters) {
+    if (clusters == nullptr) return;
+    SiteAffinityMap wanted;
+    for (const RemotePexaServerClusterConfig* cluster : *clusters) {
+        const Ref<SiteAffinityInfo>& site = cluster->siteAffinity;
+        if (site) wanted[cluster->clusterUuid] = {site->name, site->siteId.GetValueOr("")};
+    }
+    ChangeKernel(*_logger, "Error updating site affinity to TELVI and settingstore due to exception: %1", [&] {
+        SiteAffinityMap stored;
+        _kernel->GetStoredSiteAffinities(stored);
+        SiteAffinityMap changed;
+        for (const auto& [cluster, site] : wanted) {
+            const std::string& siteId = site.second;
+            const auto known = stored.find(cluster);
+            if (known != stored.end() && known->second.second == siteId) continue;
+            _logger->Log(Welmo::LEVEL_INFO, "Adding site affinity for cluster: %1", cluster);
+            // What is stored isn't set again: so it goes first, and comes last.
+            if (known != stored.end()) _kernel->RemoveStoredSiteAffinities({cluster});
+            PexaUtil::SetClientHostAffinitizedSiteToTelvi(cluster, siteId);
+            _kernel->SetAffinitizedSite(cluster, siteId);
+            changed[cluster] = site;
+        }
+        if (!changed.empty()) _kernel->StoreSiteAffinities(changed);
+    });
+}
+
+void SiteAffinities::RemoveSiteAffinity(const ServerClusters* clusters) {
+    std::set<std::string> wanted;
+    if (clusters != nullptr) {
+        for (const RemotePexaServerClusterConfig* cluster : *clusters) wanted.insert(cluster->clusterUuid);
+    }
+    ChangeKernel(*_logger, "Error removing site affinity from TELVI and settingstore due to exception: %1", [&] {
+        std::vector<std::string> removed;
+        PexaUtil::GetServerClusterUuidsFromTelvi(removed);
+        std::erase_if(removed, [&](const std::string& cluster) { return wanted.contains(cluster); });
+        if (removed.empty()) return;
+        _kernel->RemoveStoredSiteAffinities(removed);
+        _kernel->RemoveAffinitizedSites(removed);
+        // Last, because Telvi tells which there are.
+        for (const std::string& cluster : removed) {
+            _logger->Log(Welmo::LEVEL_INFO, "Removing site affinity for cluster: %1", cluster);
+            PexaUtil::RemoveClientHostAffinitizedSiteInfoFromTelvi(cluster);
+        }
+    });
+}
+
+Ref<SiteAffinities::ServerClusters> SiteAffinities::GetRemoteServerClusterConfigs() const {
+    std::vector<std::string> known;
+    PexaUtil::GetServerClusterUuidsFromTelvi(known);
+    const Ref<ServerClusters> clusters(new ServerClusters);
+    for (const std::string& uuid : known) {
+        const Ref<RemotePexaServerClusterConfig> cluster(new RemotePexaServerClusterConfig);
+        cluster->clusterUuid = uuid;
+        cluster->siteAffinity = new SiteAffinityInfo;
+        cluster->siteAffinity->name = _kernel->GetAffinitizedSite(uuid);
+        clusters->push_back(cluster);
+    }
+    return clusters;
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,472 @@
+// Settings of the host: what is set is read back, refusals, and updates in which a call of the kernel fails.
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "platform/object_framework/text.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/fields.h"
+#include "provider/backend/test_host.h"
+#include "provider/config/dedup_change.h"
+#include "provider/config/feature_settings.h"
+#include "provider/config/read_config.h"
+#include "types/kor/cluster/fault_domains.h"
+#include "types/kor/pexa/lifecycle.h"
+#include "types/kor/pexa/remote_clusters.h"
+
+namespace Hostsvc {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using Kor::Pexa::DataEfficiencyConfigEx;
+using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::ConfigInfoEx;
+using Kor::Pexa::Host::RemotePexaServerClusterConfig;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr const char* kPath = "/etc/orvanta/simulated_host.json";
+const std::string kOwn = "0c000000-0000-0000-0000-000000000001";
+const std::string kOther = "0c000000-0000-0000-0000-000000000002";
+const std::string kThird = "0c000000-0000-0000-0000-000000000003";
+
+/// The provider's part for settings, on a Krenn host in a cluster whose kernel has every feature.
+struct Settings {
+    explicit Settings(const Ref<Pexasvc::PexaManagerImpl>& backend) {
+        parts.state = new HostState(lock, logger, kernel, backend);
+        refresh = new DatastoreRefresh(parts.state, queue, logger, 30);
+        features = new FeatureSettings(kernel, parts.state, logger);
+        parts.datastores = new DatastoreSettings(kernel, parts.state, refresh, logger);
+        parts.unicastPeers = new UnicastPeers(kernel, new UnicastAgents(kernel, logger), logger);
+        parts.siteAffinities = new SiteAffinities(kernel, logger);
+        parts.transitEncryption = new TransitEncryption(kernel, logger);
+        parts.readEncryption = [] { return Ref(new Kor::Pexa::Host::EncryptionInfo); };
+        reader = new ConfigReader(lock, kernel, backend, parts, logger);
+    }
+
+    /// Applies what is set in the configuration, in the order of an update.
+    void Apply(ConfigInfoEx& config) const {
+        const ProviderGuard guard(lock);
+        features->UpdateExtendedConfig(config.extendedConfig.Get(), config.internalExtendedConfig.Get());
+        if (config.rdmaConfig) features->UpdateRdmaConfig(config.rdmaConfig->rdmaEnabled);
+        if (config.unmapConfig) features->UpdateUnmapConfig(*config.unmapConfig);
+        if (config.resyncIopsLimitInfo) {
+            features->UpdateResyncIopsLimitConfig(config.resyncIopsLimitInfo->resyncIops);
+        }
+        parts.siteAffinities->AddSiteAffinity(config.serverClusterConfigs.Get());
+        if (config.datastoreInfo) parts.datastores->UpdateDatastoreConfig(*config.datastoreInfo);
+        if (config.metricsConfig) features->UpdateMetricsConfig(*config.metricsConfig);
+        if (config.dataEfficiencyInfo) {
+            EXPECT_TRUE(features->UpdateDataEfficiencyConfigEx(*config.dataEfficiencyInfo));
+        }
+        if (config.unicastConfig) {
+            parts.unicastPeers->UpdateServerClusterUnicastConfig(*config.unicastConfig, false);
+        }
+        if (config.clientUnicastConfig) {
+            parts.unicastPeers->UpdateClientClusterUnicastConfig(*config.clientUnicastConfig);
+        }
+        parts.siteAffinities->RemoveSiteAffinity(config.serverClusterConfigs.Get());
+        if (config.remoteDITInfos) {
+            for (const auto* info : *config.remoteDITInfos) {
+                parts.transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(*info);
+            }
+        }
+        if (config.dataInTransitEncryptionInfo) {
+            parts.transitEncryption->UpdateDataInTransitEncryptionInfo(kOwn, *config.dataInTransitEncryptionInfo);
+        }
+    }
+    Ref<ConfigInfoEx> Read() const {
+        Ref<ConfigInfo> config;
+        reader->GetConfig(config, false, true);
+        return dynamic_cast<ConfigInfoEx*>(config.Get());
+    }
+
+    const Ref<Welmo::Service::Logger> logger = Welmo::Service::Logger::sDefaultLogger;
+    const Ref<Welmo::System::LockableObject> lock = Welmo::System::SystemFactory::CreateLockable();
+    const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
+    const Ref<ThrottledNotifyQueue> queue{new ThrottledNotifyQueue(logger)};
+    ConfigReader::Parts parts;
+    Ref<DatastoreRefresh> refresh;
+    Ref<FeatureSettings> features;
+    Ref<ConfigReader> reader;
+};
+
+class SettingsTest : public Pexasvc::BackendTest {
+protected:
+    SettingsTest() {
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, kOwn, SimulatedHost::DATA_NODE, "", 2);
+            for (const char* name : {"IsPexaWevraDITVornelEnabled", "IsPexaDedicatedNicVornelEnabled",
+                                     "IsPexa2GlobalDedupVornelEnabled", "IsPexaSnapServiceVornelEnabled"}) {
+                state.switches[name] = true;
+            }
+        });
+    }
+    ~SettingsTest() override {
+        CallGate::Reset();
+        settings.queue->Stop();
+        settings.refresh->Stop();
+        DrivenClock::Settle();
+    }
+
+    template <class T>
+    static std::string Text(const Ref<T>& object) {
+        return Welmo::Format("%1", Ardel::SkipUnsetFormatter(object.Get()));
+    }
+    /// The fault that the change ends with, and its reason.
+    static std::string Fault(const std::function<void()>& change) {
+        try {
+            change();
+            return "";
+        } catch (const Ardel::Fault::SystemError::Exception& e) {
+            return dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
+        } catch (const Ardel::MethodFault::Exception& e) {
+            return Pexasvc::GetTypeName(*e.GetFault());
+        } catch (const PexaCtlException& e) {
+            return e.GetMessage();
+        }
+    }
+
+    Settings settings{backend};
+};
+
+/// A configuration that sets everything, for another cluster whose datastore is used.
+Ref<ConfigInfoEx> MakeConfig(const std::string& cluster, const std::string& mark, int number) {
+    const Ref<ConfigInfoEx> config(new ConfigInfoEx);
+    config->extendedConfig = new Kor::Pexa::PexaExtendedConfig;
+    config->extendedConfig->objectRepairTimer = number;
+    config->extendedConfig->disableSiteReadLocality = number % 2 == 1;
+    config->extendedConfig->capacityReservationInfo = new Kor::Pexa::CapacityReservationInfo;
+    config->extendedConfig->capacityReservationInfo->hostRebuildThreshold =
+        std::string(number % 2 == 1 ? "Enforced" : "Disabled");
+    config->internalExtendedConfig = new Kor::Pexa::PexaInternalExtendedConfig;
+    config->internalExtendedConfig->saldMaxDiskVersion = number;
+    config->resyncIopsLimitInfo = new Kor::Pexa::ResyncIopsInfo;
+    config->resyncIopsLimitInfo->resyncIops = number;
+
+    config->datastoreInfo = new Kor::Pexa::DatastoreConfig;
+    const Ref<Kor::Pexa::RemoteDatastoreConfig> datastore(new Kor::Pexa::RemoteDatastoreConfig);
+    datastore->uuid = SimulatedHost::MakeUuid("datastore " + cluster);
+    datastore->name = "shared";  // by each cluster
+    datastore->clusterUuid = cluster;
+    datastore->pexaConfig = std::string("pexaKrenn");
+    config->datastoreInfo->GetDatastores()->push_back(datastore.Get());
+
+    config->unicastConfig = new Kor::Pexa::Host::ServerClusterUnicastConfig;
+    const Ref<Kor::Pexa::Host::ServerClusterUnicastInfo> peers(new Kor::Pexa::Host::ServerClusterUnicastInfo);
+    peers->clusterUuid = cluster;
+    const Ref<Kor::Pexa::ServerHostUnicastInfo> host(new Kor::Pexa::ServerHostUnicastInfo);
+    host->hostUuid = "host-" + mark;
+    for (int i = 1; i <= 2; ++i) {
+        const Ref<Kor::Cluster::PexaUnicastAddressInfo> address(new Kor::Cluster::PexaUnicastAddressInfo);
+        address->address = "10.0." + std::to_string(number) + "." + std::to_string(i);
+        if (i == 2) address->port = 7;
+        host->GetUnicastSpec()->push_back(address);
+    }
+    peers->GetUnicastInfo()->push_back(host);
+    config->unicastConfig->GetRemoteUnicastConfig()->push_back(peers);
+
+    const Ref<RemotePexaServerClusterConfig> server(new RemotePexaServerClusterConfig);
+    server->clusterUuid = cluster;
+    server->siteAffinity = new Kor::Pexa::Host::SiteAffinityInfo;
+    server->siteAffinity->name = "site " + mark;
+    server->siteAffinity->siteId = "id-" + mark;
+    config->serverClusterConfigs = new SiteAffinities::ServerClusters{server.Get()};
+
+    config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
+    config->dataInTransitEncryptionInfo->enabled = number % 2 == 1;
+    config->dataInTransitEncryptionInfo->rekeyInterval = number;
+    const Ref<TransitEncryption::Info> remote(new TransitEncryption::Info);
+    remote->serverClusterUuid = cluster;
+    remote->enabled = true;
+    remote->transitionState = std::string("preparing");
+    config->remoteDITInfos = new Ardel::DataArray<TransitEncryption::Info>{remote.Get()};
+
+    config->metricsConfig = new Kor::Pexa::MetricsConfig;
+    const Ref<Kor::Pexa::MetricProfile> profile(new Kor::Pexa::MetricProfile);
+    profile->authToken = "token-" + mark;
+    config->metricsConfig->GetProfiles()->push_back(profile);
+
+    const Ref<DataEfficiencyConfigEx> dedup(new DataEfficiencyConfigEx);
+    dedup->dedupEnabled = true;
+    dedup->dedupPaused = number % 2 == 1;
+    dedup->dedupStoreUuid = "store " + mark;
+    config->dataEfficiencyInfo = dedup;
+    return config;
+}
+
+TEST_F(SettingsTest, WhatIsSetIsReadBackAlsoAfterARestart) {
+    const Ref<ConfigInfoEx> given = MakeConfig(kOther, "a", 1);
+    settings.Apply(*given);
+    EXPECT_EQ(*World(kPath).Read(), *World::Get().Read());
+    const Ref<ConfigInfoEx> read = Settings(backend).Read();
+
+    // As it was given, and beside it what was there already.
+    const auto* datastores = read->datastoreInfo->GetDatastores();
+    ASSERT_EQ(datastores->size(), 2U);
+    EXPECT_EQ((*datastores)[0]->name, "pexaDatastore");
+    EXPECT_TRUE((*datastores)[1]->_IsEqual((*given->datastoreInfo->GetDatastores())[0], false));
+    EXPECT_TRUE(read->dataEfficiencyInfo->_IsEqual(given->dataEfficiencyInfo.Get(), true))
+        << Text(read->dataEfficiencyInfo);
+    EXPECT_TRUE(read->extendedConfig->_IsEqual(given->extendedConfig.Get(), true)) << Text(read->extendedConfig);
+    EXPECT_EQ(read->internalExtendedConfig->saldMaxDiskVersion.GetValue(), 1);
+    EXPECT_EQ(read->resyncIopsLimitInfo->resyncIops, 1);
+    EXPECT_TRUE(read->remoteDITInfos->front()->_IsEqual(given->remoteDITInfos->front(), true));
+
+    // What was left out has its default.
+    const auto* host = read->unicastConfig->GetRemoteUnicastConfig()->front()->GetUnicastInfo()->front();
+    ASSERT_EQ(host->unicastSpec->size(), 2U);
+    EXPECT_EQ(host->unicastSpec->front()->port.GetValue(), 12321);
+    EXPECT_EQ(host->unicastSpec->back()->port.GetValue(), 7);
+    EXPECT_EQ(host->unicastSpec->back()->nicType.GetValue(), "pexa");
+    EXPECT_EQ(read->serverClusterConfigs->front()->siteAffinity->name, "id-a");
+    EXPECT_EQ(read->dataInTransitEncryptionInfo->transitionState.GetValue(), "settled");
+    EXPECT_EQ(read->mode.GetValue(), "Mode_None");
+    EXPECT_FALSE(read->witnessHostConfig);
+
+    // The tokens have a way of their own, and are nowhere else.
+    Ref<Kor::Pexa::MetricsConfig> metrics;
+    settings.reader->GetPexaMetricsConfig(metrics);
+    ASSERT_EQ(metrics->GetProfiles()->size(), 1U);
+    EXPECT_EQ(metrics->GetProfiles()->front()->authToken, "token-a");
+    EXPECT_THAT(Welmo::System::ReadFile(kPath), testing::Not(testing::HasSubstr("token-a")));
+}
+
+TEST_F(SettingsTest, TheBasicFormHasNoSettings) {
+    settings.Apply(*MakeConfig(kOther, "a", 1));
+    Ref<ConfigInfo> config;
+    settings.reader->GetConfig(config, true, false);
+    EXPECT_EQ(dynamic_cast<ConfigInfoEx*>(config.Get()), nullptr);
+    EXPECT_TRUE(config->enabled.GetValue());
+    EXPECT_TRUE(config->pexaKrennEnabled.GetValue());
+}
+
+TEST_F(SettingsTest, AWitnessHasItsClustersAndNoPeers) {
+    ChangeHost([](Host& state) {
+        SimulatedHost::LeaveCluster(state, "");
+        for (const std::string& cluster : {kOwn, kOther}) {
+            SimulatedHost::JoinCluster(state, cluster, SimulatedHost::WITNESS, "left", 1);
+        }
+    });
+    const Ref<ConfigInfoEx> config = settings.Read();
+    ASSERT_EQ(config->witnessHostConfig->size(), 2U);
+    EXPECT_EQ(config->witnessHostConfig->back()->subClusterUuid, kOther);
+    EXPECT_EQ(config->witnessHostConfig->back()->preferredFaultDomainName, "left");
+    EXPECT_FALSE(config->unicastConfig || config->clientUnicastConfig || config->serverClusterConfigs ||
+                 config->snapServiceConfig);
+}
+
+TEST_F(SettingsTest, DatastoresFollowTheList) {
+    const Ref<Kor::Pexa::DatastoreConfig> config(new Kor::Pexa::DatastoreConfig);
+    const auto update = [&](const std::vector<std::pair<std::string, std::string>>& wanted) {
+        config->GetDatastores()->clear();
+        for (const auto& [mark, name] : wanted) {
+            const Ref<Kor::Pexa::RemoteDatastoreConfig> datastore(new Kor::Pexa::RemoteDatastoreConfig);
+            datastore->uuid = SimulatedHost::MakeUuid(mark);
+            datastore->name = name;
+            datastore->clusterUuid = kOther;
+            config->GetDatastores()->push_back(datastore.Get());
+        }
+        CallGate::Reset();
+        const std::string fault = Fault([&] {
+            const ProviderGuard guard(settings.lock);
+            settings.parts.datastores->UpdateDatastoreConfig(*config);
+        });
+        DrivenClock::Advance(60'000'000);
+        std::string names = fault.empty() ? "" : "! ";
+        const Ref<Kor::Pexa::DatastoreConfig> mounted = settings.parts.datastores->GetDatastoreConfig();
+        for (const auto* datastore : *mounted->GetDatastores()) {
+            names += datastore->name + " ";
+        }
+        const std::vector<std::string> calls = CallGate::Calls();
+        return names + (std::ranges::count(calls, "HostAgent.RefreshPexaDatastore") > 0 ? "told" : "");
+    };
+    EXPECT_EQ(update({{"1", "a"}, {"2", "b"}, {"1", "x"}}), "pexaDatastore a b told");
+    EXPECT_EQ(update({{"1", "a"}, {"2", "b"}}), "pexaDatastore a b ");
+    EXPECT_EQ(update({{"2", "c"}, {"1", "a"}}), "pexaDatastore a c told");
+    EXPECT_EQ(update({{"2", "a"}, {"3", "c"}}), "pexaDatastore a c told") << "a name that has become free";
+    EXPECT_EQ(update({{"2", "a"}, {"3", "../c"}}), "! pexaDatastore a c ");
+    EXPECT_EQ(update({}), "pexaDatastore told");
+}
+
+TEST_F(SettingsTest, AServerClusterWithoutAffinityKeepsTheOneItHas) {
+    const Ref<SiteAffinities::ServerClusters> clusters = MakeConfig(kOther, "a", 1)->serverClusterConfigs;
+    const auto sites = [&] {
+        settings.parts.siteAffinities->AddSiteAffinity(clusters.Get());
+        settings.parts.siteAffinities->RemoveSiteAffinity(clusters.Get());
+        std::string names;
+        const Ref<SiteAffinities::ServerClusters> there =
+            settings.parts.siteAffinities->GetRemoteServerClusterConfigs();
+        for (const auto* known : *there) {
+            names += known->siteAffinity->name + " ";
+        }
+        return names;
+    };
+    EXPECT_EQ(sites(), "id-a ");
+    clusters->front()->siteAffinity = nullptr;
+    clusters->front()->unmapState = true;
+    EXPECT_EQ(sites(), "id-a ");
+    clusters->clear();
+    EXPECT_EQ(sites(), "");
+}
+
+TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
+    settings.Apply(*MakeConfig(kOther, "a", 1));
+    const Host before = *World::Get().Read();
+    const auto remote = [&](const std::string& server, const std::string& client) {
+        return Fault([&] {
+            TransitEncryption::Info info;
+            info.enabled = true;
+            if (!server.empty()) info.serverClusterUuid = server;
+            if (!client.empty()) info.clientClusterUuid = client;
+            settings.parts.transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(info);
+        });
+    };
+    EXPECT_EQ(remote(kOther, kOther), "Both serverClusterUuid and clientClusterUuid are set");
+    EXPECT_EQ(remote("", ""), "Both serverClusterUuid and clientClusterUuid is not set");
+    for (const std::string& token : {std::string(), std::string(31, 'x')}) {
+        const Ref<Kor::Pexa::MetricsConfig> metrics = MakeConfig(kOther, "b", 1)->metricsConfig;
+        const Ref<Kor::Pexa::MetricProfile> profile(new Kor::Pexa::MetricProfile);
+        profile->authToken = token;
+        metrics->GetProfiles()->push_back(profile);
+        EXPECT_EQ(Fault([&] { settings.features->UpdateMetricsConfig(*metrics); }), "InvalidArgument");
+    }
+    // 30 characters of two bytes each are allowed.
+    const Ref<Kor::Pexa::MetricsConfig> metrics = MakeConfig(kOther, "b", 1)->metricsConfig;
+    metrics->GetProfiles()->front()->authToken.clear();
+    for (int i = 0; i < 30; ++i) metrics->GetProfiles()->front()->authToken += "\xc3\xa9";
+    settings.features->UpdateMetricsConfig(*metrics);
+    EXPECT_EQ(settings.kernel->GetMetricsConfigs().size(), 1U);
+
+    const Ref<ConfigInfoEx> local = MakeConfig(kOwn, "c", 1);
+    EXPECT_THAT(Fault([&] {
+                    const ProviderGuard guard(settings.lock);
+                    settings.parts.unicastPeers->UpdateServerClusterUnicastConfig(*local->unicastConfig, false);
+                }),
+                testing::HasSubstr("in local cluster"));
+    EXPECT_EQ(*World::Get().Read(), before);
+}
+
+TEST_F(SettingsTest, ForAClusterThatIsStillToBeJoinedDeduplicationWaits) {
+    ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); });
+    const ProviderGuard guard(settings.lock);
+    EXPECT_FALSE(settings.features->UpdateDataEfficiencyConfigEx(*MakeConfig(kOther, "a", 1)->dataEfficiencyInfo));
+}
+
+// "enabled paused store" as requested, with "-" for what isn't set; what the kernel is then told.
+TEST(DedupChange, LeadsToWhatIsRequested) {
+    struct Case {
+        PresentDedup present;
+        const char* requested;
+        const char* told;
+    };
+    const PresentDedup off;
+    const PresentDedup on{.state = 1, .isEnabled = true, .store = "s"};
+    const PresentDedup paused{.state = 2, .isEnabled = true, .store = "s"};
+    const PresentDedup pausedOff{.state = 2, .isEnabled = false, .store = "s"};
+    for (const Case& c : {
+             Case{off, "1 - s", "1s "},
+             {off, "1 - -", "Configuring dedup without specifying dedupStoreUuid under Pexa Krenn is not supported"},
+             {off, "1 - ", "Dedup can not be enabled with empty dedupstore UUID"},
+             {off, "1 1 s", "1s 2s "},
+             {off, "0 1 -", "2 "},
+             {off, "0 - -", ""},
+             {on, "1 - s", ""},
+             {on, "1 0 t", "1t "},
+             {on, "1 1 -", "2s "},
+             {on, "0 - s", "Disable dedup is not allowed on Pexa Krenn"},
+             {paused, "1 0 -", "1s "},
+             {paused, "1 - t", "2t "},
+             {paused, "1 1 s", ""},
+             {pausedOff, "1 0 s", "1s "},
+             {pausedOff, "0 0 -", "0s "},
+         }) {
+        SCOPED_TRACE(std::to_string(c.present.state) + ": " + c.requested);
+        const std::string requested = c.requested;
+        DataEfficiencyConfigEx config;
+        config.dedupEnabled = requested[0] == '1';
+        if (requested[2] != '-') config.dedupPaused = requested[2] == '1';
+        if (const std::string store = requested.substr(4); store != "-") config.dedupStoreUuid = store;
+        std::string told;
+        try {
+            for (const DedupChange& change :
+                 DecideDedupChanges(config, c.present, *Welmo::Service::Logger::sDefaultLogger)) {
+                told += std::to_string(change.state) + change.store + " ";
+            }
+        } catch (const Ardel::Fault::SystemError::Exception& e) {
+            told = dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
+        }
+        EXPECT_EQ(told, c.told);
+    }
+}
+
+/// "settings.unmap=true": each value that the host keeps. What stands in a list is named by its first field.
+void Flatten(const boost::json::value& value, const std::string& path, std::set<std::string>& lines) {
+    if (const auto* object = value.if_object()) {
+        for (const auto& [name, member] : *object) Flatten(member, path + "." + std::string(name), lines);
+    } else if (const auto* array = value.if_array()) {
+        for (const boost::json::value& item : *array) {
+            boost::json::object rest = item.as_object();
+            std::string name = path;
+            for (const char* key : {"uuid", "cluster", "address"}) {
+                if (const auto* found = rest.if_contains(key)) name += "/" + boost::json::serialize(*found);
+                rest.erase(key);
+            }
+            Flatten(rest, name, lines);
+        }
+    } else {
+        lines.insert(path + "=" + boost::json::serialize(value));
+    }
+}
+
+std::set<std::string> ListSettings() {
+    Host state = *World::Get().Read();
+    std::set<std::string> lines;
+    Flatten(SimulatedHost::WriteFields(state.settings), "settings", lines);
+    Flatten(SimulatedHost::WriteFields(state.agents), "agents", lines);
+    return lines;
+}
+
+TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
+    const auto update = [&] {
+        const std::string fault = Fault([&] { settings.Apply(*MakeConfig(kThird, "b", 2)); });
+        DrivenClock::Settle();
+        return fault;
+    };
+    const Ref<ConfigInfoEx> old = MakeConfig(kOther, "a", 1);
+    settings.Apply(*old);
+    const Host prepared = *World::Get().Read();
+    const auto prepare = [&] {
+        CallGate::Reset();
+        ChangeHost([&](Host& state) { state = prepared; });
+        settings.features->UpdateMetricsConfig(*old->metricsConfig);
+        DrivenClock::Advance(60'000'000);
+        CallGate::Reset();
+    };
+    prepare();
+    const std::set<std::string> before = ListSettings();
+    EXPECT_EQ(update(), "");
+    const std::vector<std::string> calls = CallGate::Calls();
+    const std::set<std::string> after = ListSettings();
+    const std::string config = Text(settings.Read());
+
+    Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+        prepare();
+        inject();
+        update();
+        const std::set<std::string> now = ListSettings();
+        for (const std::string& line : now) EXPECT_TRUE(before.contains(line) || after.contains(line)) << line;
+        for (const std::string& line : before) EXPECT_TRUE(!after.contains(line) || now.contains(line)) << line;
+        CallGate::Reset();
+        EXPECT_EQ(update(), "");
+        EXPECT_EQ(ListSettings(), after) << "the same update again";
+        EXPECT_EQ(Text(settings.Read()), config);
+        EXPECT_EQ(settings.kernel->GetMetricsConfigs().size(), 1U);
+    });
+}
+
+}  // namespace
+}  // namespace Hostsvc
