@@ -16,7 +16,7 @@ struct Step {
     uint64_t writing;  // of the entry, which it goes on from
     int64_t micros;    // after that writing
 };
-/// By the node that takes it.
+/// By the node that takes it, or by another name for the work.
 using Steps = std::map<std::string, Step>;
 
 /// Takes steps when they are due, on the application's pool. It remembers nothing that isn't in the state, so that the
@@ -26,7 +26,8 @@ class Actor {
 public:
     /// What is to be done now.
     using List = Steps (*)(const Host& state);
-    /// Does what the list has for this node, and writes its entry anew; with a failure, that is the outcome.
+    /// Does what the list has under this name, and what it goes on from is then another; with a failure, that is the
+    /// outcome, or it throws, and the step is repeated.
     using Take = void (*)(Host& state, const std::string& node, KELM_ReturnStatus failure);
 
     /// The world must live as long as the process.

@@ -128,14 +128,17 @@ bool IsLivingNode(const Host& state, const std::string& node) {
     return found != cluster->nodes.end() && found->alive;
 }
 
+bool IsSyncing(const Host& state, const Object& object, const Copy& copy, const DataDisks& disks) {
+    return copy.bytesToSync != 0 && copy.status == "active" && disks.contains(copy.disk) &&
+           IsAccessible(state, object, disks);
+}
+
 std::set<std::string> ListSyncingDisks(const Host& state) {
     std::set<std::string> disks;
     const DataDisks present = ListDataDisks(state);
     for (const Object& object : state.objects) {
-        if (!IsAccessible(state, object, present)) continue;
         for (const Copy& copy : object.copies) {
-            if (copy.bytesToSync != 0 && copy.status == "active" && present.contains(copy.disk))
-                disks.insert(copy.disk);
+            if (IsSyncing(state, object, copy, present)) disks.insert(copy.disk);
         }
     }
     return disks;
@@ -145,6 +148,7 @@ void FollowObjects(Host& state) {
     if (state.objects.empty() || GetFirstCluster(state) == nullptr) return;
     const DataDisks present = ListDataDisks(state);
     const std::vector<Place> places = ListPlaces(state);
+    const uint64_t nextMove = state.moveCount + 1;
     for (Object& object : state.objects) {
         if (IsAccessible(state, object, present)) {
             for (Copy& copy : object.copies) {
@@ -152,10 +156,14 @@ void FollowObjects(Host& state) {
             }
         }
         if (object.owner.empty()) object.owner = GetFirstOwner(state, object, places);
-        if (!IsLivingNode(state, object.nextOwner)) object.nextOwner.clear();
+        if (!IsLivingNode(state, object.nextOwner)) {
+            object.nextOwner.clear();
+            object.move = 0;
+        }
         if (object.nextOwner.empty() && !IsLivingNode(state, object.owner)) {
             object.nextOwner = FindNextOwner(state, object, present);
         }
+        if (!object.nextOwner.empty() && object.move == 0) object.move = state.moveCount = nextMove;
     }
 }
 
@@ -204,6 +212,7 @@ Copy& GetCopy(const Host& state, Object& object, const std::string& on) {
 
 void MoveObject(const Host& state, Object& object, const std::string& node) {
     object.nextOwner = FindNode(state, node);
+    object.move = 0;
     if (object.nextOwner == object.owner) object.nextOwner.clear();
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/kernel_control/exceptions.h"
+#include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/state.h"
 
 namespace SimulatedHost {
@@ -39,6 +40,8 @@ std::vector<Place> ListPlaces(const Host& state);
 
 bool IsLivingNode(const Host& state, const std::string& node);
 
+/// It takes over data now: another copy serves.
+bool IsSyncing(const Host& state, const Object& object, const Copy& copy, const DataDisks& disks);
 /// The disks on which copies take over data now, by storage uuid.
 std::set<std::string> ListSyncingDisks(const Host& state);
 

@@ -155,7 +155,8 @@ struct Object {
     std::string name{};       // in its datastore
     std::string parent{};     // which one; none or zero: the default datastore
     std::string owner{};      // a node's uuid
-    std::string nextOwner{};  // while it moves there
+    std::string nextOwner{};  // while it moves there,
+    uint64_t move = 0;        // which has this number
     uint32_t version = 20;
     int32_t objectClass = 0;
     std::string policy{};
@@ -339,6 +340,7 @@ struct Host {
     uint64_t resyncRate = 0;      // bytes that a disk takes over in a second; 0: all at once
     uint64_t resyncCount = 0;     // counts the times that some were
     int64_t moveSeconds = 1;      // how long it takes to give an object another owner
+    uint64_t moveCount = 0;       // numbers the moves; what began to move together has one number
     std::string defaultPolicy{};  // of datastores
     std::vector<Namespace> namespaces;
     ResyncStats resyncStats;
@@ -387,7 +389,7 @@ FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIEL
                             FIELD(payload) FIELD(over) FIELD(number) FIELD(deleted) FIELD(byThisHost) FIELD(leftBehind))
 FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync) FIELD(reason) FIELD(status))
 FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies) FIELD(dekId) FIELD(generation) FIELD(name) FIELD(parent)
-                      FIELD(owner) FIELD(nextOwner) FIELD(version) visit("class", record.objectClass);
+                      FIELD(owner) FIELD(nextOwner) FIELD(move) FIELD(version) visit("class", record.objectClass);
           FIELD(policy) FIELD(haMetadata) FIELD(locality))
 FIELDS_OF(Namespace, FIELD(datastore) FIELD(name) FIELD(reclaimable) FIELD(figure) FIELD(autoUnmap) FIELD(bandwidth))
 FIELDS_OF(DiskResyncStats, FIELD(disk) FIELD(statsTimestamp) FIELD(avgRecWriteBytesPerSec)
@@ -426,8 +428,8 @@ FIELDS_OF(Host,
                       FIELD(formatSeconds) FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount)
                           FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
                               FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(resyncRate)
-                                  FIELD(resyncCount) FIELD(moveSeconds) FIELD(defaultPolicy) FIELD(namespaces)
-                                      FIELD(resyncStats) FIELD(nics) FIELD(agents) FIELD(generations)
+                                  FIELD(resyncCount) FIELD(moveSeconds) FIELD(moveCount) FIELD(defaultPolicy)
+                                      FIELD(namespaces) FIELD(resyncStats) FIELD(nics) FIELD(agents) FIELD(generations)
                                           FIELD(capabilities) FIELD(entries) FIELD(entryCount) FIELD(encryption)
                                               FIELD(cached) FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
                                                   FIELD(trustedKeyProvider) FIELD(settings))

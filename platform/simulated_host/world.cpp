@@ -8,6 +8,7 @@
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/object_conversion.h"
 #include "platform/simulated_host/objects.h"
+#include "platform/simulated_host/resync.h"
 
 namespace SimulatedHost {
 
@@ -86,6 +87,8 @@ bool World::Own() {
     if (_directory) {
         _actors.emplace_back(*this, "NODE_DECOM_STATE", ListDecommissionSteps, TakeDecommissionStep);
         _actors.emplace_back(*this, "QUILM_HOST_ENCR_STATE", ListConversionSteps, TakeConversionStep);
+        _actors.emplace_back(*this, "DOBM_OBJECT", ListResyncSteps, TakeResyncStep);
+        _actors.emplace_back(*this, "DOBM_OWNER_CANDIDATE", ListMoveSteps, TakeMoveStep);
     }
     Publish();
     return true;
