@@ -122,6 +122,32 @@ TEST_F(SubscriptionTest, TellsASlowSubscriberOnceThatEventsWereLost) {
     EXPECT_THAT(Events(), ElementsAre("disabled"));
 }
 
+TEST_F(SubscriptionTest, KeepsTheOrderOfOthersEventsWhenSomeEnd) {
+    constexpr uint64_t kWatched = 6;
+    std::vector<Follower*> followers(kWatched);
+    for (Follower*& follower : followers) follower = new Follower{events};
+    const auto watch = [&](auto call, uint64_t i) {
+        const QuilmQuery query = Query(kNode, 0x09, Uuid(i));
+        EXPECT_EQ(call(&query, Follower::Notice, followers[i]), KELM_OK);
+    };
+    for (uint64_t i = 0; i < kWatched; ++i) watch(QUILM_Subscribe, i);
+    EXPECT_THAT(Events(), testing::Each("enabled"));
+
+    for (uint64_t i = kWatched; i-- > 0;) Write(i);
+    Write(kWatched);  // nobody's
+    for (const uint64_t ended : {1, 4, 5, 2}) watch(QUILM_Unsubscribe, ended);
+    Write(0);
+    Write(4);
+    EXPECT_THAT(Events(), ElementsAre("new 3", "new 0", "disabled", "disabled", "disabled", "disabled", "changed 0"));
+
+    Write(3);
+    Write(0);
+    directory.LoseEvents(kCluster);
+    Write(3);
+    directory.LeaveCluster(kCluster);
+    EXPECT_THAT(Events(), ElementsAre("disabled", "disabled"));
+}
+
 TEST_F(SubscriptionTest, KnowsASubscriptionByWhatItSelects) {
     auto* follower = new Follower{events};
     const QuilmQuery same = Query(kNode, 0x2b), named = Query(kNode, 0x0b, {}, {}, kCluster),

@@ -63,7 +63,7 @@ void Subscriptions::Publish(const PEXAUUID& cluster, const QUILMEntryHeader& ent
         if (list == _subscriptions.end()) continue;
         for (Subscription& known : list->second) {
             if (!known.selection.Matches(cluster, entry)) continue;
-            if (known.waiting == kMostWaiting)
+            if (known.backlog->waiting == kMostWaiting)
                 LoseEvents(known);
             else
                 PushEvent(known, [subscriber = known.subscriber, cluster, entry, status] {
@@ -86,14 +86,19 @@ void Subscriptions::LoseEvents(Subscription& subscription) {
 }
 
 void Subscriptions::PushEvent(Subscription& subscription, Call call) {
-    _due.push_back({&subscription, std::move(call)});
-    ++subscription.waiting;
+    _due.push_back({subscription.backlog, std::move(call)});
+    ++subscription.backlog->waiting;
 }
 
+// Thousands may be dropped one by one: they leave the queue when they are most of it, or when their turn comes.
 void Subscriptions::DropEvents(Subscription& subscription) {
-    if (subscription.waiting == 0) return;
-    std::erase_if(_due, [&](const Due& due) { return due.follower == &subscription; });
-    subscription.waiting = 0;
+    if (subscription.backlog->waiting == 0) return;
+    subscription.backlog->isDropped = true;
+    _dropped += subscription.backlog->waiting;
+    subscription.backlog = std::make_shared<Backlog>();
+    if (_dropped <= _due.size() / 2) return;
+    std::erase_if(_due, [](const Due& due) { return due.backlog != nullptr && due.backlog->isDropped; });
+    _dropped = 0;
 }
 
 Subscriptions::List::iterator Subscriptions::End(List& list, List::iterator subscription) {
@@ -103,11 +108,15 @@ Subscriptions::List::iterator Subscriptions::End(List& list, List::iterator subs
 }
 
 Subscriptions::Call Subscriptions::Pop() {
-    if (_due.empty()) return nullptr;
-    Due due = std::move(_due.front());
-    _due.pop_front();
-    if (due.follower != nullptr) --due.follower->waiting;
-    return std::move(due.call);
+    while (!_due.empty()) {
+        Due due = std::move(_due.front());
+        _due.pop_front();
+        if (due.backlog == nullptr) return std::move(due.call);
+        --due.backlog->waiting;
+        if (!due.backlog->isDropped) return std::move(due.call);
+        --_dropped;
+    }
+    return nullptr;
 }
 
 }  // namespace Quilm

@@ -5,6 +5,7 @@
 #include <functional>
 #include <list>
 #include <map>
+#include <memory>
 #include <optional>
 #include <variant>
 
@@ -46,14 +47,19 @@ public:
     Call Pop();
 
 private:
+    /// What a subscription hasn't been told yet of its entries.
+    struct Backlog {
+        size_t waiting = 0;  // among the calls that are due
+        bool isDropped = false;
+    };
     struct Subscription {
         Selection selection;
         PEXAUUID givenCluster;
         Subscriber subscriber;
-        size_t waiting = 0;  // events of entries among the calls that are due
+        std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
     };
     struct Due {
-        Subscription* follower;  // of an entry's event; null for calls that are made in any case
+        std::shared_ptr<Backlog> backlog;  // null for calls that are made in any case
         Call call;
     };
     using List = std::list<Subscription>;
@@ -68,6 +74,7 @@ private:
     /// By the uuid that they select, or none: thousands may each follow one object.
     std::map<std::optional<PEXAUUID>, List> _subscriptions;
     std::deque<Due> _due;
+    size_t _dropped = 0;  // of these
 };
 
 }  // namespace Quilm
