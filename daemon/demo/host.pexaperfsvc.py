@@ -11,6 +11,7 @@ ardelbridge.control("set", name="mode", value="Mode_Storage")
 ardelbridge.control("set", name="formatSeconds", value=1)
 ardelbridge.control("set", name="evacuationSeconds", value=3)
 ardelbridge.control("set", name="sanitizeSeconds", value=9)
+ardelbridge.control("set", name="resyncRate", value=2 * 10**9)
 
 import pexaperfsvc  # noqa: E402, F401
 

@@ -1,8 +1,9 @@
 """A first session with the daemon: the host joins a cluster, claims disks, loses a neighbour, has a disk erased that it
-gives back, and goes into maintenance.
+gives back, gets objects and loses a disk of theirs for a moment, and goes into maintenance.
 """
 import time
 
+import ardelbridge
 import PyPexaMOProvider as provider
 from ardelbridge import control, types
 from client import client, evacuation, follow, show_disks
@@ -30,6 +31,19 @@ def show_what_if():
                          ("all data elsewhere", result.evacAllData)):
         print(f"    {mode:24} {detail.bytesToSync >> 20:6} MB to move, {len(detail.inaccessibleObjects or [])} objects "
               f"inaccessible, {len(detail.incompliantObjects or [])} with less protection")
+
+
+def show_syncing():
+    """What is left to sync, until that is nothing."""
+    system = ardelbridge.MoRef(types.Kor.ComputeResource, "ha-compute-res")
+    wanted = types.Kor.Cluster.PexaSyncingObjectFilter(numberOfObjects=0)
+    left = None
+    while left != 0:
+        found = client.call("pexa-object-system", "QuerySyncingPexaObjectsSummary", system, wanted)
+        if found.totalBytesToSync != left:
+            left = found.totalBytesToSync
+            print(f"    {found.totalObjectsToSync} objects with {left >> 20:5} MB to sync, {found.totalRecoveryETA} s")
+        time.sleep(0.1)
 
 
 def moved(info):
@@ -62,9 +76,14 @@ show_cluster()
 follow("Erasing naa.cap1 for good:", client.call("pexaSystemEx", "WipeDisk", ["naa.cap1"]))
 status, = client.call("pexaSystemEx", "QueryWipeDiskStatus", ["naa.cap1"])
 print(f"    {status.wipeState} after {(status.wipeCompleteTime - status.wipeStartTime).seconds} s; it is free for other uses")
-print("Ten objects have data on the host, two of them nowhere else. In maintenance there would be")
+print("Ten objects have data on the host, two of them nowhere else")
 for number in range(10):
     control("addObject", uuid=f"0b000000-0000-0000-0000-{number:012}", on="host-a" if number < 2 else "host-a host-b")
+print("Their disk goes away for a moment, and lacks what the others wrote meanwhile")
+for mounted in False, True:
+    control("setDisk", name="naa.cap0", field="mounted", value=mounted)
+show_syncing()
+print("In maintenance there would be")
 show_what_if()
 follow("Entering maintenance, all data moves (objects/MB):",
        client.call("pexaSystemEx", "PexaEnterMaintenanceMode", evacuation(), None), moved)
