@@ -88,7 +88,7 @@ protected:
     /// Which objects lie under the new key.
     static std::string Converted() {
         std::string converted;
-        for (const Object& object : World::Get().Read()->objects) {
+        for (const auto state = World::Get().Read(); const Object& object : state->objects) {
             if (object.dekId == "d1" && object.generation == 3) converted += object.uuid;
         }
         return converted;

@@ -58,7 +58,7 @@ protected:
     /// What the copies of all objects lack: "250 0, 50 0".
     static std::string Left() {
         std::string left;
-        for (const Object& object : World::Get().Read()->objects) {
+        for (const auto state = World::Get().Read(); const Object& object : state->objects) {
             if (!left.empty()) left += ",";
             for (const Copy& copy : object.copies) {
                 left += (left.empty() ? "" : " ") + std::to_string(copy.bytesToSync);

@@ -43,7 +43,7 @@ protected:
     }
     static std::string ListMounted() {
         std::string text;
-        for (const SimulatedHost::Disk& disk : World::Get().Read()->disks) {
+        for (const auto state = World::Get().Read(); const SimulatedHost::Disk& disk : state->disks) {
             if (disk.mounted) text += disk.name + " ";
         }
         return text;
@@ -202,7 +202,7 @@ protected:
 
     static std::string DescribeDisks() {
         std::string text;
-        for (const SimulatedHost::Disk& disk : World::Get().Read()->disks) {
+        for (const auto state = World::Get().Read(); const SimulatedHost::Disk& disk : state->disks) {
             text += disk.name +
                     (disk.pool          ? " pool"
                      : disk.IsClaimed() ? " group"

@@ -53,7 +53,7 @@ protected:
     }
     static std::string ListDisks() {
         std::string text;
-        for (const SimulatedHost::Disk& disk : World::Get().Read()->disks) {
+        for (const auto state = World::Get().Read(); const SimulatedHost::Disk& disk : state->disks) {
             if (disk.IsClaimed() && !disk.ssd) text += disk.name + " ";
         }
         return text;
