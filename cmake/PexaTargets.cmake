@@ -98,7 +98,8 @@ endfunction()
 function(pexa_script_test file)
   get_filename_component(name ${file} NAME_WE)
   add_test(NAME ${name} COMMAND python ${CMAKE_CURRENT_SOURCE_DIR}/${file})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 120
+  # The daemon's test starts it a hundred times, which takes its time with sanitizers on busy cores.
+  set_tests_properties(${name} PROPERTIES TIMEOUT 400
     ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1")
 endfunction()
 
