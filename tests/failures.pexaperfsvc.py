@@ -133,10 +133,8 @@ class Wipes(scenario.Scenario):
                 control("fail", call="", disk="", what=what, skip=number)
                 _, state = run()
                 erased = {disk["name"]: disk["erasing"] == 1 for disk in kernel_state()["disks"]}
-                try:
-                    statuses = provider.QueryWipeDiskStatus(["h1", "h2"])
-                except types.Ardel.RuntimeFault:  # this time the wipe made fewer calls
-                    statuses = provider.QueryWipeDiskStatus(["h1", "h2"])
+                control("reset")  # this time the wipe may have made fewer calls
+                statuses = provider.QueryWipeDiskStatus(["h1", "h2"])
                 found = {status.disk: status.wipeState for status in statuses}
                 if state == scenario.SUCCESS:
                     self.assertEqual(set(found.values()), {"Success"})

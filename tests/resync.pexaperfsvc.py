@@ -3,22 +3,22 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import kernel_state, provider
+from scenario import deletion, kernel_state, pool_disks, provider, uuid
 
 CLUSTER = "0c000000-0000-0000-0000-000000000001"
 SOCKET = "/var/run/orvanta/pexamgmtd.sock"
 MB = 10**6
 
 
-def uuid(number):
+def object_uuid(number):
     return f"0e000000-0000-0000-0000-{number:012}"
 
 
 def add_object(number, bytes_to_sync, status="active", reason="repair", size=2**30):
     """With one copy on b, and one on h1 that lacks so many bytes."""
-    control("addObject", uuid=uuid(number), on="b h1", size=size)
+    control("addObject", uuid=object_uuid(number), on="b h1", size=size)
     for field, value in ("reason", reason), ("status", status), ("bytesToSync", bytes_to_sync):
-        control("setCopy", uuid=uuid(number), on="h1", field=field, value=value)
+        control("setCopy", uuid=object_uuid(number), on="h1", field=field, value=value)
 
 
 def filter(**fields):
@@ -37,18 +37,13 @@ class Resync(scenario.Scenario):
         control("set", name="personality", value=2)
         provider.JoinCluster(CLUSTER, 0, "", 0)
         control("addNode", cluster=CLUSTER, name="b", disks=1, gb=1000)
-        spec = types.Kor.Pexa.Host.AddStoragePoolDiskSpec(
-            host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
-            disks=[types.Kor.Pexa.Host.StoragePoolDisk(diskName="h1", diskType="singleTier")])
-        self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, spec))[1])
+        self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1")))[1])
         control("set", name="resyncRate", value=MB)
 
     def tearDown(self):
         for object in kernel_state()["objects"]:
             control("removeObject", uuid=object["uuid"])
-        h1, = (disk["storageUuid"] for disk in kernel_state()["disks"] if disk["name"] == "h1")
-        spec = types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=[h1])
-        self.assertIsNone(self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, spec, 0))[1])
+        self.assertIsNone(self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, deletion(uuid("h1")), 0))[1])
         control("removeNode", name="b")
         provider.LeaveCluster()
         control("set", name="personality", value=0)
@@ -57,7 +52,7 @@ class Resync(scenario.Scenario):
         add_object(1, 3 * MB)
         add_object(2, MB, "queued")
         add_object(3, MB, "queued")
-        self.assertEqual(summary(numberOfObjects=10), (3, 5 * MB, 13, [uuid(1)]))
+        self.assertEqual(summary(numberOfObjects=10), (3, 5 * MB, 13, [object_uuid(1)]))
         found = provider.QuerySyncingPexaObjectsSummary(filter(numberOfObjects=1))
         component, = found.objects[0].components
         self.assertEqual((component.bytesToSync, component.reasons, component.hostUuid),
@@ -68,7 +63,7 @@ class Resync(scenario.Scenario):
         client = ardelbridge.connect(SOCKET, user="root")
         self.assertEqual(summary(lambda given: client.call("pexa-object-system", "QuerySyncingPexaObjectsSummary",
                                                            ardelbridge.MoRef(types.Kor.ComputeResource, "ha-compute-res"),
-                                                           given), numberOfObjects=10), (3, 5 * MB, 13, [uuid(1)]))
+                                                           given), numberOfObjects=10), (3, 5 * MB, 13, [object_uuid(1)]))
         for refused in {"numberOfObjects": 201}, {"numberOfObjects": -1}, {"offset": -1}:
             with self.assertRaises(types.Ardel.Fault.InvalidArgument):
                 summary(**refused)
@@ -79,20 +74,20 @@ class Resync(scenario.Scenario):
         pages = [summary(offset=offset, numberOfObjects=3) for offset in (0, 3, 6, 9)]
         self.assertEqual([page[:2] for page in pages], [(7, 7 * MB)] * 4)
         self.assertEqual([len(page[3]) for page in pages], [3, 3, 1, 0])
-        self.assertEqual(sorted(found for page in pages for found in page[3]), [uuid(number) for number in range(1, 8)])
+        self.assertEqual(sorted(found for page in pages for found in page[3]), [object_uuid(number) for number in range(1, 8)])
 
     def test_an_objects_policy(self):
         def policy():
             return kernel_state()["objects"][0]["policy"]
 
         add_object(1, 0)
-        provider.SetPexaObjectPolicy(uuid(1), '(("hostFailuresToTolerate" i2))')
+        provider.SetPexaObjectPolicy(object_uuid(1), '(("hostFailuresToTolerate" i2))')
         self.assertEqual(policy(), '(("hostFailuresToTolerate" i2))')
         with self.assertRaises(types.Ardel.Fault.SystemError) as caught:
-            provider.SetPexaObjectPolicy(uuid(1), '(("hostFailuresToTolerate" i2)')
+            provider.SetPexaObjectPolicy(object_uuid(1), '(("hostFailuresToTolerate" i2)')
         self.assertTrue(caught.exception.reason)
         with self.assertRaises(types.Ardel.Fault.InvalidArgument):
-            provider.SetPexaObjectPolicy(uuid(1) + "/x", '(("hostFailuresToTolerate" i1))')
+            provider.SetPexaObjectPolicy(object_uuid(1) + "/x", '(("hostFailuresToTolerate" i1))')
         self.assertEqual(policy(), '(("hostFailuresToTolerate" i2))')
 
     def test_freed_space_goes_back(self):

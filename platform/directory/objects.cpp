@@ -6,19 +6,10 @@
 
 #include "platform/directory/directory.h"
 #include "platform/directory/payload_codec.h"
-#include "platform/runtime/call_gate.h"
+#include "platform/directory/status_gate.h"
 
 using Quilm::Directory;
 using Welmo::CallGate;
-
-namespace {
-
-template <class Record>
-KELM_ReturnStatus Read(const Quilm::Entry& entry, Record& record) {
-    return ReadPayload(entry.payload.data(), static_cast<uint32_t>(entry.payload.size()), record);
-}
-
-}  // namespace
 
 bool PEXA_IsObjectDeleted(const PEXAUUID* cluster, const PEXAUUID* object) {
     CallGate::Enter("PEXA_IsObjectDeleted", PexaUuidToText(*object));
@@ -35,7 +26,7 @@ bool PEXA_IsObjectDeleted(const PEXAUUID* cluster, const PEXAUUID* object) {
 
 KELM_ReturnStatus PexaCompliance_Init(uint64_t* handle) {
     static std::atomic<uint64_t> last{0};
-    if (const int64_t status = CallGate::Enter("PexaCompliance_Init")) return static_cast<KELM_ReturnStatus>(status);
+    if (const auto status = EnterForStatus("PexaCompliance_Init")) return status;
     *handle = ++last;
     return KELM_OK;
 }
@@ -43,9 +34,7 @@ KELM_ReturnStatus PexaCompliance_Init(uint64_t* handle) {
 void PexaCompliance_Deinit(uint64_t handle) { CallGate::Enter("PexaCompliance_Deinit", std::to_string(handle)); }
 
 KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t, const PEXAUUID* object, bool* isAccessible) {
-    if (const int64_t status = CallGate::Enter("PexaCompliance_IsObjectAccessible", PexaUuidToText(*object))) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PexaCompliance_IsObjectAccessible", PexaUuidToText(*object))) return status;
     QuilmQuery query{};
     query.uuid = *object;
     query.type = QUILM_TYPE_CONFIG_STATUS;
@@ -53,7 +42,7 @@ KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t, const PEXAUUID* ob
     Quilm::Entry found;
     if (const KELM_ReturnStatus status = Directory::Get().Find(query, false, nullptr, found)) return status;
     PexaConfigurationPolicyState record{};
-    if (const KELM_ReturnStatus status = Read(found, record)) return status;
+    if (const KELM_ReturnStatus status = ReadPayload(found.payload, record)) return status;
     constexpr uint32_t kServing = 0x1 | 0x2;
     constexpr uint32_t kLost = 0x20 | 0x40;  // for now, and for ever
     *isAccessible = found.header.IsHealthy() && (record.state & (kServing | kLost)) == kServing;
@@ -62,9 +51,7 @@ KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t, const PEXAUUID* ob
 
 KELM_ReturnStatus PEXA_LookupNuvkoName(const PEXAUUID* cluster, const PEXAUUID* parent, const char* name,
                                        PEXAUUID* object, uint32_t) {
-    if (const int64_t status = CallGate::Enter("PEXA_LookupNuvkoName", name)) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PEXA_LookupNuvkoName", name)) return status;
     QuilmQuery query{};
     query.cluster = *cluster;
     query.type = QUILM_TYPE_NUVKO_NAME;
@@ -73,7 +60,7 @@ KELM_ReturnStatus PEXA_LookupNuvkoName(const PEXAUUID* cluster, const PEXAUUID* 
     for (bool next = false;; next = true) {
         if (const KELM_ReturnStatus status = Directory::Get().Find(query, next, nullptr, found)) return status;
         QuilmNuvkoName record{};
-        if (Read(found, record) != KELM_OK) continue;
+        if (ReadPayload(found.payload, record) != KELM_OK) continue;
         const bool isMeant = record.cid == *parent && record.ufn != nullptr && std::strcmp(record.ufn, name) == 0;
         if (isMeant) *object = record.uuid;
         ExprMsh_DeallocStructure(&exprDefaultAlloc, PayloadSchema<QuilmNuvkoName>::kFields, &record);

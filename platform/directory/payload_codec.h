@@ -59,3 +59,7 @@ KELM_ReturnStatus ReadPayload(const void* payload, uint32_t length, Record& reco
         Schema::kFields[0].presentOffset != 0 ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
     return unmarshal(&exprDefaultAlloc, Schema::kFields, payload, length, Schema::kName, &record);
 }
+template <class Record>
+KELM_ReturnStatus ReadPayload(const std::vector<uint8_t>& payload, Record& record) {
+    return ReadPayload(payload.data(), static_cast<uint32_t>(payload.size()), record);
+}

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/directory/directory.h"
-#include "platform/runtime/call_gate.h"
+#include "platform/directory/status_gate.h"
 #include "platform/runtime/thread_pool.h"
 
 using Quilm::Directory;
@@ -16,10 +16,7 @@ using Quilm::Entry;
 namespace {
 
 // First line of each call; the entry type is what tests tell calls apart by.
-KELM_ReturnStatus Enter(const char* call, uint8_t type) {
-    return static_cast<KELM_ReturnStatus>(Welmo::CallGate::Enter(call, QuilmEntryTypeToString(type)));
-}
-KELM_ReturnStatus Enter(const char* call) { return static_cast<KELM_ReturnStatus>(Welmo::CallGate::Enter(call)); }
+KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterForStatus(call, QuilmEntryTypeToString(type)); }
 
 KELM_ReturnStatus CopyOut(const Entry& found, void* buffer, uint32_t length, PEXAUUID* cluster) {
     constexpr uint32_t kHeader = sizeof found.header;
@@ -63,13 +60,13 @@ KELM_ReturnStatus FindFull(const QUILMEntryHeader* header, const ExprAllocator* 
 
 KELM_ReturnStatus QUILM_Initialize(int, int, uint32_t* handle) {
     static std::atomic<uint32_t> last{0};
-    if (const auto status = Enter("QUILM_Initialize")) return status;
+    if (const auto status = EnterForStatus("QUILM_Initialize")) return status;
     *handle = ++last;
     return KELM_OK;
 }
 
 KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle) {
-    return static_cast<KELM_ReturnStatus>(Welmo::CallGate::Enter("QUILM_Deinitialize", std::to_string(handle)));
+    return EnterForStatus("QUILM_Deinitialize", std::to_string(handle));
 }
 
 KELM_ReturnStatus QUILM_FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length) {
@@ -167,27 +164,27 @@ KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds) 
 }
 
 KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status) {
-    if (const auto failure = Enter("QUILM_GetStatusForCluster")) return failure;
+    if (const auto failure = EnterForStatus("QUILM_GetStatusForCluster")) return failure;
     return Directory::Get().GetStatus(*cluster, *status);
 }
 
 KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback callback, void* cookie, int, int) {
-    if (const auto status = Enter("QUILM_RegisterStatusCallbackForCluster")) return status;
+    if (const auto status = EnterForStatus("QUILM_RegisterStatusCallbackForCluster")) return status;
     return Directory::Get().RegisterStatusCallback(callback, cookie);
 }
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid) {
-    if (const auto status = Enter("QUILM_GetSelfUUID")) return status;
+    if (const auto status = EnterForStatus("QUILM_GetSelfUUID")) return status;
     return Directory::Get().GetNodeUuid(*uuid);
 }
 
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type) {
-    if (const auto status = Enter("QUILM_GetPexaNodeType")) return status;
+    if (const auto status = EnterForStatus("QUILM_GetPexaNodeType")) return status;
     return Directory::Get().GetNodeType(*cluster, *type);
 }
 
 KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient) {
-    if (const auto failure = Enter("QUILM_IsClientNode")) return failure;
+    if (const auto failure = EnterForStatus("QUILM_IsClientNode")) return failure;
     uint32_t type = 0;
     const KELM_ReturnStatus status = Directory::Get().GetNodeType(*cluster, type);
     if (status == KELM_OK) *isClient = type == kQuilmClientNode;

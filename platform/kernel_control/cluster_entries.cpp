@@ -4,9 +4,9 @@
 
 #include "platform/directory/directory.h"
 #include "platform/directory/payload_codec.h"
+#include "platform/directory/status_gate.h"
 #include "platform/kernel_control/operation.h"
 #include "platform/kernel_control/uuids.h"
-#include "platform/runtime/call_gate.h"
 #include "platform/runtime/thread_pool.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
@@ -47,17 +47,13 @@ KELM_ReturnStatus Read(QuilmEntryType type, const PEXAUUID& cluster, Record& rec
     }
     Quilm::Entry entry;
     if (const KELM_ReturnStatus status = Quilm::Directory::Get().Find(query, false, &cluster, entry)) return status;
-    using Schema = PayloadSchema<Record>;
-    return ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, entry.payload.data(),
-                                       static_cast<uint32_t>(entry.payload.size()), Schema::kName, &record);
+    return ReadPayload(entry.payload, record);
 }
 
 }  // namespace
 
 KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEXAUUID* cluster) {
-    if (const int64_t status = Welmo::CallGate::Enter("PEXA_GetClusterIdForContainerId")) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PEXA_GetClusterIdForContainerId")) return status;
     for (const SimulatedHost::Datastore& datastore : SimulatedHost::ListDatastores(*World::Get().Read())) {
         PEXAUUID uuid{};
         if (!PexaUuidFromText(datastore.uuid, uuid) || uuid != *container) continue;
@@ -91,9 +87,7 @@ void PexaUtil::PublishQuilmDsCapEntry(const PEXAUUID& cluster, uint64_t capabili
 }
 
 KELM_ReturnStatus PexaUtil::UpdateNodeFitnessEntry(const QuilmNodeFitness& fitness) {
-    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.UpdateNodeFitnessEntry")) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PexaUtil.UpdateNodeFitnessEntry")) return status;
     try {
         World::Get().Apply([&](Host& state) {
             const Cluster& cluster = SimulatedHost::RequireOwnCluster(state, "");
@@ -127,9 +121,7 @@ void PexaUtil::GetCapacityFromQUILM(const PEXAUUID& cluster, uint64_t& total, ui
 }
 
 KELM_ReturnStatus PexaUtil::GetDsCapFromQUILM(const PEXAUUID& cluster, uint64_t& capability) {
-    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.GetDsCapFromQUILM")) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PexaUtil.GetDsCapFromQUILM")) return status;
     QuilmDatastoreCapability record{};
     const KELM_ReturnStatus status = Read(QUILM_TYPE_DATASTORE_CAPABILITY, cluster, record);
     if (status == KELM_OK) capability = record.capability;
@@ -144,9 +136,7 @@ void PexaUtil::PublishQuilmClusterEncrStateEntry(const std::string& clusterUuid,
 
 KELM_ReturnStatus PexaUtil::QueryQuilmClusterEncrStateEntry(const std::string& clusterUuid, uint32_t& generation,
                                                             uint32_t& state, std::string& dekId, PEXAUUID& arbitrator) {
-    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.QueryQuilmClusterEncrStateEntry")) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PexaUtil.QueryQuilmClusterEncrStateEntry")) return status;
     PEXAUUID cluster{};
     if (!PexaUuidFromText(clusterUuid, cluster)) return KELM_BAD_PARAM;
     QuilmClusterEncrStateEntry record{};
@@ -174,9 +164,7 @@ void PexaUtil::DeleteQuilmClusterEncrStateEntry(const std::string& clusterUuid) 
 KELM_ReturnStatus PexaUtil::QueryQuilmNodeEntryForWitnessCheck(const QUILMEntryHeader& node, const PEXAUUID& cluster,
                                                                bool& isWitness) {
     constexpr uint64_t kHoldsNoData = 2;
-    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.QueryQuilmNodeEntryForWitnessCheck")) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PexaUtil.QueryQuilmNodeEntryForWitnessCheck")) return status;
     QuilmNodeEntry record{};
     const KELM_ReturnStatus status = Read(QUILM_TYPE_NODE, cluster, record, &node.uuid);
     if (status == KELM_OK) isWitness = (record.flags & kHoldsNoData) != 0;

@@ -4,11 +4,11 @@
 
 #include "platform/directory/directory.h"
 #include "platform/directory/payload_codec.h"
+#include "platform/directory/status_gate.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/hooks.h"
 #include "platform/kernel_control/operation.h"
 #include "platform/kernel_control/uuids.h"
-#include "platform/runtime/call_gate.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/evacuation.h"
@@ -26,10 +26,7 @@ using Schema = PayloadSchema<QuilmDecomStateEntry>;
 /// False: the payload is something else. What the record points to is freed already.
 bool ReadNumbers(const std::vector<uint8_t>& payload, QuilmDecomStateEntry& record) {
     record = {};
-    if (ExprMsh_UmshSingleStructure(&exprDefaultAlloc, Schema::kFields, payload.data(),
-                                    static_cast<uint32_t>(payload.size()), Schema::kName, &record) != KELM_OK) {
-        return false;
-    }
+    if (ReadPayload(payload, record) != KELM_OK) return false;
     ExprMsh_DeallocStructure(&exprDefaultAlloc, Schema::kFields, &record);
     return true;
 }
@@ -105,9 +102,7 @@ void PexaUtil::UpdateDecomEntryForClusters(const QUILMEntryHeader& entry, const 
 }
 
 KELM_ReturnStatus PexaUtil::WitnessUpdateDecomState(QuilmDecomStateEntry& record, QUILMEntryHeader& entry) {
-    if (const int64_t status = Welmo::CallGate::Enter("PexaUtil.WitnessUpdateDecomState")) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PexaUtil.WitnessUpdateDecomState")) return status;
     if (record.decomState == DECOM_DONE) return KELM_OK;
     if (record.decomState != DECOM_REQUESTED) return KELM_BAD_PARAM;
     QuilmDecomStateEntry done = record;

@@ -1,8 +1,7 @@
 #include "platform/kernel_control/namespaces.h"
 
-#include <algorithm>
-
-#include "platform/runtime/call_gate.h"
+#include "platform/directory/status_gate.h"
+#include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/world.h"
 
 namespace KelmCtl::Pexa {
@@ -12,20 +11,10 @@ using SimulatedHost::World;
 
 namespace {
 
-KELM_ReturnStatus Enter(std::string_view call, const std::string& subject) {
-    return static_cast<KELM_ReturnStatus>(Welmo::CallGate::Enter(call, subject));
-}
-
-template <class Namespaces>
-auto Find(Namespaces& namespaces, const std::string& datastore, const std::string& name) {
-    return std::ranges::find_if(
-        namespaces, [&](const Namespace& known) { return known.datastore == datastore && known.name == name; });
-}
-
 KELM_ReturnStatus SetAutoUnmap(const std::string& datastore, const std::string& name, bool isOn, uint32_t bandwidth) {
     KELM_ReturnStatus status = KELM_NOT_FOUND;
     World::Get().Apply([&](SimulatedHost::Host& state) {
-        const auto found = Find(state.namespaces, datastore, name);
+        const auto found = SimulatedHost::FindNamespace(state.namespaces, datastore, name);
         if (found == state.namespaces.end()) return;
         found->autoUnmap = isOn;
         found->bandwidth = bandwidth;
@@ -37,7 +26,7 @@ KELM_ReturnStatus SetAutoUnmap(const std::string& datastore, const std::string& 
 }  // namespace
 
 KELM_ReturnStatus PexaUtil::GetMountedNamespaces(const std::string& datastore, std::vector<std::string>& namespaces) {
-    if (const auto status = Enter("PexaUtil.GetMountedNamespaces", datastore)) return status;
+    if (const auto status = EnterForStatus("PexaUtil.GetMountedNamespaces", datastore)) return status;
     const World::Snapshot state = World::Get().Read();
     namespaces.clear();
     for (const Namespace& known : state->namespaces) {
@@ -48,9 +37,9 @@ KELM_ReturnStatus PexaUtil::GetMountedNamespaces(const std::string& datastore, s
 
 KELM_ReturnStatus PexaUtil::QueryReclaimableSpace(const std::string& datastore, const std::string& name,
                                                   uint64_t& amount, uint32_t& figure) {
-    if (const auto status = Enter("PexaUtil.QueryReclaimableSpace", name)) return status;
+    if (const auto status = EnterForStatus("PexaUtil.QueryReclaimableSpace", name)) return status;
     const World::Snapshot state = World::Get().Read();
-    const auto found = Find(state->namespaces, datastore, name);
+    const auto found = SimulatedHost::FindNamespace(state->namespaces, datastore, name);
     if (found == state->namespaces.end()) return KELM_NOT_FOUND;
     amount = found->reclaimable;
     figure = found->figure;
@@ -59,12 +48,12 @@ KELM_ReturnStatus PexaUtil::QueryReclaimableSpace(const std::string& datastore, 
 
 KELM_ReturnStatus PexaUtil::EnableNamespaceAutoUnmap(const std::string& datastore, const std::string& name,
                                                      uint32_t bandwidth) {
-    if (const auto status = Enter("PexaUtil.EnableNamespaceAutoUnmap", name)) return status;
+    if (const auto status = EnterForStatus("PexaUtil.EnableNamespaceAutoUnmap", name)) return status;
     return SetAutoUnmap(datastore, name, true, bandwidth);
 }
 
 KELM_ReturnStatus PexaUtil::DisableNamespaceAutoUnmap(const std::string& datastore, const std::string& name) {
-    if (const auto status = Enter("PexaUtil.DisableNamespaceAutoUnmap", name)) return status;
+    if (const auto status = EnterForStatus("PexaUtil.DisableNamespaceAutoUnmap", name)) return status;
     return SetAutoUnmap(datastore, name, false, 0);
 }
 

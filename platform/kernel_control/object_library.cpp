@@ -11,7 +11,7 @@
 #include <system_error>
 
 #include "platform/directory/policy_text.h"
-#include "platform/runtime/call_gate.h"
+#include "platform/directory/status_gate.h"
 #include "platform/runtime/exception.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
@@ -178,9 +178,7 @@ char* Str_Asprintf(size_t* length, const char* format, ...) {
 }
 
 KELM_ReturnStatus PEXA_GetDatastoreDefaultPolicy(const char* url, uint32_t* length, char** policy) {
-    if (const int64_t status = CallGate::Enter("PEXA_GetDatastoreDefaultPolicy", url)) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PEXA_GetDatastoreDefaultPolicy", url)) return status;
     const World::Snapshot state = World::Get().Read();
     const auto isMeant = [&](const SimulatedHost::Datastore& datastore) {
         return url == "ds:///bvfs/volumes/pexa:" + datastore.containerId + "/";
@@ -193,9 +191,7 @@ KELM_ReturnStatus PEXA_GetDatastoreDefaultPolicy(const char* url, uint32_t* leng
 
 KELM_ReturnStatus Pexa_GetCapacityWithCondition(int, int, uint64_t* capacity, uint64_t* used, int, int, int, int, int,
                                                 int) {
-    if (const int64_t status = CallGate::Enter("Pexa_GetCapacityWithCondition")) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("Pexa_GetCapacityWithCondition")) return status;
     *capacity = *used = 0;
     const World::Snapshot state = World::Get().Read();
     for (const SimulatedHost::Disk& disk : state->disks) {

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "platform/directory/status_gate.h"
 #include "platform/kernel_control/decommission.h"
-#include "platform/runtime/call_gate.h"
 #include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/world.h"
 
@@ -54,9 +54,7 @@ PexaWhatIfSection MakeSection(const Evacuation& plan) {
 
 KELM_ReturnStatus PexaWhatIf_Decom(uint64_t, const PEXAUUID* uuid, PexaWhatIfResult* result) {
     const std::string text = PexaUuidToText(*uuid);
-    if (const int64_t status = Welmo::CallGate::Enter("PexaWhatIf_Decom", text)) {
-        return static_cast<KELM_ReturnStatus>(status);
-    }
+    if (const auto status = EnterForStatus("PexaWhatIf_Decom", text)) return status;
     const SimulatedHost::World::Snapshot state = SimulatedHost::World::Get().Read();
     const std::pair<EvacuationMode, PexaWhatIfSection*> sections[] = {
         {EvacuationMode::NoAction, &result->noAction},

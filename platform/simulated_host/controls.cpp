@@ -122,6 +122,7 @@ void RegisterControls() {
     RegisterControl("fail", {"call", "disk", "what", "skip", "times"}, Fail);
     RegisterControl("hold", {"call", "disk"}, ForCall(Welmo::CallGate::Hold));
     RegisterControl("release", {"call", "disk"}, ForCall(Welmo::CallGate::Release));
+    RegisterControl("reset", {}, [](Arguments&) { Welmo::CallGate::Reset(); });
     RegisterQuery("calls", {}, [](Arguments&) { return MakeTexts(Welmo::CallGate::Calls()); });
 }
 

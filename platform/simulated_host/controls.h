@@ -31,6 +31,7 @@ namespace SimulatedHost {
 ///     hold        call, disk = "": the call waits
 ///     release     call, disk = ""
 ///     calls       answers the calls so far, in order
+///     reset       forgets these calls, and what should fail, be held or be late
 ///
 /// They throw for what makes no sense, and have then changed nothing.
 void RegisterControls();

@@ -41,9 +41,7 @@ void SetNamespace(Arguments& arguments) {
     const std::string name = arguments.TakeText("name");
     const json::object fields = arguments.TakeRest();
     World::Get().Apply([&](Host& state) {
-        auto found = std::ranges::find_if(state.namespaces, [&](const Namespace& known) {
-            return known.datastore == datastore && known.name == name;
-        });
+        auto found = FindNamespace(state.namespaces, datastore, name);
         if (found == state.namespaces.end()) found = state.namespaces.insert(found, {datastore, name});
         ReadFields(fields, *found);
     });

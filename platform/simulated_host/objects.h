@@ -2,6 +2,7 @@
 // and nodes come and go. Functions without side effects beyond the state they are given.
 #pragma once
 
+#include <algorithm>
 #include <set>
 #include <string>
 #include <vector>
@@ -39,6 +40,13 @@ struct Place {
 std::vector<Place> ListPlaces(const Host& state);
 
 bool IsLivingNode(const Host& state, const std::string& node);
+
+/// The one of this name, or the end.
+template <class Namespaces>
+auto FindNamespace(Namespaces& namespaces, const std::string& datastore, const std::string& name) {
+    return std::ranges::find_if(
+        namespaces, [&](const Namespace& known) { return known.datastore == datastore && known.name == name; });
+}
 
 /// It takes over data now: another copy serves.
 bool IsSyncing(const Host& state, const Object& object, const Copy& copy, const DataDisks& disks);

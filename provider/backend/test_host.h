@@ -59,6 +59,14 @@ inline Welmo::Ref<DiskMappings> Mappings(const std::vector<Welmo::Ref<Kor::Pexa:
     return mappings;
 }
 
+/// What becomes of the data on disks or a host that go.
+inline Welmo::Ref<Kor::Host::MaintenanceSpec> Evacuation(const std::string& action = "evacuateAllData") {
+    Welmo::Ref<Kor::Host::MaintenanceSpec> specification(new Kor::Host::MaintenanceSpec);
+    specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
+    specification->pexaMode->objectAction = action;
+    return specification;
+}
+
 /// "DiskHasPartitions h1", "PexaFault: 2 messages", "" for none.
 inline std::string Describe(const Ardel::MethodFault* fault) {
     if (fault == nullptr) return "";

@@ -11,6 +11,7 @@
 #include "provider/directory/subscription_manager.h"
 #include "provider/monitors/datastores.h"
 #include "provider/util/deferred_work.h"
+#include "provider/util/owned_text.h"
 
 namespace Hostsvc {
 
@@ -34,7 +35,7 @@ constexpr const char* kCompute = "Mode_Compute";
 
 std::string GenerateClusterUuid(const Welmo::Service::Logger& logger) {
     constexpr const char* kFailure = "Error joining cluster: %1";
-    const std::unique_ptr<char, decltype(&std::free)> generated(UUID_CreateRandom(), &std::free);
+    const OwnedText generated(UUID_CreateRandom());
     if (!generated) Fail(logger, kFailure, "UUID generation failure");
     char packed[64];
     if (UUID_PackText(generated.get(), packed, sizeof packed) == 0) {

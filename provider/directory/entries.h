@@ -40,9 +40,10 @@ public:
     QuilmPayload(const QuilmPayload&) = delete;
     QuilmPayload& operator=(const QuilmPayload&) = delete;
 
-    KELM_ReturnStatus Read(const QUILMEntryHeader& entry) {
+    KELM_ReturnStatus Read(const QUILMEntryHeader& entry) { return Read(entry.Payload(), entry.payloadLength); }
+    KELM_ReturnStatus Read(const void* payload, uint32_t length) {
         Release();
-        return ReadPayload(entry.Payload(), entry.payloadLength, _record);
+        return ReadPayload(payload, length, _record);
     }
     const Record* operator->() const { return &_record; }
     const Record& operator*() const { return _record; }

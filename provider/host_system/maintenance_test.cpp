@@ -67,11 +67,7 @@ protected:
         return task;
     }
     static Ref<Kor::Host::MaintenanceSpec> Specify(const std::string& action) {
-        if (action.empty()) return {};
-        Ref<Kor::Host::MaintenanceSpec> specification(new Kor::Host::MaintenanceSpec);
-        specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
-        specification->pexaMode->objectAction = action;
-        return specification;
+        return action.empty() ? nullptr : Pexasvc::Evacuation(action);
     }
     Ref<Kor::Task> Enter(const std::string& action = "evacuateAllData") const {
         return Begin([this, specification = Specify(action)](Kor::Task* task) {

@@ -71,9 +71,7 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
         state.cleanupSeconds = 0;
     });
     Refresh();
-    const Ref<Kor::Host::MaintenanceSpec> evacuation(new Kor::Host::MaintenanceSpec);
-    evacuation->pexaMode = new Kor::Pexa::Host::DecommissionMode;
-    evacuation->pexaMode->objectAction = "evacuateAllData";
+    const Ref<Kor::Host::MaintenanceSpec> evacuation = Pexasvc::Evacuation();
     const Welmo::System::Thread changing("changing", [&] {
         for (int i = 0; i < 30; i++) {
             Ref<Ardel::Any> result;

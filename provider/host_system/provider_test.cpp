@@ -14,7 +14,6 @@ namespace Hostsvc {
 namespace {
 
 using Ardel::MethodFault;
-using Kor::Pexa::Host::DecommissionMode;
 using Kor::Pexa::Host::DiskMapResult;
 using Kor::Pexa::Host::DiskResult;
 using Pexasvc::Describe;
@@ -36,9 +35,7 @@ protected:
         CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
         SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
         ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
-        evacuateAll = new Kor::Host::MaintenanceSpec;
-        evacuateAll->pexaMode = new DecommissionMode;
-        evacuateAll->pexaMode->objectAction = DecommissionMode::OBJECTACTION_EVACUATEALLDATA;
+        evacuateAll = Pexasvc::Evacuation();
         task = NewTask();
     }
     ~ProviderTest() override { provider->Stop(); }

@@ -67,9 +67,7 @@ protected:
             Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
                 [task](Welmo::System::ScheduledItem*) { task->Cancel(); }, cancelAfter * kSecond, cancel);
         }
-        const Ref<Kor::Host::MaintenanceSpec> specification(new Kor::Host::MaintenanceSpec);
-        specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
-        specification->pexaMode->objectAction = "evacuateAllData";
+        const Ref<Kor::Host::MaintenanceSpec> specification = Pexasvc::Evacuation();
         try {
             Ref<Ardel::Any> result;
             if (World::Get().Read()->personality == 1) {

@@ -1,7 +1,6 @@
 #include "provider/objects/metadata_objects.h"
 
 #include <algorithm>
-#include <memory>
 #include <set>
 
 #include "platform/directory/objects.h"
@@ -11,6 +10,9 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/kernel_control/uuids.h"
 #include "provider/directory/decommission_entry.h"
+#include "provider/directory/entry_subscription.h"
+#include "provider/objects/object_policy.h"
+#include "provider/util/owned_text.h"
 
 namespace Hostsvc {
 
@@ -27,15 +29,6 @@ int GetFailures(std::size_t count) { return std::clamp(static_cast<int>(count) /
 bool IsInService(const QuilmDecomStateEntry& record) {
     return record.decomState == DECOM_NONE || record.decomState == DECOM_FAILED;
 }
-
-QuilmQuery MakeQuery(uint8_t entryType) {
-    QuilmQuery query{};
-    query.type = entryType;
-    query.flags = 0x0b;
-    return query;
-}
-
-std::unique_ptr<char, decltype(&std::free)> Own(char* text) { return {text, &std::free}; }
 
 }  // namespace
 
@@ -62,7 +55,7 @@ bool MetadataObjects::IsLiveWitness() const {
     std::set<std::string> witnesses;
     PexaUtil::GetWitnessNodesFromQuilm(witnesses);
     std::string chosen;
-    VisitDecommissionEntries(MakeQuery(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
+    VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
                              [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
                                  const std::string node = PexaUuidToText(entry.uuid);
                                  if (witnesses.contains(node) && IsInService(record)) chosen = node;
@@ -128,7 +121,7 @@ MetadataObjects::Objects MetadataObjects::FindMetadataObjects(const std::string&
 
 bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query = MakeQuery(QUILM_TYPE_NODE_FAULT_DOMAIN);
+    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_NODE_FAULT_DOMAIN, false);
     QuilmFullEntry entry;
     KELM_ReturnStatus status = KELM_OK;
     for (int next = 0; status == KELM_OK; next = 1) {
@@ -142,7 +135,7 @@ bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
                                           record->faultDomainName != nullptr ? record->faultDomainName : ""});
     }
     if (status == KELM_NOT_FOUND) {
-        status = VisitDecommissionEntries(MakeQuery(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
+        status = VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
                                           [&](const QUILMEntryHeader& node, const QuilmDecomStateEntry& state) {
                                               if (!IsInService(state)) nodes.erase(PexaUuidToText(node.uuid));
                                               return true;
@@ -163,39 +156,29 @@ uint32_t MetadataObjects::GetDatastoreDefaultHft(const std::string& datastore) c
                      url);
         return 0;
     }
-    const auto owned = Own(text);
+    const OwnedText owned(text);
     std::vector<uint8_t> policy(65536);
     length = static_cast<uint32_t>(policy.size());
-    PexaConfigurationPolicy record{};
+    QuilmPayload<PexaConfigurationPolicy> record;
     KELM_ReturnStatus status = PEXA_GAVROToPexaPolicy(text, policy.data(), &length);
-    using Schema = PayloadSchema<PexaConfigurationPolicy>;
-    if (status == KELM_OK) {
-        status = ExprMsh_UmshSingleAttributeList(&exprDefaultAlloc, Schema::kFields, policy.data(), length,
-                                                 Schema::kName, &record);
-    }
+    if (status == KELM_OK) status = record.Read(policy.data(), length);
     if (status != KELM_OK) {
         _logger->Log(Welmo::LEVEL_INFO, "Failed to convert gavro policy: %1", KelmStatusToString(status));
         return 0;
     }
-    const uint32_t failures = record.hostFailuresToTolerate;
-    ExprMsh_DeallocStructure(&exprDefaultAlloc, Schema::kFields, &record);
-    return failures;
+    return record->hostFailuresToTolerate;
 }
 
 void MetadataObjects::SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const {
-    constexpr int kPexa = 3;
     const PexaQuilmUtil::QuilmUtil directory;
-    const auto prefix = Own(ObjLib_GetURIPrefix(kPexa));
-    if (!prefix) return;
     for (const PEXAUUID& object : objects) {
         const std::string uuid = PexaUuidToText(object);
         if (!directory.IsObjectAccessible(object)) {
             _logger->Log(Welmo::LEVEL_INFO, "Object: %1 is not accessible", uuid);
             continue;
         }
-        const ObjLibError result = ObjLib_SetPolicy((prefix.get() + uuid).c_str(), policy.c_str(), 0, 0, nullptr);
-        if (ObjLib_GetErrorType(result) != OBJLIB_SUCCESS) {
-            _logger->Log(Welmo::LEVEL_WARNING, "The policy of object %1 stays: %2", uuid, ObjLib_Err2String(result));
+        if (std::string reason; !SetObjectPolicy(uuid, policy, reason)) {
+            _logger->Log(Welmo::LEVEL_WARNING, "The policy of object %1 stays: %2", uuid, reason);
         }
     }
 }

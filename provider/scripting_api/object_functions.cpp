@@ -1,11 +1,9 @@
-#include <cstdlib>
-#include <memory>
 #include <string>
 
-#include "platform/kernel_control/object_library.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/objects/object_policy.h"
 #include "provider/scripting_api/arguments.h"
 #include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
@@ -22,20 +20,10 @@ using Welmo::Ref;
 
 namespace {
 
-using OwnedText = std::unique_ptr<char, decltype(&std::free)>;
-
 void SetPolicy(const std::string& uuid, const std::string& policy) {
-    constexpr int kPexa = 3;
     if (PEXAUUID object; !PexaUuidFromText(uuid, object)) Ardel::ThrowInvalidArgument("objectUuid");
-    const OwnedText prefix(ObjLib_GetURIPrefix(kPexa), &std::free);
-    if (!prefix) throw std::bad_alloc();
-
-    MsgList* list = nullptr;
-    const ObjLibError result = ObjLib_SetPolicy((prefix.get() + uuid).c_str(), policy.c_str(), 0, 0, &list);
-    const std::unique_ptr<MsgList, decltype(&MsgList_Free)> messages(list, &MsgList_Free);
-    if (ObjLib_GetErrorType(result) == OBJLIB_SUCCESS) return;
-    const OwnedText english(MsgList_ToEnglishString(list), &std::free);
-    const std::string reason = english ? english.get() : "";
+    std::string reason;
+    if (Hostsvc::SetObjectPolicy(uuid, policy, reason)) return;
     GetModule().logger->Log(Welmo::LEVEL_ERROR, "[%1] Failed to update policy for object %2: %3",
                             "PySetPexaObjectPolicy", uuid, reason);
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
