@@ -118,6 +118,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
               Refresh();
           },
           logger)),
+      _objectConversions(_components.Add<ObjectConversions>(_lock, _pexaInfo, logger)),
       _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
       _configReader(AddConfigComponents()),
       _hostDecommission(_components.Add<HostDecommission>(_lock, _pexaInfo, _state, _clusterQueries, _taskProgress,

@@ -12,6 +12,7 @@
 #include "provider/disks/disk_groups.h"
 #include "provider/disks/rebuild.h"
 #include "provider/disks/storage_pool.h"
+#include "provider/encryption/object_conversion.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/capacity_events.h"
 #include "provider/host_state/datastore_refresh.h"
@@ -119,6 +120,10 @@ public:
     }
     Welmo::Ref<DiskWipes::AbortStatuses> AbortWipeDisk(const Names& disks) override {
         return _wipes->AbortWipeDisk(disks);
+    }
+
+    void ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task) override {
+        _objectConversions->ConvertObjectsForEncryption(timeoutSeconds, task);
     }
 
     void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, Kor::Task* task) override {
@@ -238,6 +243,7 @@ private:
     const Welmo::Ref<StoragePool> _storagePool;
     const Welmo::Ref<Claims> _claims;
     const Welmo::Ref<DiskRebuild> _rebuild;
+    const Welmo::Ref<ObjectConversions> _objectConversions;
     const Welmo::Ref<DedupStores> _dedupStores;
     const Welmo::Ref<ConfigReader> _configReader;
     const Welmo::Ref<HostDecommission> _hostDecommission;

@@ -84,6 +84,10 @@ public:
     virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::WipeDiskStatus>> QueryWipeDiskStatus(const Names& disks) = 0;
     virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::AbortWipeDiskStatus>> AbortWipeDisk(const Names& disks) = 0;
 
+    /// Brings all objects of the cluster under its present data key. Returns when that is under way, and ends the task
+    /// when it is done. Of two such calls for the same key the second takes the work over. 0 seconds mean no time-out.
+    virtual void ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task) = 0;
+
     // The whole host out of service and back. One such operation runs at a time; others end with the
     // concurrent-decommission fault. Without a specification, or a mode in it, the host agent's option says what
     // happens to the data. The first two end the task themselves.

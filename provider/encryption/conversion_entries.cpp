@@ -1,0 +1,171 @@
+#include "provider/encryption/conversion_entries.h"
+
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/exceptions.h"
+#include "platform/kernel_control/uuids.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+using Welmo::Ref;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+
+namespace {
+
+void Check(KELM_ReturnStatus status, const std::string& what) {
+    if (status != KELM_OK) {
+        throw HostCtl::Lib::Pexa::PexaCtlException(what + " failed: " + KelmStatusToString(status));
+    }
+}
+
+QuilmQuery MakeQuery(std::uint8_t type, const PEXAUUID& cluster) {
+    QuilmQuery query{};
+    query.type = type;
+    query.flags = 0x0b;
+    query.cluster = cluster;
+    return query;
+}
+
+template <class Visit>
+void VisitHeaders(std::uint8_t type, const PEXAUUID& cluster, const Visit& visit) {
+    QuilmQuery query = MakeQuery(type, cluster);
+    QUILMEntryHeader header;
+    for (int next = 0;; next = 1) {
+        const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
+        if (status == KELM_NOT_FOUND) return;
+        Check(status, std::string("Listing the entries of type ") + QuilmEntryTypeToString(type));
+        visit(header);
+    }
+}
+
+struct Followed {
+    QuilmEntryType type;
+    const char* failure;
+};
+constexpr std::array kFollowed = {
+    Followed{QUILM_TYPE_QUILM_HOST_ENCR_STATE, "Error subscribing for host encr state updates: %1"},
+    Followed{QUILM_TYPE_NODE, "Error subscribing for host membership updates: %1"},
+    Followed{QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE, "Error subscribing for cluster encr state updates: %1"},
+};
+
+}  // namespace
+
+ConversionEntries::ConversionEntries(const std::string& clusterUuid, const Ref<Welmo::Service::Logger>& logger)
+    : _clusterUuid(clusterUuid), _logger(logger), _cluster(PexaUtil::ConvertFromPexaUuidStr(clusterUuid)) {
+    Check(QUILM_GetSelfUUID(&_self), "Reading this host's uuid");
+}
+
+std::optional<ClusterConversion> ConversionEntries::QueryQuilmClusterEncrStateEntry() const {
+    ClusterConversion found;
+    std::uint32_t state = 0;
+    const KELM_ReturnStatus status = PexaUtil::QueryQuilmClusterEncrStateEntry(
+        _clusterUuid, found.key.dekGenerationId, state, found.key.dekId, found.arbitratorHost);
+    if (status == KELM_NOT_FOUND) return std::nullopt;
+    Check(status, "Reading the cluster's encryption state");
+    found.state = static_cast<ConversionState>(state);
+    return found;
+}
+
+void ConversionEntries::PublishQuilmClusterEncrStateEntry(const DataKeyId& key, ConversionState state) const {
+    std::string dekId = key.dekId;
+    PexaUtil::PublishQuilmClusterEncrStateEntry(_clusterUuid, {.genNum = key.dekGenerationId,
+                                                               .dekId = dekId.data(),
+                                                               .state = static_cast<std::uint32_t>(state),
+                                                               .arbiHost = _self});
+}
+
+bool ConversionEntries::IsAlive(const PEXAUUID& node) const {
+    QuilmQuery query = MakeQuery(QUILM_TYPE_NODE, _cluster);
+    query.flags = 0x09;
+    query.uuid = node;
+    QUILMEntryHeader header;
+    const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
+    if (status == KELM_NOT_FOUND) return false;
+    Check(status, "Looking for node " + PexaUuidToText(node));
+    return header.IsHealthy();
+}
+
+void ConversionEntries::CleanupAllHostEncrStateEntries() const {
+    VisitHeaders(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster, [&](const QUILMEntryHeader& header) {
+        _logger->Log(Welmo::LEVEL_INFO, "%1 for host %2", "CleanupHostEncrStateEntry", FormatUuidLogArg(&header.uuid));
+        const KELM_ReturnStatus status = QUILM_DeleteEntryForCluster(&header, 0, 0, &_cluster);
+        if (status != KELM_NOT_FOUND) Check(status, "Deleting the old state of host " + PexaUuidToText(header.uuid));
+    });
+}
+
+bool ConversionEntries::AddHosts(HostConversions& hosts, std::int64_t now) {
+    bool isReadable = true;
+    VisitHeaders(QUILM_TYPE_NODE, _cluster, [&](const QUILMEntryHeader& node) {
+        if (hosts.contains(node.uuid) || _witnesses.contains(node.uuid)) return;
+        bool isWitness = false;
+        const KELM_ReturnStatus status = PexaUtil::QueryQuilmNodeEntryForWitnessCheck(node, _cluster, isWitness);
+        if (status == KELM_NOT_FOUND) return;  // it has just left
+        if (status != KELM_OK) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to query host %1 node info. Abort the task...",
+                         FormatUuidLogArg(&node.uuid));
+            isReadable = false;
+        } else if (isWitness) {
+            _witnesses.insert(node.uuid);
+            _logger->Log(Welmo::LEVEL_INFO, "Witness host %1 moved in.", FormatUuidLogArg(&node.uuid));
+        } else {
+            hosts[node.uuid].lastChange = now;
+            _logger->Log(Welmo::LEVEL_INFO, "Host %1 moved in for convert objects task.", FormatUuidLogArg(&node.uuid));
+        }
+    });
+    return isReadable;
+}
+
+bool ConversionEntries::FollowHosts(HostConversions& hosts, std::int64_t now) {
+    if (!AddHosts(hosts, now)) return false;
+    QuilmQuery query = MakeQuery(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster);
+    QuilmFullEntry entry;
+    for (int next = 0;; next = 1) {
+        const KELM_ReturnStatus found =
+            QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), &_cluster);
+        if (found == KELM_NOT_FOUND) return true;
+        Check(found, "Reading the hosts' encryption states");
+        const FormatUuidLogArg host(&entry->uuid);
+        QuilmPayload<QuilmHostEncrStateEntry> counts;
+        if (const KELM_ReturnStatus status = counts.Read(*entry)) {
+            _logger->Log(Welmo::LEVEL_ERROR, "%1 Failed to unmarshal host encr state entry: %2 %3",
+                         "QueryQuilmHostEncrStateEntry", host, KelmStatusToString(status));
+            continue;
+        }
+        if (!hosts.contains(entry->uuid) || !FollowHost(hosts, entry->uuid, *counts, now)) continue;
+        _logger->Log(Welmo::LEVEL_INFO,
+                     "%1 Retrieved hostEncrState %2 nObjProcessed %3 nObjToProcess %4 nBytesProcessed %5 "
+                     "nBytesToProcess %6 nObjFailed %7 errorCode %8",
+                     "QueryQuilmHostEncrStateEntry", host, counts->nObjProcessed, counts->nObjToProcess,
+                     counts->nBytesProcessed, counts->nBytesToProcess, counts->nObjFailed, counts->errorCode);
+        if (counts->nObjToProcess == 0 && counts->nObjFailed != 0) {
+            _logger->Log(Welmo::LEVEL_ERROR, "host %1 QUILM_HOST_ENCR_STATE nObjFailed %2 errorCode %3", host,
+                         counts->nObjFailed, counts->errorCode);
+        }
+    }
+}
+
+void ConversionEntries::Subscribe(const std::function<void()>& callback) {
+    for (std::size_t i = 0; i < kFollowed.size(); ++i) {
+        const auto& [type, failure] = kFollowed[i];
+        const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
+            MakeQuery(type, _cluster),
+            [=, logger = _logger](const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus event) {
+                if (type == QUILM_TYPE_NODE && event == KELM_NOT_FOUND) {
+                    logger->Log(Welmo::LEVEL_WARNING, "Host %1 moved out for convert objects task.",
+                                FormatUuidLogArg(&entry->uuid));
+                }
+                callback();
+            });
+        if (status != KELM_OK && status != KELM_EXISTS) {
+            _logger->Log(Welmo::LEVEL_ERROR, failure, KelmStatusToString(status));
+        }
+    }
+}
+
+void ConversionEntries::Unsubscribe() {
+    for (EntrySubscription& subscription : _subscriptions) subscription.Unsubscribe();
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,316 @@
+// The conversion of all objects of a cluster, whose hosts do their part, fail, fall silent or take it over.
+#include "provider/encryption/object_conversion.h"
+
+#include <algorithm>
+
+#include "platform/directory/directory.h"
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/encryption.h"
+#include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/storage_pool.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/test_host.h"
+#include "provider/encryption/object_check.h"
+
+namespace Hostsvc {
+namespace {
+
+using Pexasvc::NewTask;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+constexpr const char* kActor = "QUILM_HOST_ENCR_STATE";
+constexpr int kQuiet = 300;
+
+void Pass(std::int64_t seconds) { DrivenClock::Advance(seconds * 1'000'000); }
+
+/// This host and its neighbour b have four objects of 1 GiB each, which take 20 s each; d has none. Their data key is
+/// to be d1.
+class ObjectConversionTest : public Pexasvc::BackendTest {
+protected:
+    ObjectConversionTest() {
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 2);
+            for (const char* name : {"b", "d"}) {
+                SimulatedHost::AddNode(state, kCluster, {.name = name, .disks = 1, .gb = 1000});
+            }
+            SimulatedHost::AddToPool(state, "naa.cap0");
+            const std::string here = SimulatedHost::FindDisk(state, "naa.cap0")->storageUuid;
+            const std::string there = SimulatedHost::ListDisks(SimulatedHost::GetNeighbour(state, "b"))[1].storageUuid;
+            for (int i = 0; i < 8; ++i) {
+                state.objects.push_back({.uuid = "0e000000-0000-0000-0000-00000000000" + std::to_string(i),
+                                         .copies = {{.disk = i < 4 ? here : there}}});
+            }
+            state.convertSeconds = 20;
+        });
+        SetKey("d1", 1);
+        DrivenClock::Settle();
+        StartDaemon();
+    }
+    ~ObjectConversionTest() override {
+        CallGate::Reset();
+        conversions->Stop();
+        DrivenClock::Settle();
+    }
+
+    void StartDaemon() {
+        conversions = new ObjectConversions(Welmo::System::SystemFactory::CreateLockable(),
+                                            KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo(),
+                                            Welmo::Service::Logger::sDefaultLogger);
+    }
+
+    /// The present key becomes the old one. An empty id turns encryption off.
+    static void SetKey(const std::string& id, std::uint32_t generation) {
+        ChangeHost([&](Host& state) {
+            SimulatedHost::Encryption encryption = state.encryption;
+            encryption.oldDekId = encryption.dekId;
+            encryption.oldWrappedDek = encryption.wrappedDek;
+            encryption.oldDekVerifier = encryption.dekVerifier;
+            encryption.dekId = id;
+            encryption.wrappedDek = id.empty() ? "" : SimulatedHost::WrapKey("", "key of " + id);
+            encryption.dekVerifier = id.empty() ? "" : SimulatedHost::MakeVerifier("key of " + id);
+            encryption.dekGenerationId = generation;
+            SimulatedHost::Configure(state, encryption);
+        });
+    }
+
+    Ref<Kor::Task> Convert(int timeout = 0) const {
+        const Ref<Kor::Task> task = NewTask("kor.host.PexaSystemEx.convertObjectsForEncryption");
+        conversions->ConvertObjectsForEncryption(timeout, task.Get());
+        DrivenClock::Settle();
+        return task;
+    }
+    /// Its fault; "" when it begins.
+    std::string TryToConvert() const {
+        try {
+            Convert();
+            return "";
+        } catch (const Ardel::MethodFault::Exception& e) {
+            return Pexasvc::Describe(e.GetFault());
+        }
+    }
+    /// "running 40", "success", or the last word of the fault's message.
+    static std::string Describe(const Ref<Kor::Task>& task) {
+        Ref<Kor::TaskInfo> info;
+        task->GetInfo(info);
+        if (info->state == PexaTaskSvcLib::TASK_SUCCESS) return "success";
+        if (!info->error) return "running " + std::to_string(info->progress.GetValueOr(0));
+        const std::string fault = Pexasvc::Describe(info->error.Get());
+        return fault.substr(fault.rfind('.') + 1);
+    }
+    static std::size_t CountConverted() {
+        const Host state = *World::Get().Read();
+        return static_cast<std::size_t>(std::ranges::count_if(
+            state.objects, [&](const auto& object) { return SimulatedHost::IsUnderPresentKey(state, object); }));
+    }
+
+    ConversionEntries Entries() const { return {kCluster, Welmo::Service::Logger::sDefaultLogger}; }
+    /// What the cluster's entry says, as another host's daemon would write it.
+    static void Write(const std::string& arbitrator, std::string dekId, std::uint32_t generation) {
+        ChangeHost([&](Host& state) {
+            PEXAUUID uuid{};
+            PexaUuidFromText(kCluster, uuid);
+            QUILMEntryHeader header{};
+            header.uuid = header.owner = uuid;
+            header.typeByte = QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE;
+            header.flags = QUILMEntryHeader::kHealthy;
+            QuilmClusterEncrStateEntry record{.genNum = generation, .dekId = dekId.data(), .state = 1, .arbiHost = {}};
+            PexaUuidFromText(arbitrator.empty() ? state.nodeUuid : SimulatedHost::GetNeighbour(state, arbitrator).uuid,
+                             record.arbiHost);
+            SimulatedHost::WriteEntry(state, uuid, header, MakePayload(record), false);
+        });
+        DrivenClock::Settle();
+    }
+
+    Ref<ObjectConversions> conversions;
+};
+
+TEST_F(ObjectConversionTest, BringsAllObjectsUnderEachNewKey) {
+    struct Case {
+        const char* dekId;
+        std::uint32_t generation;
+    };
+    for (const Case& c : {Case{"d1", 1}, {"d2", 2}, {"d2", 3}, {"", 4}}) {
+        SCOPED_TRACE(c.generation);
+        if (c.generation > 1) SetKey(c.dekId, c.generation);
+        const Ref<Kor::Task> task = Convert();
+        EXPECT_EQ(Describe(task), "running 0");
+        Pass(55);
+        EXPECT_EQ(Describe(task), "running 50");
+        Pass(kQuiet + 15);
+        EXPECT_EQ(Describe(task), "running 99");
+        EXPECT_EQ(CountConverted(), 8);
+        Pass(20);
+        EXPECT_EQ(Describe(task), "success");
+        EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Succeeded);
+        EXPECT_FALSE(conversions->HasCurrentTask());
+    }
+}
+
+TEST_F(ObjectConversionTest, AnObjectThatFailsIsConvertedByTheNextRequest) {
+    CallGate::Fail("Actor", kActor, KELM_NO_MEMORY, 4);
+    const Ref<Kor::Task> task = Convert();
+    Pass(400);
+    EXPECT_EQ(Describe(task), "failureOnHosts");
+    EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Failed);
+    EXPECT_EQ(CountConverted(), 7);
+    const Ref<Kor::Task> next = Convert();
+    Pass(400);
+    EXPECT_EQ(Describe(next), "success");
+    EXPECT_EQ(CountConverted(), 8);
+}
+
+TEST_F(ObjectConversionTest, OnlyTheCancelOfThePresentTaskAbortsIt) {
+    const Ref<Kor::Task> first = Convert();
+    Pass(25);
+    const Ref<Kor::Task> second = Convert();
+    EXPECT_EQ(Describe(first) + ", " + Describe(second), "taskOutOfDate, running 0");
+    first->Cancel();
+    Pass(30);
+    EXPECT_EQ(Describe(second), "running 50");
+    second->Cancel();
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(second), "abort");
+    EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Aborted);
+    Pass(1000);
+    EXPECT_EQ(CountConverted(), 4) << "nothing goes on";
+
+    const Ref<Kor::Task> cancelled = NewTask();
+    cancelled->Cancel();
+    conversions->ConvertObjectsForEncryption(0, cancelled.Get());
+    EXPECT_EQ(Describe(cancelled), "abort") << "before it began";
+    const Ref<Kor::Task> third = Convert();
+    Pass(400);
+    EXPECT_EQ(Describe(third), "success");
+}
+
+TEST_F(ObjectConversionTest, EndsWhenAHostIsSilent) {
+    CallGate::Hold("Actor", kActor);
+    const Ref<Kor::Task> limited = Convert(60);
+    Pass(65);
+    EXPECT_EQ(Describe(limited), "running 0");
+    Pass(10);
+    EXPECT_EQ(Describe(limited), "abort");
+    const Ref<Kor::Task> task = Convert();
+    Pass(3595);
+    EXPECT_EQ(Describe(task), "running 0");
+    Pass(10);
+    EXPECT_EQ(Describe(task), "abort");
+    CallGate::Release("Actor", kActor);
+    const Ref<Kor::Task> next = Convert();
+    Pass(400);
+    EXPECT_EQ(Describe(next), "success");
+}
+
+TEST_F(ObjectConversionTest, AnotherHostMayTakeItOver) {
+    const Ref<Kor::Task> task = Convert();
+    Pass(25);
+    Write("b", "d1", 1);
+    EXPECT_EQ(Describe(task), "arbitratorHostChanged");
+    Pass(1000);
+    EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::InProgress) << "it is b's";
+    const Ref<Kor::Task> back = Convert();
+    Pass(400);
+    EXPECT_EQ(Describe(back), "success");
+}
+
+// As long as somebody conducts one under another key.
+TEST_F(ObjectConversionTest, RefusesASecondKey) {
+    const std::string kOngoing = "PexaFault: orvanta.pexa.objConversionForEnc.ongoing";
+    Write("b", "d0", 1);
+    EXPECT_EQ(TryToConvert(), kOngoing);
+    ChangeHost([](Host& state) {
+        SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
+    });
+    EXPECT_EQ(TryToConvert(), "") << "b is gone";
+    SetKey("d2", 2);
+    EXPECT_EQ(TryToConvert(), kOngoing) << "this host's own";
+    conversions->AbortCurrentTask();
+    Write("", "d1", 1);
+    EXPECT_EQ(TryToConvert(), "") << "a killed daemon had begun it";
+}
+
+TEST_F(ObjectConversionTest, SurvivesWhatHappensToTheDirectory) {
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    const Ref<Kor::Task> task = Convert();
+    Pass(25);
+    KelmCtl::Pexa::PexaUtil::DeleteQuilmClusterEncrStateEntry(kCluster);
+    DrivenClock::Settle();
+    ASSERT_TRUE(Entries().QueryQuilmClusterEncrStateEntry());
+    Quilm::Directory::Get().LoseEvents(cluster);
+    Quilm::Directory::Get().SetClusterReady(cluster, false);
+    Pass(25);
+    Quilm::Directory::Get().SetClusterReady(cluster, true);
+    Pass(400);
+    EXPECT_EQ(Describe(task), "success");
+
+    SetKey("d2", 2);
+    const Ref<Kor::Task> left = Convert();
+    ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(left), "abort") << "nobody could follow it any more";
+}
+
+TEST_F(ObjectConversionTest, StopEndsTheTask) {
+    const Ref<Kor::Task> task = Convert();
+    conversions->Stop();
+    EXPECT_EQ(Describe(task), "abort");
+    EXPECT_EQ(TryToConvert(), "SystemError");
+    StartDaemon();
+    const Ref<Kor::Task> next = Convert();
+    Pass(400);
+    EXPECT_EQ(Describe(next), "success");
+}
+
+// Each time the task ends, what it says is true, and the same request does the rest.
+TEST_F(ObjectConversionTest, EachPlatformCallMayFail) {
+    const Host fresh = *World::Get().Read();
+    std::vector<std::string> calls;
+    for (const int undisturbed : {0, 370}) {
+        SCOPED_TRACE(undisturbed);
+        const auto run = [&](const std::function<void()>& inject) -> std::string {
+            CallGate::Reset();
+            ChangeHost([&](Host& state) { state = fresh; });
+            const Ref<Kor::Task> task = NewTask();
+            DrivenClock::Settle();
+            CallGate::Reset();
+            if (undisturbed == 0) inject();
+            try {
+                conversions->ConvertObjectsForEncryption(0, task.Get());
+            } catch (const std::exception&) {
+                return "refused";
+            }
+            if (undisturbed != 0) {
+                Pass(undisturbed);
+                CallGate::Reset();
+                inject();
+            }
+            Pass(25);
+            calls = CallGate::Calls();
+            Pass(400);
+            return Describe(task);
+        };
+        EXPECT_EQ(run([] {}), "success");
+        Pexasvc::FailEachOf(std::vector(calls), [&](const std::function<void()>& inject) {
+            const std::string outcome = run(inject);
+            CallGate::Reset();
+            EXPECT_EQ(outcome.find("running"), std::string::npos) << outcome;
+            EXPECT_TRUE(CountConverted() == 8 || outcome != "success");
+            EXPECT_FALSE(conversions->HasCurrentTask());
+            const Ref<Kor::Task> next = Convert();
+            Pass(400);
+            EXPECT_EQ(Describe(next), "success");
+            EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Succeeded);
+        });
+    }
+}
+
+}  // namespace
+}  // namespace Hostsvc
