@@ -9,6 +9,15 @@ using HostCtl::Pexa::PexaDatastore;
 using SimulatedHost::Host;
 using SimulatedHost::World;
 
+std::vector<std::string> PexaUtil::GetPexaContainerIds() {
+    EnterGate("PexaUtil.GetPexaContainerIds");
+    std::vector<std::string> ids;
+    for (const SimulatedHost::Datastore& known : SimulatedHost::ListDatastores(*World::Get().Read())) {
+        ids.push_back("pexa:" + known.containerId);
+    }
+    return ids;
+}
+
 std::vector<PexaDatastore> PexaInfoDatastore::GetPexaDatastores() const {
     EnterGate("PexaInfoDatastore.GetPexaDatastores");
     std::vector<PexaDatastore> datastores;

@@ -40,6 +40,12 @@ private:
 
 namespace KelmCtl::Pexa {
 
+/// The container ids of the datastores that this host mounts: "pexa:" and two groups of 16 digits. Throws
+/// PexaCtlException.
+namespace PexaUtil {
+std::vector<std::string> GetPexaContainerIds();
+}
+
 /// All operations throw PexaCtlException.
 class PexaInfoDatastore {
 public:

@@ -34,5 +34,6 @@ bool IsObjectOwnerTransferring(const PEXAUUID& object);
 /// Of an object of the host's first cluster. Throws nothing; what it can't read is logged.
 ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Service::Logger& logger);
 
-/// What is before the first semicolon, and what is after it. All is before it when there is none.
+/// A machine's id and its metadata, which are kept as one text: "id;metadata". The id ends with its file's ".zelt", and
+/// may have semicolons before that. All is the id when there is no semicolon.
 std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text);

@@ -1,3 +1,5 @@
+#include "provider/directory/vm_path.h"
+
 #include <algorithm>
 #include <boost/regex.hpp>
 
@@ -9,17 +11,10 @@
 
 namespace PexaQuilmUtil {
 
-namespace {
-
-constexpr const char* kVolumes = "/bvfs/volumes/";
-
-/// The identifier under which the datastore of this name is mounted; empty for none.
 std::string FindDatastore(const std::string& name) {
     if (name == "." || name == ".." || name.find('/') != std::string::npos) return "";
-    return Welmo::System::ReadLink(kVolumes + name).value_or("");
+    return Welmo::System::ReadLink(std::string(kVolumes) + name).value_or("");
 }
-
-}  // namespace
 
 std::string QuilmUtil::ResolveVmPath(const std::string& vmId, const std::vector<std::string>& datastores) const {
     static const auto& byName = *new boost::regex(R"(^\[([^\]]*)\][\s]*([^/\s]*)/.*\.zelt$)");
@@ -37,7 +32,7 @@ std::string QuilmUtil::ResolveVmPath(const std::string& vmId, const std::vector<
         _handles->Log().Log(Welmo::LEVEL_INFO, "pexaDatastore real path: %1", datastore);
     if (std::ranges::find(datastores, datastore) != datastores.end()) return match[2];
 
-    const std::string name = hasVolume ? kVolumes + given : given;
+    const std::string name = hasVolume ? std::string(kVolumes) + given : given;
     _handles->Log().Log(Welmo::LEVEL_ERROR, "Error looking up datastore by %1: %2", hasVolume ? "URL" : "name", name);
     throw Kor::Fault::InvalidDatastore::Exception(nullptr, name);
 }

@@ -21,6 +21,7 @@
 #include "provider/scripting_api/script_callbacks.h"
 #include "provider/scripting_api/service_control.h"
 #include "provider/util/deferred_work.h"
+#include "provider/vm_metadata/metadata.h"
 #include "types/kor/host/task_interfaces.h"
 
 /// Stands in the first line of the log.
@@ -173,6 +174,7 @@ void Start(PyObject* pyModule) {
     PyModule_AddIntConstant(pyModule, "PIS_IGNORE_DOBM_COMPMGRS_STATS", ignoresManagerStatistics ? 1 : 0);
 
     CreateProvider();
+    Pexa::PyQuilmUtil::SetLogger(module.logger.Get());
     if (module.isInDaemon) StartDaemonParts();
     module.underWay.Accept();
     ScheduleYorxMonitor();

@@ -1,0 +1,72 @@
+#include "provider/vm_metadata/metadata.h"
+
+#include "platform/directory/quilm.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/util/kernel_status.h"
+
+namespace Pexa::PyQuilmUtil {
+
+using Kor::Vm::MetadataManager::VmMetadata;
+using Kor::Vm::MetadataManager::VmMetadataResult;
+using Welmo::Ref;
+using Welmo::Service::Logger;
+
+namespace {
+
+Welmo::AtomicRef<Logger>& GetInstalledLogger() {
+    static auto& logger = *new Welmo::AtomicRef<Logger>;
+    return logger;
+}
+
+}  // namespace
+
+void SetLogger(Logger* logger) {
+    if (logger != nullptr) GetInstalledLogger().InstallIfEmpty(logger);
+}
+
+const Logger& GetLogger() {
+    const Logger* logger = GetInstalledLogger().Get();
+    return logger != nullptr ? *logger : *Logger::sDefaultLogger;
+}
+
+Ref<VmMetadataResult> MakeResult(const std::string& vmId, const Welmo::Optional<std::string>& metadata,
+                                 Ardel::MethodFault* fault) {
+    Ref<VmMetadataResult> result(new VmMetadataResult);
+    result->vmMetadata = new VmMetadata;
+    result->vmMetadata->vmId = vmId;
+    result->vmMetadata->metadata = metadata;
+    result->error = fault;
+    return result;
+}
+
+KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, const MetadataVisitor& visit) {
+    const PexaQuilmUtil::QuilmUtil directory;
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_HA_METADATA;
+    query.flags = 0x0b;
+    QuilmFullEntry entry;
+    for (int next = 0;; next = 1) {
+        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+        if (status == KELM_NOT_FOUND) return KELM_OK;
+        if (status != KELM_OK) {
+            logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: Error retrieving HA metadata: %2", operation,
+                       KelmStatusToString(status));
+            return status;
+        }
+        if (!directory.IsObjectAccessible(entry->uuid)) continue;
+        QuilmPayload<QuilmHAMetadata> record;
+        status = record.Read(*entry);
+        if (status != KELM_OK) {
+            logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: Error unmarshaling HA metadata: %2", operation,
+                       KelmStatusToString(status));
+            return status;
+        }
+        if (record->haMetadata == nullptr) continue;
+        const auto [vmId, metadata] = SplitAtSemicolon(record->haMetadata);
+        visit(entry->uuid, vmId, metadata);
+    }
+}
+
+}  // namespace Pexa::PyQuilmUtil

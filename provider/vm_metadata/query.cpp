@@ -1,0 +1,105 @@
+#include "provider/vm_metadata/query.h"
+
+#include <vector>
+
+#include "platform/base_types/faults.h"
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/info_datastore.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/directory/vm_path.h"
+#include "provider/util/kernel_status.h"
+
+namespace Pexa::PyQuilmUtil {
+
+using PexaQuilmUtil::kVolumes;
+using PexaQuilmUtil::QuilmUtil;
+using Welmo::Ref;
+using Welmo::Service::Logger;
+
+namespace {
+
+/// Logs what a query ends with, and throws it.
+[[noreturn]] void Fail(const Logger& logger, const char* operation, const char* what, KELM_ReturnStatus status) {
+    const std::string reason = std::string(what) + KelmStatusToString(status);
+    logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: %2", operation, reason);
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
+}
+
+/// The identifier of the datastore that is mounted there.
+std::string DsUrlToId(const std::string& url) {
+    GetLogger().Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Datastore URL: %2", "DsUrlToId", url);
+    if (!url.starts_with(std::string(kVolumes) + "pexa:")) Ardel::ThrowInvalidArgument("Bad datastore URL: " + url);
+    return url.substr(kVolumes.size(), url.find('/', kVolumes.size()) - kVolumes.size());
+}
+
+}  // namespace
+
+Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array<std::string>& vmIds) {
+    constexpr const char* kOperation = "RetrieveMetadata";
+    const QuilmUtil directory;
+    const std::vector<std::string> datastores = KelmCtl::Pexa::PexaUtil::GetPexaContainerIds();
+    Ref<VmMetadataResults> results(new VmMetadataResults);
+    for (const std::string& vmId : vmIds) {
+        logger.Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Retrieve %2 metadata", kOperation, vmId);
+        QuilmQuery query{};
+        query.type = QUILM_TYPE_HA_METADATA;
+        query.flags = 0x09;
+        try {
+            query.uuid = directory.MapVmId(vmId, datastores);
+        } catch (const Ardel::MethodFault::Exception& e) {
+            results->push_back(MakeResult(vmId, {}, e.GetFault()));
+            continue;
+        }
+        QuilmFullEntry entry;
+        QuilmPayload<QuilmHAMetadata> record;
+        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+        if (status != KELM_OK && status != KELM_NOT_FOUND) {
+            Fail(logger, kOperation, "Error getting HAMD entry: ", status);
+        }
+        if (status == KELM_OK) {
+            status = record.Read(*entry);
+            if (status != KELM_OK) Fail(logger, kOperation, "Error unmarshaling HA metadata: ", status);
+        }
+        if (record->haMetadata == nullptr) {
+            results->push_back(MakeResult(vmId, {}, new Kor::Fault::NotFound));
+        } else if (!directory.IsObjectAccessible(query.uuid)) {
+            results->push_back(MakeResult(vmId, {}, new Kor::Fault::VmMetadataInaccessibleFault));
+        } else {
+            results->push_back(MakeResult(vmId, SplitAtSemicolon(record->haMetadata).second, nullptr));
+        }
+        logger.Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Appending result: %2", kOperation, results->back());
+    }
+    return results;
+}
+
+Ref<VmMetadataResults> RetrieveAllMetadata(const Logger& logger, const std::string& datastoreUrl) {
+    constexpr const char* kOperation = "RetrieveAllMetadata";
+    logger.Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Datastore to get HA metadata: %2", kOperation, datastoreUrl);
+    std::vector<std::string> datastores;
+    if (!datastoreUrl.empty()) datastores.push_back(DsUrlToId(datastoreUrl));
+    const QuilmUtil directory;
+    const auto isWanted = [&](const std::string& vmId) {
+        if (datastores.empty()) return true;
+        try {
+            directory.ResolveVmPath(vmId, datastores);
+            return true;
+        } catch (const Ardel::MethodFault::Exception& e) {
+            logger.Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: vm %2 was not found in %3: %4", kOperation, vmId,
+                       datastores.front(), e);
+            return false;
+        }
+    };
+    Ref<VmMetadataResults> results(new VmMetadataResults);
+    const KELM_ReturnStatus status =
+        VisitMetadata(logger, kOperation, [&](const PEXAUUID&, const std::string& vmId, const std::string& metadata) {
+            if (isWanted(vmId)) results->push_back(MakeResult(vmId, metadata, nullptr));
+        });
+    if (status != KELM_OK) Fail(logger, kOperation, "Error retrieving all metadata: ", status);
+    logger.Log(Welmo::LEVEL_INFO, "MDMgr : %1: Complete (%2 results)", kOperation, results->size());
+    return results;
+}
+
+}  // namespace Pexa::PyQuilmUtil
