@@ -12,7 +12,8 @@ from scenario import agent_state, provider
 class Notices(scenario.Scenario):
     def test_the_agent_knows_the_host_after_the_start(self):
         ardelbridge.advance_time(0)
-        self.assertLessEqual({"config.pexaHostConfig", "runtime.pexaRuntimeInfo"}, agent_state("updates").keys())
+        self.assertLessEqual({"config.pexaHostConfig", "runtime.pexaRuntimeInfo", "vm.objectMonitor.init"},
+                             agent_state("updates").keys())
         self.assertEqual(provider.PIS_IGNORE_DOBM_COMPMGRS_STATS, 1)
 
     def test_requests_to_refresh_are_folded(self):

@@ -15,6 +15,7 @@
 #include "policy/gavro_lib.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/monitors/object_states.h"
 #include "provider/scripting_api/dispatcher.h"
 #include "provider/scripting_api/idle_monitor.h"
 #include "provider/scripting_api/module_state.h"
@@ -124,6 +125,9 @@ void CreateProvider() {
 /// What the module serves in the daemon beside its functions.
 void StartDaemonParts() {
     Module& module = GetModule();
+    PexaObjectStateMonitor* objects = PexaObjectStateMonitor::GetInstance();
+    objects->SetObjStatusCallback([](const auto&) { CallPyObjStatusCallback(); });
+    objects->Init();
     PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
         "ha-pexa-task-tracker", Ardel::GetMoType<Kor::Host::PexaTaskTracker>()->GetWsdlMethod("PexaCancelTask"),
         &InterceptPexaCancelTask);
