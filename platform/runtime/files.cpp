@@ -192,6 +192,17 @@ Ref<FileReader> SystemFactory::CreateFileReader(const std::string& path) {
     return Ref<FileReader>(new PlainReader(path));
 }
 
+void ReplaceFile(const std::string& newPath, const std::string& path) {
+    const std::filesystem::path real = RealPath(path);
+    if (rename(RealPath(newPath).c_str(), real.c_str()) != 0) ThrowFileError("replace", path, errno);
+    // The new file counts from here on, so a folder that can't be flushed is no failure any more.
+    const int folder = open(real.parent_path().c_str(), O_RDONLY | O_CLOEXEC);
+    if (folder >= 0) {
+        fsync(folder);
+        close(folder);
+    }
+}
+
 std::string ReadAll(FileReader& reader) {
     constexpr std::size_t kStep = 65536;
     std::string all;

@@ -58,6 +58,9 @@ Ref<FileWriter> CreateFileWriter(const std::string& path, int flag = 0);
 Ref<FileReader> CreateFileReader(const std::string& path);
 }  // namespace SystemFactory
 
+/// Gives a closed file its final name, in place of an older file of that name. Throws FileIOException.
+void ReplaceFile(const std::string& newPath, const std::string& path);
+
 /// All that the reader has left.
 std::string ReadAll(FileReader& reader);
 /// The whole file.

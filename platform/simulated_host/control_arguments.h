@@ -54,5 +54,6 @@ ControlResult MakeTexts(const std::vector<std::string>& texts);
 void RegisterDiskControls();
 void RegisterClusterControls();
 void RegisterObjectControls();
+void RegisterSnapshotControls();
 
 }  // namespace SimulatedHost

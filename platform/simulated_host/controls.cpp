@@ -112,6 +112,7 @@ void RegisterControls() {
     RegisterDiskControls();
     RegisterClusterControls();
     RegisterObjectControls();
+    RegisterSnapshotControls();
     RegisterControl("set", {"name", "value"}, Set);
     RegisterControl("reboot", {}, [](Arguments&) { World::Get().Apply([](Host& state) { state.rebooting = true; }); });
     RegisterControl("keyServer", {"cluster", "reachable"}, [](Arguments& arguments) {

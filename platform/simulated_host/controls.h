@@ -17,6 +17,11 @@ namespace SimulatedHost {
 ///     setObject   uuid, field, value: with another "owner", a node's name or uuid, it moves there
 ///     removeObject uuid
 ///     setCopy     uuid, on, field, value: of the copy on this disk or node
+///     startSync   snapshot, target, machine, path, text: another place replicates a machine's snapshot to this host,
+///     and
+///                 with it one metadata file
+///     cancelSync  snapshot
+///     syncs       answers those that have ended, as JSON texts: snapshot, status, result
 ///     entries     type: the directory's entries as JSON texts: uuid, owner, cluster, healthy, revision, and the
 ///                 payload's fields
 ///     putEntry    type, uuid, owner, cluster = this host's first, healthy, any field of the payload: as any node

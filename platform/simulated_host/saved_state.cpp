@@ -42,15 +42,9 @@ void StateFile::Save(Host& state) const {
         auto writer = Welmo::System::SystemFactory::CreateFileWriter(newPath);
         writer->Write(boost::json::serialize(WriteFields(state)));
         writer->Close();
-        std::filesystem::rename(RealPath(newPath), RealPath(_path));
+        Welmo::System::ReplaceFile(newPath, _path);
     } catch (const std::exception& e) {
         Fail("can't be saved", e.what());
-    }
-    // The new state counts from here on, so a folder that can't be flushed is no failure any more.
-    int folder = open(std::filesystem::path(RealPath(_path)).parent_path().c_str(), O_RDONLY | O_CLOEXEC);
-    if (folder >= 0) {
-        fsync(folder);
-        close(folder);
     }
 }
 

@@ -128,6 +128,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _syncingObjects(_components.Add<PexaResync::SyncingObjectsSummary>()),
       _balanceStatistics(_components.Add<BalanceStatistics>(_pexaInfo, _clusterQueries,
                                                             _components.Add<ReadLocality>(_pexaInfo, logger), logger)),
+      _snapSvcTransport(_components.Add<PexaService::SnapSvcDltTransport>(_pexaInfo, logger)),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
     AddClusterComponents();

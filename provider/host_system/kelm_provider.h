@@ -20,6 +20,7 @@
 #include "provider/host_system/provider.h"
 #include "provider/objects/balance_statistics.h"
 #include "provider/objects/metadata_objects.h"
+#include "provider/objects/snapshot_transport.h"
 #include "provider/resync/summary.h"
 
 namespace Hostsvc {
@@ -250,6 +251,7 @@ private:
     const Welmo::Ref<MaintenanceMode> _maintenanceMode;
     const Welmo::Ref<PexaResync::SyncingObjectsSummary> _syncingObjects;
     const Welmo::Ref<BalanceStatistics> _balanceStatistics;
+    const Welmo::Ref<PexaService::SnapSvcDltTransport> _snapSvcTransport;
     const Hooks _hooks;
     Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);
     bool _isStopped GUARDED_BY(theProviderLock) = false;
