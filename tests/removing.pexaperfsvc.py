@@ -74,6 +74,10 @@ class Removing(scenario.Scenario):
         with self.assertRaisesRegex(types.Ardel.MethodFault, "expected: Kor::Task"):
             cancel(ardelbridge.MoRef(types.Kor.Host.PexaSystem, "pexaSystem"))
 
+    def test_the_agents_word_of_a_cancel_counts_too(self):
+        self.assertEqual(self.stop_removal(0, lambda task: provider.PexaAsyncTaskCancelledCB(task.id)), "RequestCanceled")
+        self.assertIsNone(provider.PexaAsyncTaskCancelledCB("unknown"))
+
     def test_a_time_out_stops_between_disks(self):
         self.assertEqual(self.stop_removal(20, lambda task: None), "Timedout")
 

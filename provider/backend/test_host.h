@@ -89,7 +89,7 @@ inline void FailEachOf(const std::vector<std::string>& calls,
         SCOPED_TRACE(call + " after " + std::to_string(skip));
         CallGate::Failure failure = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
         if (call.starts_with("HostAgent.")) failure = [] { throw Welmo::ConnectionException("gone"); };
-        if (call.starts_with("QUILM_")) failure = static_cast<std::int64_t>(KELM_TIMEOUT);
+        if (call.find('_') != call.npos) failure = static_cast<std::int64_t>(KELM_TIMEOUT);  // C
         run([&] { CallGate::Fail(call, "", failure, skip); });
     }
 }

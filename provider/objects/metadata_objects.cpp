@@ -96,8 +96,10 @@ void MetadataObjects::ReconfigureMetadataObject() {
     }
     const bool isStretched = PexaUtil::IsInStretchedClusterModeTelvi() && PexaUtil::GetNodeType() == 0;
     for (const auto& [datastore, found] : objects) {
-        const std::string policy = isStretched ? MakeStretchedMetadataObjectPolicy(nodes)
-                                               : MakeMetadataObjectPolicy(nodes, GetDatastoreDefaultHft(datastore));
+        const std::optional<uint32_t> defaultFailures = isStretched ? 0 : GetDatastoreDefaultHft(datastore);
+        if (!defaultFailures) continue;
+        const std::string policy =
+            isStretched ? MakeStretchedMetadataObjectPolicy(nodes) : MakeMetadataObjectPolicy(nodes, *defaultFailures);
         _logger->Log(Welmo::LEVEL_INFO, "Metadata object policy for datastore %1: %2", datastore, policy);
         SetMetadataObjectsPolicy(found, policy);
     }
@@ -146,7 +148,7 @@ bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
     return false;
 }
 
-uint32_t MetadataObjects::GetDatastoreDefaultHft(const std::string& datastore) const {
+std::optional<uint32_t> MetadataObjects::GetDatastoreDefaultHft(const std::string& datastore) const {
     const std::string url =
         "ds:///bvfs/volumes/" + PexaUtil::PexaFmtUuidToNuvkoFmtStr(PexaUtil::StringToPexaUuid(datastore)) + "/";
     uint32_t length = 0;
@@ -154,7 +156,8 @@ uint32_t MetadataObjects::GetDatastoreDefaultHft(const std::string& datastore) c
     if (const KELM_ReturnStatus status = PEXA_GetDatastoreDefaultPolicy(url.c_str(), &length, &text)) {
         _logger->Log(Welmo::LEVEL_INFO, "Could not get datastore default policy: %1, %2", KelmStatusToString(status),
                      url);
-        return 0;
+        if (status == KELM_NOT_FOUND) return 0;
+        return std::nullopt;
     }
     const OwnedText owned(text);
     std::vector<uint8_t> policy(65536);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include "platform/kernel_control/pexa_info.h"
@@ -45,7 +46,8 @@ private:
     Objects FindMetadataObjects(const std::string& cluster) const;
     /// False: it can't be read whole.
     bool CollectNodeFaultDomains(NodeFaultDomains& nodes) const;
-    uint32_t GetDatastoreDefaultHft(const std::string& datastore) const;
+    /// 0 without a default policy; none when nobody can tell.
+    std::optional<uint32_t> GetDatastoreDefaultHft(const std::string& datastore) const;
     void SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

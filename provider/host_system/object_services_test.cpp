@@ -1,0 +1,263 @@
+// What a host does for its cluster's objects, undisturbed and with each platform call failing once.
+#include <algorithm>
+
+#include "platform/kernel_control/object_library.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/objects.h"
+#include "platform/snapshot_transport/incoming.h"
+#include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/test_host.h"
+#include "provider/directory/entries.h"
+#include "provider/host_system/kelm_provider.h"
+#include "provider/objects/node_fitness.h"
+#include "provider/objects/object_policy.h"
+
+namespace Hostsvc {
+namespace {
+
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+const std::string kObject = "0e000000-0000-0000-0000-000000000001";
+
+/// Host A with the disk group s1: h1, h2 on site-a, b and d on site-b, and a witness.
+class ObjectServices : public Pexasvc::BackendTest {
+protected:
+    ObjectServices() {
+        Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+        SetHost({"s1", "h1", "h2"}, {{"s1", {"h1", "h2"}}});
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+            state.faultDomain = "site-a";
+            state.resyncRate = 1;
+            state.switches["IsPexaNSUnmapFssEnabled"] = true;
+            for (const char* name : {"b", "d"}) {
+                SimulatedHost::AddNode(state, kCluster,
+                                       {.name = name, .faultDomain = "site-b", .disks = 1, .gb = 1000});
+            }
+            SimulatedHost::AddNode(state, kCluster, {.name = "w", .type = SimulatedHost::WITNESS});
+        });
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
+        provider->Initialize();
+        DrivenClock::Advance(10 * kSecond);
+    }
+    ~ObjectServices() override {
+        CallGate::Reset();
+        provider->Stop();
+        DrivenClock::Settle();
+    }
+
+    static void AddObject(const std::string& uuid, const std::string& on, const std::string& name = "") {
+        ChangeHost([&](Host& state) { SimulatedHost::AddObject(state, {.uuid = uuid, .name = name}, on); });
+    }
+    /// The copy on this node lacks so many bytes of kObject.
+    static void SetBytesToSync(const std::string& on, std::uint64_t bytes) {
+        ChangeHost([&](Host& state) {
+            SimulatedHost::GetCopy(state, SimulatedHost::GetObject(state, kObject), on).bytesToSync = bytes;
+        });
+    }
+
+    /// `run` takes the host from what `prepare` makes to something else: undisturbed, and then for each platform call
+    /// of that run with this one failing. `check` looks at what came of it, when nothing fails any more.
+    static void FailEachCall(const std::function<void()>& prepare, const std::function<void()>& run,
+                             const std::function<void(bool isDisturbed)>& check) {
+        prepare();
+        CallGate::Reset();
+        run();
+        const std::vector<std::string> calls = CallGate::Calls();
+        check(false);
+        Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+            prepare();
+            CallGate::Reset();
+            inject();
+            run();
+            CallGate::Reset();
+            check(true);
+        });
+    }
+
+    template <class T>
+    T& Get() const {
+        return dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<T>();
+    }
+
+    Ref<PexaSystemProvider> provider;
+};
+
+TEST_F(ObjectServices, TheSummaryLacksAtMostWhatCouldNotBeRead) {
+    AddObject(kObject, "b h1");
+    AddObject("0e000000-0000-0000-0000-000000000002", "b h2");
+    ChangeHost([](Host& state) {
+        for (SimulatedHost::Object& object : state.objects) object.copies.back().bytesToSync = 1'000'000;
+    });
+    const Ref<Kor::Cluster::PexaSyncingObjectFilter> filter(new Kor::Cluster::PexaSyncingObjectFilter);
+    filter->numberOfObjects = 10;
+    Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult> result;
+    FailEachCall([&] { result = nullptr; },
+                 [&] {
+                     try {
+                         result = provider->QuerySyncingPexaObjectsSummary(filter.Get());
+                     } catch (const Ardel::Fault::SystemError::Exception&) {
+                     }
+                 },
+                 [&](bool isDisturbed) {
+                     if (!result && isDisturbed) return;
+                     ASSERT_TRUE(result);
+                     const auto count = static_cast<std::int64_t>(result->GetObjects()->size());
+                     EXPECT_EQ(result->totalObjectsToSync, count);
+                     EXPECT_EQ(result->totalBytesToSync, count * 1'000'000);
+                     EXPECT_TRUE(count == 2 || (isDisturbed && count < 2)) << count;
+                 });
+}
+
+TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
+    const std::string old = "((\"stripeWidth\" i2))";
+    ASSERT_EQ(ObjLib_Init(), 0);
+    AddObject(kObject, "b h1", "fcd");
+    AddObject("0e000000-0000-0000-0000-000000000002", "b h2", "catalog");
+    ChangeHost([](Host& state) { state.defaultPolicy = "((\"hostFailuresToTolerate\" i2))"; });
+    const auto run = [&] {
+        provider->TriggerMetadataObjectReconfigure(false);
+        DrivenClock::Advance(6 * kSecond);
+    };
+    const auto count = [](const std::string& policy) {
+        const World::Snapshot state = World::Get().Read();
+        return std::ranges::count(state->objects, policy, &SimulatedHost::Object::policy);
+    };
+    for (const auto& [isStretched, expected] : std::initializer_list<std::pair<bool, const char*>>{
+             {true, "((\"hostFailuresToTolerate\" i1) (\"subFailuresToTolerate\" i0))"},
+             {false, "((\"hostFailuresToTolerate\" i2))"}}) {
+        if (!isStretched) ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "w"); });
+        FailEachCall(
+            [&] {
+                ChangeHost([&](Host& state) {
+                    for (SimulatedHost::Object& object : state.objects) object.policy = old;
+                });
+            },
+            run,
+            [&, expected = expected](bool isDisturbed) {
+                EXPECT_EQ(count(expected) + (isDisturbed ? count(old) : 0), 2);
+                run();
+                EXPECT_EQ(count(expected), 2);
+            });
+    }
+}
+
+TEST_F(ObjectServices, AnObjectHasTheOldOrTheNewPolicy) {
+    const std::string policy = "((\"hostFailuresToTolerate\" i1))";
+    ASSERT_EQ(ObjLib_Init(), 0);
+    AddObject(kObject, "b h1");
+    bool isDone = false;
+    std::string reason;
+    FailEachCall([] { ChangeHost([](Host& state) { state.objects.front().policy.clear(); }); },
+                 [&] { isDone = SetObjectPolicy(kObject, policy, reason); },
+                 [&](bool isDisturbed) {
+                     EXPECT_TRUE(isDone || isDisturbed);
+                     EXPECT_EQ(World::Get().Read()->objects.front().policy, isDone ? policy : "");
+                 });
+}
+
+TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
+    ChangeHost([](Host& state) {
+        for (int i = 0; i < 12; ++i) {
+            state.namespaces.push_back({.datastore = "0c00000000000000-0000000000000001",
+                                        .name = "n" + std::to_string(i),
+                                        .reclaimable = 100U + static_cast<unsigned>(i),
+                                        .figure = 6});
+        }
+    });
+    const auto isRight = [] {
+        const World::Snapshot state = World::Get().Read();
+        return std::ranges::all_of(state->namespaces, [](const SimulatedHost::Namespace& known) {
+            return known.autoUnmap == (known.reclaimable > 101);
+        });
+    };
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_TRUE(isRight());
+    FailEachCall(
+        [] {
+            ChangeHost([](Host& state) {
+                for (SimulatedHost::Namespace& known : state.namespaces) {
+                    known.reclaimable = 100 + (known.reclaimable - 100 + 1) % 12;
+                }
+            });
+        },
+        [] { DrivenClock::Advance(300 * kSecond); },
+        [&](bool isDisturbed) {
+            if (isDisturbed) DrivenClock::Advance(300 * kSecond);
+            EXPECT_TRUE(isRight());
+        });
+}
+
+TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
+    AddObject(kObject, "h1 b d");
+    const auto fitness = [] {
+        QuilmQuery query{};
+        query.type = QUILM_TYPE_NODE_FITNESS;
+        query.flags = QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid;
+        QuilmFullEntry entry;
+        QuilmPayload<QuilmNodeFitness> record;
+        EXPECT_EQ(QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out()), KELM_OK);
+        EXPECT_EQ(record.Read(*entry), KELM_OK);
+        return record->fitness;
+    };
+    const auto setStale = [](std::uint64_t bytes) {
+        for (const char* node : {"b", "d"}) SetBytesToSync(node, bytes);
+    };
+    FailEachCall(
+        [&] {
+            setStale(0);
+            DrivenClock::Advance(5 * kSecond);
+            EXPECT_EQ(fitness(), 0U);
+        },
+        [&] {
+            setStale(1000);
+            Get<NodeFitness>().PostLocalObjectUpdate(nullptr, KELM_EOVERFLOW);
+            DrivenClock::Advance(3 * kSecond);
+        },
+        [&](bool isDisturbed) {
+            if (isDisturbed) DrivenClock::Advance(5 * kSecond);
+            EXPECT_EQ(fitness(), 1U);
+        });
+}
+
+TEST_F(ObjectServices, AReplicatedFileIsTheOldOrTheNewOne) {
+    const std::string snapshot = "5a000000-0000-0000-0000-000000000001";
+    const std::string target = "/bvfs/volumes/replicas";
+    Get<PexaService::SnapSvcDltTransport>().Create();
+    DrivenClock::Settle();
+    const auto sync = [&](const std::string& text) {
+        SimulatedHost::StartSync(
+            {.snapshot = snapshot,
+             .target = target,
+             .machines = {{kObject, {{.path = "vm1.zelt", .bytes = text}, {DP_NVRAM, "vm1.nvram", text}}}}});
+        DrivenClock::Advance(kSecond);
+    };
+    std::size_t count = 0;
+    FailEachCall(
+        [&] {
+            sync("old");
+            ASSERT_EQ(SimulatedHost::ListFinishedSyncs().size(), ++count);
+            ASSERT_EQ(SimulatedHost::ListFinishedSyncs().back().status, 0U);
+        },
+        [&] { sync("newer"); },
+        [&](bool isDisturbed) {
+            const std::vector<SimulatedHost::FinishedSync> ended = SimulatedHost::ListFinishedSyncs();
+            ASSERT_EQ(ended.size(), ++count);
+            const bool isDone = ended.back().status == 0;
+            EXPECT_TRUE(isDone || isDisturbed);
+            for (const char* name : {"/vm1.zelt", "/vm1.nvram"}) {
+                const std::string text =
+                    Welmo::System::ReadFile(std::string(target).append("/").append(snapshot).append(name));
+                EXPECT_TRUE(text == "newer" || (!isDone && text == "old")) << text;
+            }
+        });
+}
+
+}  // namespace
+}  // namespace Hostsvc
