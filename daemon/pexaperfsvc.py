@@ -86,6 +86,10 @@ class PexaSystemEx:
     def AbortWipeDisk(self, disks):
         return provider.AbortWipeDisk(disks)
 
+    def ConvertObjectsForEncryption(self, timeout):
+        return start("kor.host.PexaSystemEx.convertObjectsForEncryption", provider.ConvertObjectsForEncryption,
+                     timeout or 0, cancelable=True)
+
 
 class DiskManagementSystem:
     """The disks of the host's storage pool."""

@@ -285,6 +285,28 @@ show()
 """, before=REFUSE_ENTRY)
         self.assertEqual(lines, ["1 []", "1 [6]", "0 [0]"])
 
+    def test_a_conversion_is_taken_up_after_a_kill(self):
+        self.run_daemon(0, f"""
+provider.JoinCluster({CLUSTER!r}, 0, "", 0)
+control("addNode", cluster={CLUSTER!r}, name="b", disks=1, gb=1000)
+for number in range(4):
+    control("addObject", uuid=f"0b000000-0000-0000-0000-{{number:012}}", on="b")
+    control("setObject", uuid=f"0b000000-0000-0000-0000-{{number:012}}", field="generation", value=1)
+control("set", name="convertSeconds", value=12)
+start("convert", provider.ConvertObjectsForEncryption, 0)
+ardelbridge.advance_time(25)
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+        lines, _ = self.run_daemon(30, """
+task = start("convert", provider.ConvertObjectsForEncryption, 0)
+ardelbridge.advance_time(22)
+print(ardelbridge.call(task, "GetInfo").progress)
+ardelbridge.advance_time(310)
+entry, = control("entries", type="QUILM_CLUSTER_ENCR_STATE")
+print(ardelbridge.call(task, "GetInfo").state, '"state":3' in entry)
+""")
+        self.assertEqual(lines, ["50", f"{SUCCESS} True"])
+
     def test_a_stop_claims_nothing_that_is_being_erased(self):
         _, code = self.run_daemon(0, """
 control("set", name="personality", value=2)

@@ -25,11 +25,11 @@ bool FollowHost(HostConversions& hosts, const PEXAUUID& host, const QuilmHostEnc
     return true;
 }
 
-ConversionStep DecideConversionStep(const HostConversions& hosts, const ConversionLimits& limits, std::int64_t start,
-                                    std::int64_t now) {
+ConversionStep DecideConversionStep(const HostConversions& hosts, const ConversionTimes& times,
+                                    const ConversionLimits& limits, std::int64_t now) {
     using enum ConversionStep::Action;
     ConversionStep step;
-    std::int64_t lastChange = start;
+    std::int64_t lastChange = times.start;
     bool isFinished = !hosts.empty();
     for (const auto& [uuid, host] : hosts) {
         lastChange = std::max(lastChange, host.lastChange);
@@ -46,12 +46,13 @@ ConversionStep DecideConversionStep(const HostConversions& hosts, const Conversi
         if (limits.noUpdate == 0 || silence < limits.noUpdate) continue;
         return {.action = End, .silentHost = uuid, .silence = silence};
     }
-    if (limits.total != 0 && now - start > limits.total) return {.action = End};
+    if (limits.total != 0 && now - times.start > limits.total) return {.action = End};
 
     const std::uint64_t bytes = step.bytesDone + step.bytesLeft;
     if (isFinished) {
         step.percent = kAlmostDone;
-        if (now - lastChange >= kQuiescePeriod) step.action = CheckObjects;
+        step.quietSince = times.quietSince && *times.quietSince >= lastChange ? times.quietSince : now;
+        if (now - *step.quietSince >= kQuiescePeriod) step.action = CheckObjects;
     } else if (bytes != 0) {
         step.percent = std::min(static_cast<int>(step.bytesDone * 100 / bytes), kAlmostDone);
     }

@@ -22,6 +22,11 @@ using HostConversions = std::map<PEXAUUID, HostConversion>;
 /// Takes over what a host says now. True: that is new.
 bool FollowHost(HostConversions& hosts, const PEXAUUID& host, const QuilmHostEncrStateEntry& counts, std::int64_t now);
 
+struct ConversionTimes {
+    std::int64_t start = 0;
+    std::optional<std::int64_t> quietSince{};  // all hosts had finished, and still have
+};
+
 /// 0 means no limit.
 struct ConversionLimits {
     std::int64_t total = 0;     // for all of it
@@ -35,6 +40,7 @@ struct ConversionStep {
         End,           // it takes too long
     };
     Action action = Action::Wait;
+    std::optional<std::int64_t> quietSince{};  // for the next step
     int percent = 0;
     std::uint64_t bytesDone = 0;
     std::uint64_t bytesLeft = 0;
@@ -42,8 +48,8 @@ struct ConversionStep {
     std::optional<PEXAUUID> silentHost{};  // that ends it,
     std::int64_t silence = 0;              // after so long
 };
-/// What a conversion that began at `start` has come to.
-ConversionStep DecideConversionStep(const HostConversions& hosts, const ConversionLimits& limits, std::int64_t start,
-                                    std::int64_t now);
+/// What the conversion has come to.
+ConversionStep DecideConversionStep(const HostConversions& hosts, const ConversionTimes& times,
+                                    const ConversionLimits& limits, std::int64_t now);
 
 }  // namespace Hostsvc

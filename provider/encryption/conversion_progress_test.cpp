@@ -19,14 +19,20 @@ Host Counts(std::int64_t since, std::uint64_t bytesDone, std::uint64_t bytesLeft
     return {since, QuilmHostEncrStateEntry{0, left, bytesDone, bytesLeft, failed, 0}};
 }
 
-std::string Decide(const std::vector<Host>& given, const ConversionLimits& limits, std::int64_t seconds) {
+constexpr int kNever = -1;
+
+std::string Decide(const std::vector<Host>& given, const ConversionLimits& limits, int quietSince,
+                   std::int64_t seconds) {
     HostConversions hosts;
     for (const Host& host : given) {
         hosts[PEXAUUID{{hosts.size(), 0}}] = {.counts = host.counts, .lastChange = kStart + host.since};
     }
-    const ConversionStep step = DecideConversionStep(hosts, limits, kStart, kStart + seconds);
+    ConversionTimes times{.start = kStart};
+    if (quietSince != kNever) times.quietSince = kStart + quietSince;
+    const ConversionStep step = DecideConversionStep(hosts, times, limits, kStart + seconds);
     std::string text = std::to_string(step.percent);
-    if (step.action == ConversionStep::Action::CheckObjects) text += step.hasFailures ? " failures" : " check";
+    if (step.quietSince) text += " quiet since " + std::to_string(*step.quietSince - kStart);
+    if (step.action == ConversionStep::Action::CheckObjects) text += step.hasFailures ? ", failures" : ", check";
     if (step.action == ConversionStep::Action::End) {
         return step.silentHost ? "silent " + std::to_string(step.silentHost->words[0]) : "late";
     }
@@ -40,26 +46,30 @@ TEST(ConversionStep, FollowsFromWhatTheHostsSay) {
         const char* name;
         std::vector<Host> hosts;
         ConversionLimits limits;
+        int quietSince;
         std::int64_t seconds;
         std::string expected;
     };
+    const std::vector<Host> finished = {Counts(5, 1, 0, 0), Counts(8, 0, 0, 0)};
     for (const Case& c : {
-             Case{"nobody is known", {}, none, 9000, "0"},
-             Case{"nobody has said anything", {{0}, {0}}, none, 9000, "0"},
-             Case{"half of the bytes", {Counts(9, 30, 10, 1), Counts(9, 20, 40, 2)}, none, 10, "50"},
-             Case{"one has finished, the other hasn't begun", {Counts(9, 1, 0, 0), {9}}, none, 9000, "99"},
-             Case{"quiet for 299 s", {Counts(5, 1, 0, 0), Counts(10, 0, 0, 0)}, none, 309, "99"},
-             Case{"quiet for 300 s", {Counts(5, 1, 0, 0), Counts(10, 0, 0, 0)}, none, 310, "99 check"},
-             Case{"what failed counts as left", {Counts(5, 1, 0, 0), Counts(10, 1, 9, 0, 3)}, none, 310, "99 failures"},
-             Case{"one hasn't got on for 599 s", {Counts(700, 1, 9, 1), Counts(101, 1, 9, 1)}, both, 700, "10"},
-             Case{"one hasn't got on for 600 s", {Counts(700, 1, 9, 1), Counts(100, 1, 9, 1)}, both, 700, "silent 1"},
-             Case{"one never said anything", {{0}, Counts(500, 1, 9, 1)}, both, 600, "silent 0"},
-             Case{"who has finished may be silent", {Counts(0, 9, 0, 0), Counts(900, 1, 9, 1)}, both, 900, "52"},
-             Case{"an hour has passed", {Counts(3590, 1, 9, 1)}, both, 3600, "10"},
-             Case{"more than an hour has passed", {Counts(3590, 1, 9, 1)}, both, 3601, "late"},
+             Case{"nobody is known", {}, none, kNever, 9000, "0"},
+             Case{"nobody has said anything", {{0}, {0}}, none, kNever, 9000, "0"},
+             Case{"half of the bytes", {Counts(9, 30, 10, 1), Counts(9, 20, 40, 2)}, none, 5, 10, "50"},
+             Case{"one has finished, the other not begun", {Counts(9, 1, 0, 0), {9}}, none, kNever, 9000, "99"},
+             Case{"all have finished", finished, none, kNever, 10, "99 quiet since 10"},
+             Case{"quiet for 299 s", finished, none, 10, 309, "99 quiet since 10"},
+             Case{"quiet for 300 s", finished, none, 10, 310, "99 quiet since 10, check"},
+             Case{"there was more to do", {Counts(200, 1, 0, 0)}, none, 10, 310, "99 quiet since 310"},
+             Case{"failures are left", {Counts(5, 1, 9, 0, 3)}, none, 10, 310, "99 quiet since 10, failures"},
+             Case{"silent for 599 s", {Counts(700, 1, 9, 1), Counts(101, 1, 9, 1)}, both, kNever, 700, "10"},
+             Case{"silent for 600 s", {Counts(700, 1, 9, 1), Counts(100, 1, 9, 1)}, both, kNever, 700, "silent 1"},
+             Case{"one never said anything", {{0}, Counts(500, 1, 9, 1)}, both, kNever, 600, "silent 0"},
+             Case{"who has finished may be silent", {Counts(0, 9, 0, 0), Counts(900, 1, 9, 1)}, both, 5, 900, "52"},
+             Case{"an hour has passed", {Counts(3590, 1, 9, 1)}, both, kNever, 3600, "10"},
+             Case{"more than an hour has passed", {Counts(3590, 1, 9, 1)}, both, kNever, 3601, "late"},
          }) {
         SCOPED_TRACE(c.name);
-        EXPECT_EQ(Decide(c.hosts, c.limits, c.seconds), c.expected);
+        EXPECT_EQ(Decide(c.hosts, c.limits, c.quietSince, c.seconds), c.expected);
     }
 }
 

@@ -83,12 +83,12 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
             _current->task = request->task;
             return;
         }
-        StartLocked(clusterUuid, key, timeoutSeconds, task);
+        BeginLocked(clusterUuid, key, timeoutSeconds, task);
     }
     ScheduleProgressUpdate();
 }
 
-void ObjectConversions::StartLocked(const std::string& clusterUuid, const DataKeyId& key, int timeoutSeconds,
+void ObjectConversions::BeginLocked(const std::string& clusterUuid, const DataKeyId& key, int timeoutSeconds,
                                     Kor::Task* task) {
     const Conversion conversion(new ObjectConversionTask(clusterUuid, key, timeoutSeconds, _logger));
     const ConversionEntries& entries = conversion->entries;
@@ -102,7 +102,7 @@ void ObjectConversions::StartLocked(const std::string& clusterUuid, const DataKe
     entries.CleanupAllHostEncrStateEntries();
     entries.PublishQuilmClusterEncrStateEntry(key, ConversionState::InProgress);
     _logger->Log(Welmo::LEVEL_VERBOSE, "Convert objects arbitrator host: %1", FormatUuidLogArg(&entries.GetSelf()));
-    conversion->start = GetSeconds();
+    conversion->times.start = GetSeconds();
     conversion->task = task;
     _current = conversion;
 }
@@ -202,7 +202,8 @@ void ObjectConversions::ScheduleProgressUpdate() {
 ConversionStep ObjectConversions::DecideStepLocked() const {
     ConversionLimits limits = _current->limits;
     limits.noUpdate = ReadNoUpdateTimeout(*_logger);
-    const ConversionStep step = DecideConversionStep(_current->hosts, limits, _current->start, GetSeconds());
+    const ConversionStep step = DecideConversionStep(_current->hosts, _current->times, limits, GetSeconds());
+    _current->times.quietSince = step.quietSince;
     if (step.action != ConversionStep::Action::End) return step;
     if (step.silentHost) {
         _logger->Log(Welmo::LEVEL_ERROR,

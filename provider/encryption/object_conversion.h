@@ -19,7 +19,7 @@ struct ObjectConversionTask : Welmo::ObjectImpl {
     const DataKeyId key;
     ConversionLimits limits;
     ConversionEntries entries;
-    std::int64_t start = 0;
+    ConversionTimes times;
     HostConversions hosts;
     Welmo::Ref<Kor::Task> task;  // that shows the progress and gets the end
 };
@@ -61,7 +61,7 @@ private:
 
     static const Outcome kSucceeded, kFailed, kAborted, kReplaced;
 
-    void StartLocked(const std::string& clusterUuid, const DataKeyId& key, int timeoutSeconds, Kor::Task* task)
+    void BeginLocked(const std::string& clusterUuid, const DataKeyId& key, int timeoutSeconds, Kor::Task* task)
         REQUIRES(_turn);
     /// Throws when another host is at work on another key.
     void CheckNoOther(const ConversionEntries& entries, const DataKeyId& key) const;

@@ -273,7 +273,7 @@ TEST_F(ObjectConversionTest, StopEndsTheTask) {
 TEST_F(ObjectConversionTest, EachPlatformCallMayFail) {
     const Host fresh = *World::Get().Read();
     std::vector<std::string> calls;
-    for (const int undisturbed : {0, 370}) {
+    for (const int undisturbed : {0, 375}) {
         SCOPED_TRACE(undisturbed);
         const auto run = [&](const std::function<void()>& inject) -> std::string {
             CallGate::Reset();

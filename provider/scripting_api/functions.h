@@ -33,6 +33,9 @@ PyObject* PyAbortWipeDisk(PyObject* arguments);
 PyObject* PyAddStoragePoolDisk(PyObject* arguments);
 PyObject* PyDeleteStoragePoolDisk(PyObject* arguments);
 
+// Encryption of the host's data.
+PyObject* PyConvertObjectsForEncryption(PyObject* arguments);
+
 // The host's state and configuration.
 PyObject* PyRefreshPexaSystem(PyObject* arguments);
 PyObject* PyGetConfig(PyObject* arguments);
