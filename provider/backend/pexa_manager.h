@@ -21,6 +21,8 @@
 
 namespace Pexasvc {
 
+struct EncryptionUpdateSpec;  // encryption.h
+
 using DiskMappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
 using DiskMapResults = Ardel::DataArray<Kor::Pexa::Host::DiskMapResult>;
 using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
@@ -145,6 +147,13 @@ public:
     bool AddKelmnic(const std::string& name, const std::string& trafficType);
     /// False: it doesn't carry it.
     bool RemoveKelmnic(const std::string& name, const std::string& trafficType);
+
+    // Encryption. These throw PexaCtlException.
+
+    /// All of it; every field is set. With refresh the kernel looks at itself anew first.
+    [[nodiscard]] EncryptionUpdateSpec GetEncryptionInfo(bool refresh) const;
+    /// For disk groups. Turning encryption on, or changing keys, is complete with the claim that is returned.
+    [[nodiscard]] ClaimUnmountedDGReq UpdateEncryption(const EncryptionUpdateSpec& specification);
 
     /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
     /// mount. False: try again later.
