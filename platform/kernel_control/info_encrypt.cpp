@@ -175,8 +175,7 @@ void PexaInfoEncrypt::UpdateKmsServerCerts(const std::vector<std::string>& certs
 
 std::vector<std::string> PexaInfoEncrypt::UpdateKms(const std::vector<KmsInfo>& servers, bool) const {
     EnterGate("PexaInfoEncrypt.UpdateKms");
-    if (servers.empty()) throw PexaCtlException("There are no key servers in the list");
-    const std::string& cluster = servers.front().keyProviderId;
+    const std::string cluster = servers.empty() ? "" : servers.front().keyProviderId;
     std::set<std::string> others;
     World::Get().Apply([&](Host& state) {
         std::vector<KeyServer>& known = state.encryption.servers;
@@ -187,6 +186,7 @@ std::vector<std::string> PexaInfoEncrypt::UpdateKms(const std::vector<KmsInfo>& 
             known.push_back({cluster, server.name, server.address, server.port, server.skip});
         }
     });
+    if (servers.empty()) return {others.begin(), others.end()};
     Secrets& secrets = GetSecrets();
     const ScopedLock lock(secrets.mutex);
     std::vector<Settings>& settings = secrets.settings[cluster];

@@ -93,7 +93,8 @@ public:
 
     void UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool replace) const;
     void UpdateKmsServerCerts(const std::vector<std::string>& certs, bool replace) const;
-    /// Returns the other clusters of key servers that the host still knows.
+    /// Returns the other clusters of key servers that the host still knows; for an empty list, which changes nothing,
+    /// all.
     std::vector<std::string> UpdateKms(const std::vector<HostCtl::Pexa::KmsInfo>& servers, bool replace) const;
     /// Forgets these clusters, except the configured one.
     void ClearOldEncryptionConfig(const std::vector<std::string>& clusters) const;
