@@ -5,11 +5,16 @@
 #include "platform/kernel_control/uuids.h"
 #include "provider/directory/object_state.h"
 #include "provider/directory/quilm_util.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/monitors/object_states.h"
 #include "provider/util/kernel_status.h"
 
 namespace Hostsvc {
 
+using HostCtl::Lib::Pexa::PexaCtlException;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using Welmo::Ref;
+using Welmo::System::ScopedLock;
 
 HostSite HostSite::Read(const KelmCtl::Pexa::PexaInfo& kernel) {
     HostSite site;
@@ -20,14 +25,86 @@ HostSite HostSite::Read(const KelmCtl::Pexa::PexaInfo& kernel) {
     return site;
 }
 
-uint8_t ReadLocality::GetVmSiteComplianceState(const std::vector<std::string>& objects, const HostSite& site) const {
+void ReadLocality::RefreshLocked() {
+    if (HostSite::Read(*_kernel).isStretched) {
+        RegisterObjectConfigStatusCallback();
+    } else {
+        UnregisterObjectConfigStatusCallback();
+    }
+}
+
+void ReadLocality::Stop() {
+    _readChanged.Stop();
+    UnregisterObjectConfigStatusCallback();
+}
+
+void ReadLocality::RegisterObjectConfigStatusCallback() {
+    {
+        const ScopedLock guard(_lock);
+        if (std::exchange(_isRegistered, true)) return;
+    }
+    PexaObjectStateMonitor::GetInstance()->SetObjConfigStatusCallback(
+        [self = Ref<ReadLocality>(this)](const PEXAUUID& object, const PEXAUUID& cluster, bool isFollowed) {
+            self->PexaObjectConfigStatusCallback(object, cluster, isFollowed);
+        });
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Register PexaObjectConfigStatusCallback done");
+}
+
+void ReadLocality::UnregisterObjectConfigStatusCallback() {
+    {
+        const ScopedLock guard(_lock);
+        if (!std::exchange(_isRegistered, false)) return;
+        _followed.clear();
+    }
+    PexaObjectStateMonitor::GetInstance()->SetObjConfigStatusCallback(nullptr);
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Unregister PexaObjectConfigStatusCallback done");
+}
+
+void ReadLocality::PexaObjectConfigStatusCallback(const PEXAUUID& object, const PEXAUUID& cluster, bool isFollowed) {
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Enter PexaObjectConfigStatusCallback object %1, ontrack %2",
+                 FormatUuidLogArg(&object), isFollowed);
+    {
+        const ScopedLock guard(_lock);
+        if (!_isRegistered) return;  // a late call
+        if (!isFollowed) {
+            _followed.erase(object);
+            return;
+        }
+        _followed[object] = {.cluster = cluster, .change = ++_lastChange};
+    }
+    _readChanged.Request([self = Ref<ReadLocality>(this)] { self->ReadChangedObjects(); });
+}
+
+void ReadLocality::ReadChangedObjects() {
+    std::vector<std::pair<PEXAUUID, PEXAUUID>> changed;
+    {
+        const ScopedLock guard(_lock);
+        for (const auto& [object, followed] : _followed) {
+            if (!followed.state) changed.emplace_back(object, followed.cluster);
+        }
+    }
+    const HostSite site = HostSite::Read(*_kernel);
+    for (const auto& [object, cluster] : changed) {
+        try {
+            GetObjectSiteComplianceState(object, cluster, site);
+        } catch (const PexaCtlException& e) {  // then it is read for the next query
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to post readlocality update for object %1: %2",
+                         FormatUuidLogArg(&object), e);
+        }
+    }
+}
+
+uint8_t ReadLocality::GetVmSiteComplianceState(const std::vector<std::string>& objects, const HostSite& site) {
     uint8_t state = BOTH_SITES;
     for (const std::string& text : objects) {
         const size_t end = text.find("##");
         const std::string object = text.substr(0, end);
+        const std::string cluster = end != std::string::npos ? text.substr(end + 2) : "";
         try {
-            state &= GetObjectSiteComplianceState(object, end != std::string::npos ? text.substr(end + 2) : "", site);
-        } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+            state &= GetObjectSiteComplianceState(PexaUtil::StringToPexaUuid(object),
+                                                  cluster.empty() ? site.cluster : PexaUtil::StringToPexaUuid(cluster),
+                                                  site);
+        } catch (const PexaCtlException& e) {
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to get read locality stats for object %1: %2", object, e);
         }
         if (state == NO_SITE) {
@@ -38,19 +115,37 @@ uint8_t ReadLocality::GetVmSiteComplianceState(const std::vector<std::string>& o
     return state;
 }
 
-uint8_t ReadLocality::GetObjectSiteComplianceState(const std::string& object, const std::string& cluster,
-                                                   const HostSite& site) const {
-    const PEXAUUID uuid = PexaUtil::StringToPexaUuid(object);
-    const PEXAUUID clusterUuid = cluster.empty() ? site.cluster : PexaUtil::StringToPexaUuid(cluster);
-    uint8_t state = NO_SITE;
-    const std::optional<PEXAUUID> affinity = GetSiteAffinity(clusterUuid, site);
-    if (!affinity) {
-        _logger->Log(Welmo::LEVEL_WARNING, "The site affinity for remote object : %1 is null.", object);
+uint8_t ReadLocality::GetObjectSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster,
+                                                   const HostSite& site) {
+    const std::optional<PEXAUUID> affinity = GetSiteAffinity(cluster, site);
+    uint64_t change = 0;
+    {
+        const ScopedLock guard(_lock);
+        if (const auto known = _followed.find(object); known != _followed.end() && known->second.cluster == cluster) {
+            if (known->second.state && known->second.affinity == affinity) return *known->second.state;
+            change = known->second.change;
+        }
     }
-    if (!affinity || ReadSiteComplianceFromConfigStatus(uuid, clusterUuid, *affinity, state) != KELM_OK) {
+    const uint8_t state = ComputeSiteComplianceState(object, cluster, affinity);
+    const ScopedLock guard(_lock);
+    if (const auto known = _followed.find(object); known != _followed.end() && known->second.change == change) {
+        known->second.state = state;
+        known->second.affinity = affinity;
+    }
+    return state;
+}
+
+uint8_t ReadLocality::ComputeSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster,
+                                                 const std::optional<PEXAUUID>& affinity) const {
+    uint8_t state = NO_SITE;
+    if (!affinity) {
+        _logger->Log(Welmo::LEVEL_WARNING, "The site affinity for remote object : %1 is null.",
+                     FormatUuidLogArg(&object));
+    }
+    if (!affinity || ReadSiteComplianceFromConfigStatus(object, cluster, *affinity, state) != KELM_OK) {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to get siteComplianceState from CONFIG_STATUS for object %1",
-                     object);
-        PexaUtil::ComputeObjectActiveReadLocality(object, state);
+                     FormatUuidLogArg(&object));
+        PexaUtil::ComputeObjectActiveReadLocality(PexaUuidToText(object), state);
     }
     return state & BOTH_SITES;
 }
