@@ -1,0 +1,132 @@
+#include "provider/encryption/object_check.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/directory/object_configuration.h"
+#include "platform/directory/testing/directory.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/config.h"
+#include "platform/runtime/driven_clock.h"
+
+using namespace Quilm::Test;
+using Welmo::CallGate;
+
+namespace Hostsvc {
+namespace {
+
+constexpr std::uint32_t kServing = 0x3;
+constexpr std::uint32_t kOdd = 0x100;  // the lowest bit of the generation
+constexpr std::uint32_t kCompliant = 0x200;
+constexpr std::uint32_t kEncrypted = 0x400;
+
+class ObjectCheckTest : public testing::Test {
+protected:
+    ObjectCheckTest() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        directory.SetNodeUuid(kThisNode);
+        directory.JoinCluster(kCluster);
+        CallGate::Reset();  // it listens from now on
+    }
+
+    void WriteStatus(std::uint32_t state, std::uint32_t deleteState = 0, bool isHealthy = true) {
+        PexaConfigurationPolicyState record{};
+        record.state = state;
+        record.deleteState = deleteState;
+        record.statePresent = record.deleteStatePresent = 1;
+        QUILMEntryHeader header = status;
+        if (!isHealthy) header.flags = 0;
+        directory.WriteEntry(kCluster, header, MakePayload(record));
+    }
+    void WriteProfile(std::string name) {
+        PexaConfigurationPolicy record{};
+        record.gavroProfileName = name.data();
+        record.gavroProfileNamePresent = 1;
+        directory.WriteEntry(kCluster, Header(QUILM_TYPE_POLICY, Uuid(1)), MakePayload(record));
+    }
+    void WriteConfiguration(std::uint32_t flags) {
+        PexaDobmNode root{};
+        root.configFlags = flags;
+        directory.WriteEntry(kCluster, Header(QUILM_TYPE_DOBM_OBJECT, Uuid(1)), MakeConfigurationPayload({root}));
+    }
+    static bool Check(const std::string& dekId, std::uint32_t generation) {
+        return AreObjectsEncCompliant(PexaUuidToText(kCluster), {dekId, generation},
+                                      *Welmo::Service::Logger::sDefaultLogger);
+    }
+
+    const Welmo::Test::DrivenClock clock;
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    const QUILMEntryHeader status = Header(QUILM_TYPE_CONFIG_STATUS, Uuid(1), kOtherNode);
+};
+
+TEST_F(ObjectCheckTest, ComparesWhatAnObjectSaysOfItsKey) {
+    EXPECT_TRUE(Check("d1", 1)) << "there is no object";
+    struct Case {
+        std::uint32_t state;
+        const char* dekId;
+        std::uint32_t generation;
+        bool isInOrder;
+    };
+    for (const Case& c : {
+             Case{kCompliant | kEncrypted | kOdd, "d1", 1, true},
+             Case{kCompliant | kEncrypted, "d1", 2, true},
+             Case{kCompliant | kEncrypted | kOdd, "d1", 3, true},
+             Case{kCompliant | kEncrypted | kOdd, "d1", 2, false},
+             Case{kEncrypted | kOdd, "d1", 1, false},
+             Case{kCompliant | kOdd, "d1", 1, false},
+             Case{kCompliant | kOdd, "", 1, true},
+             Case{kCompliant | kEncrypted | kOdd, "", 1, false},
+         }) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.state << " " << c.dekId << " " << c.generation);
+        WriteStatus(kServing | c.state);
+        EXPECT_EQ(Check(c.dekId, c.generation), c.isInOrder);
+    }
+    directory.WriteEntry(kCluster, status, {1, 2, 3});
+    EXPECT_FALSE(Check("d1", 1)) << "the entry is damaged";
+}
+
+// Nobody can convert them now; only some of them may be left out.
+TEST_F(ObjectCheckTest, AnObjectThatCannotBeReachedCounts) {
+    for (const bool isHealthy : {true, false}) {
+        SCOPED_TRACE(isHealthy);
+        WriteStatus(0, 0, isHealthy);
+        EXPECT_FALSE(Check("d1", 1));
+        WriteConfiguration(0);
+        EXPECT_FALSE(Check("d1", 1));
+        WriteConfiguration(DOBM_CONFIG_FLAG_IGNORE_FOR_DISK_DECOM);
+        EXPECT_TRUE(Check("d1", 1));
+        WriteProfile("Gold");
+        EXPECT_FALSE(Check("d1", 1));
+        WriteProfile("QUENN_Profile_DO_NOT_MODIFY");
+        EXPECT_TRUE(Check("d1", 1));
+        for (const std::uint8_t type : {QUILM_TYPE_POLICY, QUILM_TYPE_DOBM_OBJECT}) {
+            directory.RemoveEntry(kCluster, Header(type, Uuid(1)));
+        }
+    }
+    WriteStatus(0, 1);
+    EXPECT_TRUE(Check("d1", 1)) << "it is being deleted";
+}
+
+TEST_F(ObjectCheckTest, WaitsForAnOwnerToComeBack) {
+    const std::uint32_t converted = kServing | kCompliant | kEncrypted | kOdd;
+    for (const char* what : {"comes back", "is gone", "stays away"}) {
+        SCOPED_TRACE(what);
+        WriteStatus(converted, 0, false);
+        const std::string text = what;
+        // The walk's own look comes first.
+        CallGate::Fail(
+            "QUILM_FindFullEntryByQueryForCluster", "CONFIG_STATUS",
+            [&] {
+                if (text == "comes back") WriteStatus(converted);
+                if (text == "is gone") directory.RemoveEntry(kCluster, status);
+            },
+            3);
+        const std::int64_t start = Welmo::Clock::MonotonicMicros();
+        EXPECT_EQ(Check("d1", 1), text != "stays away");
+        EXPECT_EQ((Welmo::Clock::MonotonicMicros() - start) / 1'000'000, text == "stays away" ? 5 : 2);
+    }
+}
+
+}  // namespace
+}  // namespace Hostsvc
