@@ -86,6 +86,9 @@ class PexaSystemEx:
     def AbortWipeDisk(self, disks):
         return provider.AbortWipeDisk(disks)
 
+    def GenerateClusterKeys(self, config, operation):
+        return provider.GenerateClusterKeys(config, operation or "")
+
     def ConvertObjectsForEncryption(self, timeout):
         return start("kor.host.PexaSystemEx.convertObjectsForEncryption", provider.ConvertObjectsForEncryption,
                      timeout or 0, cancelable=True)

@@ -107,10 +107,39 @@ class Conversion(scenario.Scenario):
         entry, = entries("QUILM_CLUSTER_ENCR_STATE")
         self.assertEqual((entry["state"], entry["arbiHost"]), (3, A))
 
+
+class Keys(scenario.Scenario):
+    """Whoever has them can read the cluster's data."""
+
+    spec = types.Kor.Pexa.Host.EncryptionInfo(kekId="k1", clientKey="secret", clientCert="cert", kmipServers=[
+        types.Kor.Encryption.KmipServerSpec(
+            clusterId=types.Kor.Encryption.KeyProviderId(id="kms-a"),
+            info=types.Kor.Encryption.KmipServerInfo(name="a", address="10.0.0.1", port=5696))])
+
+    def generate(self, operation, by=client):
+        return by.call("pexaSystemEx", "GenerateClusterKeys", self.spec, operation)
+
+    def test_generating_them(self):
+        for operation in "enablement", None:
+            keys = self.generate(operation)
+            self.assertEqual(keys.kekId, "k1")
+            self.assertTrue(keys.wrappedDek and keys.dekVerifier)
+        with self.assertRaises(types.Kor.Fault.PexaFault) as context:
+            self.generate("deepRekey")
+        self.assertRegex(context.exception.faultMessages[0].key, "encryptiondisabled$")
+        control("keyServer", cluster="kms-a", reachable=False)
+        self.addCleanup(control, "keyServer", cluster="kms-a", reachable=True)
+        with self.assertRaisesRegex(types.Ardel.RuntimeFault, "can't be reached"):
+            self.generate("enablement")
+        for value in None, types.Kor.Host.ScsiDisk(canonicalName="h1"):
+            with self.assertRaisesRegex(Exception, "EncryptionInfo"):
+                provider.GenerateClusterKeys(value, "enablement")
+
     def test_who_may(self):
         nobody = ardelbridge.connect(SOCKET, user="nobody")
-        with self.assertRaises(types.Ardel.Fault.AccessDenied):
-            convert(by=nobody)
+        for request in lambda: self.generate("enablement", nobody), lambda: convert(by=nobody):
+            with self.assertRaises(types.Ardel.Fault.AccessDenied):
+                request()
 
 
 if __name__ == "__main__":

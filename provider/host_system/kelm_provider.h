@@ -12,6 +12,7 @@
 #include "provider/disks/disk_groups.h"
 #include "provider/disks/rebuild.h"
 #include "provider/disks/storage_pool.h"
+#include "provider/encryption/cluster_keys.h"
 #include "provider/encryption/object_conversion.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/capacity_events.h"
@@ -123,6 +124,10 @@ public:
         return _wipes->AbortWipeDisk(disks);
     }
 
+    Welmo::Ref<Kor::Pexa::Host::ClusterKeys> GenerateClusterKeys(const Kor::Pexa::Host::EncryptionInfo& information,
+                                                                 const std::string& operation) override {
+        return Hostsvc::GenerateClusterKeys(*_pexaInfo, information, operation, *_logger);
+    }
     void ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task) override {
         _objectConversions->ConvertObjectsForEncryption(timeoutSeconds, task);
     }

@@ -84,6 +84,9 @@ public:
     virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::WipeDiskStatus>> QueryWipeDiskStatus(const Names& disks) = 0;
     virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::AbortWipeDiskStatus>> AbortWipeDisk(const Names& disks) = 0;
 
+    /// What the whole cluster is configured with next. Whoever gets it can read the cluster's data.
+    virtual Welmo::Ref<Kor::Pexa::Host::ClusterKeys> GenerateClusterKeys(
+        const Kor::Pexa::Host::EncryptionInfo& information, const std::string& operation) = 0;
     /// Brings all objects of the cluster under its present data key. Returns when that is under way, and ends the task
     /// when it is done. Of two such calls for the same key the second takes the work over. 0 seconds mean no time-out.
     virtual void ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task) = 0;

@@ -101,6 +101,7 @@ PyMethodDef* GetFunctionTable() {
         Function<"AbortWipeDisk", PyAbortWipeDisk>(METH_VARARGS, "Abort outstanding wipe disk request."),
         Function<"QueueThrottledNotify", PyQueueThrottledNotify>(METH_VARARGS, "Queue throttled notify item."),
         Function<"SetPhonehomeCallback", PySetPhonehomeCallback>(METH_VARARGS, "Set callback functin for phonehome."),
+        Function<"GenerateClusterKeys", PyGenerateClusterKeys>(METH_VARARGS, "Generate cluster-level KEK and DEK."),
         Function<"ConvertObjectsForEncryption", PyConvertObjectsForEncryption>(METH_VARARGS,
                                                                                "Convert objects for encryption."),
         Function<"AddStoragePoolDisk", PyAddStoragePoolDisk>(METH_VARARGS, "Add storage pool disks."),

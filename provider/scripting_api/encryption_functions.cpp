@@ -6,6 +6,19 @@
 
 namespace PyPexa {
 
+// Neither logs its arguments or its result, which hold keys.
+
+PyObject* PyGenerateClusterKeys(PyObject* arguments) {
+    static CallCounter counter{"PyGenerateClusterKeys"};
+    const auto [information, operation] = Read<Needed<Kor::Pexa::Host::EncryptionInfo>, std::string>(arguments);
+    Welmo::Ref<Kor::Pexa::Host::ClusterKeys> keys;
+    {
+        const CountedCall call(counter);
+        keys = GetModule().provider->GenerateClusterKeys(*information, operation);
+    }
+    return PyObject_FromArdelAny(keys.Get());
+}
+
 PyObject* PyConvertObjectsForEncryption(PyObject* arguments) {
     static CallCounter counter{"PyConvertObjectsForEncryption"};
     const auto [timeout, taskId] = Read<int, std::string>(arguments);

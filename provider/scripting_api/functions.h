@@ -34,6 +34,7 @@ PyObject* PyAddStoragePoolDisk(PyObject* arguments);
 PyObject* PyDeleteStoragePoolDisk(PyObject* arguments);
 
 // Encryption of the host's data.
+PyObject* PyGenerateClusterKeys(PyObject* arguments);
 PyObject* PyConvertObjectsForEncryption(PyObject* arguments);
 
 // The host's state and configuration.

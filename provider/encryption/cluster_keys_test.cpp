@@ -1,0 +1,96 @@
+#include "provider/encryption/cluster_keys.h"
+
+#include "platform/base_types/encryption.h"
+#include "platform/simulated_host/clusters.h"
+#include "provider/backend/test_host.h"
+
+namespace Hostsvc {
+namespace {
+
+using Kor::Pexa::Host::ClusterKeys;
+using Kor::Pexa::Host::EncryptionInfo;
+using Welmo::Ref;
+
+class ClusterKeysTest : public Pexasvc::BackendTest {
+protected:
+    ClusterKeysTest() {
+        ChangeHost([](SimulatedHost::Host& state) {
+            SimulatedHost::JoinCluster(state, "0c000000-0000-0000-0000-000000000001", SimulatedHost::DATA_NODE, "", 1);
+        });
+    }
+
+    /// With the key servers of this cluster, unless it is empty.
+    static Ref<EncryptionInfo> Describe(const std::string& kekId, const std::string& servers) {
+        Ref<EncryptionInfo> information(new EncryptionInfo);
+        information->kekId = kekId;
+        if (servers.empty()) return information;
+        const Ref<Kor::Encryption::KmipServerSpec> server(new Kor::Encryption::KmipServerSpec);
+        server->clusterId = new Kor::Encryption::KeyProviderId;
+        server->clusterId->id = servers;
+        server->info = new Kor::Encryption::KmipServerInfo;
+        information->GetKmipServers()->push_back(server);
+        return information;
+    }
+    Ref<ClusterKeys> Generate(const std::string& operation, const Ref<EncryptionInfo>& information) const {
+        return GenerateClusterKeys(*kernel, *information, operation, *Welmo::Service::Logger::sDefaultLogger);
+    }
+    /// The whole of it, as an update of the host's configuration does it.
+    void Configure(const ClusterKeys& keys, const std::string& dekId, const std::string& oldDekId) const {
+        const auto& encryption = kernel->GetInfoEncrypt();
+        HostCtl::Pexa::PexaEncryptionConfig config;
+        encryption.SetKekId(keys.kekId, config);
+        encryption.SetKekVerifier(keys.kekVerifier, config);
+        encryption.SetDekId(dekId, config);
+        encryption.SetWrappedDek(keys.wrappedDek, config);
+        encryption.SetDekVerifier(keys.dekVerifier, config);
+        encryption.SetOldDekId(oldDekId, config);
+        encryption.SetOldWrappedDek(keys.oldWrappedDek, config);
+        encryption.SetOldDekVerifier(keys.oldDekVerifier, config);
+        encryption.SetEncryptionEnabled(true, false, config);
+        encryption.UpdateEncryptionConfig(config);
+    }
+
+    const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
+};
+
+// The kernel accepts keys only when they open each other.
+TEST_F(ClusterKeysTest, ServeEachOperation) {
+    const Ref<EncryptionInfo> first = Describe("k1", "kms-a");
+    first->hostKeyId = std::string("h1");
+    const Ref<ClusterKeys> enabling = Generate("enablement", first);
+    EXPECT_EQ(enabling->hostKeyId, "h1");
+    kernel->GetInfoEncrypt().UpdateKms({{.keyProviderId = "kms-a"}}, false);
+    kernel->GetInfoEncrypt().SetKmsClusterId("kms-a");
+    Configure(*enabling, "d1", "");
+
+    const Ref<ClusterKeys> shallow = Generate("shallowRekey", Describe("k2", ""));
+    EXPECT_EQ(shallow->dekVerifier, enabling->dekVerifier);
+    EXPECT_EQ(shallow->hostKeyId, "");
+    Configure(*shallow, "d1", "");
+    const Ref<ClusterKeys> deep = Generate("deepRekey", Describe("k2", ""));
+    EXPECT_EQ(deep->oldDekVerifier, enabling->dekVerifier);
+    EXPECT_NE(deep->dekVerifier, enabling->dekVerifier);
+    Configure(*deep, "d2", "d1");
+    const Ref<ClusterKeys> disabling = Generate("disablement", new EncryptionInfo);
+    EXPECT_EQ(disabling->kekId + disabling->wrappedDek, "");
+    EXPECT_EQ(disabling->oldDekVerifier, deep->dekVerifier);
+}
+
+TEST_F(ClusterKeysTest, NeedEncryptionToBeOn) {
+    for (const char* operation : {"shallowRekey", "deepRekey", "disablement"}) {
+        SCOPED_TRACE(operation);
+        try {
+            Generate(operation, Describe("k1", "kms-a"));
+            ADD_FAILURE();
+        } catch (const Kor::Fault::PexaFault::Exception& e) {
+            EXPECT_EQ(Pexasvc::Describe(e.GetFault()),
+                      "PexaFault: orvanta.pexa.clustermgmt.dataencryption.msg.encryptiondisabled");
+        }
+    }
+    EXPECT_NE(Generate("anything", Describe("k1", "kms-a"))->wrappedDek, "");
+    EXPECT_THROW(Generate("enablement", Describe("k1", "")), HostCtl::Lib::Pexa::PexaCtlException)
+        << "no key servers are known";
+}
+
+}  // namespace
+}  // namespace Hostsvc
