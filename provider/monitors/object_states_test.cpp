@@ -64,13 +64,14 @@ protected:
         ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h1"), SimulatedHost::MountDisks(state); });
     }
     /// An object's entry, as any node writes it.
-    static void WriteState(const PEXAUUID& object, uint32_t word) {
+    static void WriteState(const PEXAUUID& object, uint32_t word, const PEXAUUID& owner = Quilm::Test::kOtherNode,
+                           bool isHealthy = true) {
         PexaConfigurationPolicyState state{};
         state.state = word;
         state.statePresent = 1;
-        Quilm::Directory::Get().WriteEntry(
-            ToUuid(kCluster), Quilm::Test::Header(QUILM_TYPE_CONFIG_STATUS, object, Quilm::Test::kOtherNode),
-            MakePayload(state));
+        QUILMEntryHeader header = Quilm::Test::Header(QUILM_TYPE_CONFIG_STATUS, object, owner);
+        if (!isHealthy) header.flags = 0;
+        Quilm::Directory::Get().WriteEntry(ToUuid(kCluster), header, MakePayload(state));
     }
 
     PexaObjectStateMonitor& monitor = *PexaObjectStateMonitor::GetInstance();
@@ -172,6 +173,32 @@ TEST_F(ObjectStates, AnObjectIsFollowedAgainWhenItsClusterIsBack) {
     EXPECT_THAT(Told(10), ElementsAre("accessible"));
     EXPECT_LE(std::ranges::count(CallGate::Calls(), "QUILM_SubscribeForCluster CONFIG_STATUS"), 3)
         << "it tries clusters that aren't ready";
+}
+
+TEST_F(ObjectStates, ItsEntrySaysWhetherAnObjectCanBeReached) {
+    constexpr PEXAUUID kOwner = Quilm::Test::kOtherNode;
+    struct Case {
+        const char* name;
+        uint32_t word;
+        const char* status;
+        PEXAUUID owner = kOwner;
+        bool isOwnerHealthy = true;
+    };
+    uint64_t number = 0;
+    for (const Case& c : {
+             Case{"all copies serve", 0x7, "accessible"},
+             Case{"some do", 0x3, "accessible"},
+             Case{"too few do", 0x5, "inaccessible"},
+             Case{"all paths are down", 0x27, "inaccessible"},
+             Case{"the devices are lost", 0x47, "inaccessible"},
+             Case{"the owner is dead", 0x7, "inaccessible", kOwner, false},
+             Case{"the next owner isn't known yet", 0x7, "accessible", {}, false},
+         }) {
+        SCOPED_TRACE(c.name);
+        WriteState(Quilm::Test::Uuid(++number), c.word, c.owner, c.isOwnerHealthy);
+        monitor.WatchObject({}, Quilm::Test::Uuid(number));
+        EXPECT_THAT(Told(), ElementsAre(c.status));
+    }
 }
 
 TEST_F(ObjectStates, ManyChangesGoOutInPortions) {
