@@ -106,7 +106,7 @@ Ref<BlncStats> BalanceStatistics::QueryPexaBlncStats(const Texts& members, const
                  "%1 Pexa VMs to query, %2 member hosts,size of single VmStats is %3, total buffer size %4: ",
                  machines.size(), members.size(), machineLength, length);
 
-    const HostSite site = HostSite::Read(*_kernel);
+    HostSite site = HostSite::Read(*_kernel);
     uint64_t capacity = 0;
     uint64_t used = 0;
     if (!site.isClient) {

@@ -83,7 +83,7 @@ void ReadLocality::ReadChangedObjects() {
             if (!followed.state) changed.emplace_back(object, followed.cluster);
         }
     }
-    const HostSite site = HostSite::Read(*_kernel);
+    HostSite site = HostSite::Read(*_kernel);
     for (const auto& [object, cluster] : changed) {
         try {
             GetObjectSiteComplianceState(object, cluster, site);
@@ -94,7 +94,7 @@ void ReadLocality::ReadChangedObjects() {
     }
 }
 
-uint8_t ReadLocality::GetVmSiteComplianceState(const std::vector<std::string>& objects, const HostSite& site) {
+uint8_t ReadLocality::GetVmSiteComplianceState(const std::vector<std::string>& objects, HostSite& site) {
     uint8_t state = BOTH_SITES;
     for (const std::string& text : objects) {
         const size_t end = text.find("##");
@@ -115,8 +115,7 @@ uint8_t ReadLocality::GetVmSiteComplianceState(const std::vector<std::string>& o
     return state;
 }
 
-uint8_t ReadLocality::GetObjectSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster,
-                                                   const HostSite& site) {
+uint8_t ReadLocality::GetObjectSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster, HostSite& site) {
     const std::optional<PEXAUUID> affinity = GetSiteAffinity(cluster, site);
     uint64_t change = 0;
     {
@@ -150,13 +149,13 @@ uint8_t ReadLocality::ComputeSiteComplianceState(const PEXAUUID& object, const P
     return state & BOTH_SITES;
 }
 
-std::optional<PEXAUUID> ReadLocality::GetSiteAffinity(const PEXAUUID& cluster, const HostSite& site) const {
+std::optional<PEXAUUID> ReadLocality::GetSiteAffinity(const PEXAUUID& cluster, HostSite& site) const {
     if (!site.isClient && cluster == site.cluster) return site.faultDomain;
-    const std::string affinity = _kernel->GetAffinitizedSite(PexaUuidToText(cluster));
-    if (affinity.empty() && !site.isClient) return std::nullopt;
-    PEXAUUID faultDomain{};
-    PexaUuidFromText(affinity, faultDomain);
-    return faultDomain;
+    if (const auto known = site.affinities.find(cluster); known != site.affinities.end()) return known->second;
+    const std::string text = _kernel->GetAffinitizedSite(PexaUuidToText(cluster));
+    std::optional<PEXAUUID>& affinity = site.affinities[cluster];
+    if (!text.empty() || site.isClient) PexaUuidFromText(text, affinity.emplace());
+    return affinity;
 }
 
 KELM_ReturnStatus ReadLocality::ReadSiteComplianceFromConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster,

@@ -17,16 +17,16 @@ namespace Hostsvc {
 /// Sites, as this host sees them. They can be combined.
 enum Sites : uint8_t { NO_SITE = 0, OWN_SITE = 1, OTHER_SITE = 2, BOTH_SITES = 3 };
 
-/// Where this host is.
+/// Where this host is, for the length of one query.
 struct HostSite {
     bool isStretched = false;  // its cluster has two sites and a witness, or it is a client of such a one
     bool isClient = false;
     PEXAUUID cluster{};
     PEXAUUID faultDomain{};
+    std::map<PEXAUUID, std::optional<PEXAUUID>> affinities{};  // to other clusters, as far as they were asked for
 
     /// Throws PexaCtlException.
     static HostSite Read(const KelmCtl::Pexa::PexaInfo& kernel);
-    bool operator==(const HostSite&) const = default;
 };
 
 /// In a stretched cluster it remembers the states of the objects that the object-state monitor follows, and looks at
@@ -41,7 +41,7 @@ public:
 
     /// The sites from which all these objects can be used, each named by its uuid, "##" and its cluster's. Without a
     /// cluster the host's first is meant. An object that nobody knows anything of is passed over.
-    uint8_t GetVmSiteComplianceState(const std::vector<std::string>& objects, const HostSite& site);
+    uint8_t GetVmSiteComplianceState(const std::vector<std::string>& objects, HostSite& site);
 
 private:
     /// What is known of an object that the monitor follows.
@@ -57,12 +57,12 @@ private:
     void PexaObjectConfigStatusCallback(const PEXAUUID& object, const PEXAUUID& cluster, bool isFollowed);
     void ReadChangedObjects();
 
-    uint8_t GetObjectSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster, const HostSite& site);
+    uint8_t GetObjectSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster, HostSite& site);
     uint8_t ComputeSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster,
                                        const std::optional<PEXAUUID>& affinity) const;
     /// The fault domain of a cluster that counts as this host's site; zero when both are equally near. Nothing: nobody
     /// has said so for another cluster.
-    std::optional<PEXAUUID> GetSiteAffinity(const PEXAUUID& cluster, const HostSite& site) const;
+    std::optional<PEXAUUID> GetSiteAffinity(const PEXAUUID& cluster, HostSite& site) const;
     KELM_ReturnStatus ReadSiteComplianceFromConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster,
                                                          const PEXAUUID& affinity, uint8_t& state) const;
 
