@@ -29,6 +29,18 @@ def start(name, function, *arguments, cancelable=False):
     return task
 
 
+def without_secrets(value):
+    """For callers who may not see them. Changes the value, at any depth, and returns it."""
+    if isinstance(value, types.Ardel.DynamicData):
+        for name in value._secrets:
+            vars(value).pop(name, None)
+        without_secrets(list(vars(value).values()))
+    elif isinstance(value, list):
+        for item in value:
+            without_secrets(item)
+    return value
+
+
 class PexaSystem:
     """The host's storage."""
 
@@ -54,6 +66,13 @@ class PexaSystem:
 
     def UnmountDiskMapping(self, mapping):
         return start("kor.host.PexaSystem.unmountDiskMapping", provider.UnmountDiskMapping, mapping)
+
+    def GetConfig(self):
+        config = provider.GetConfig()
+        return config if ardelbridge.caller_may("Cryptographer.ManageKeys") else without_secrets(config)
+
+    def Update(self, config):
+        return start("kor.host.PexaSystem.update", lambda task: provider.Update(config, task, {}))
 
     def EvacuateNode(self, maintenanceSpec, timeout):
         return start("kor.host.PexaSystem.evacuateNode", provider.EvacuateNode, maintenanceSpec, timeout or 0,

@@ -26,6 +26,7 @@ class DynamicData(metaclass=Named):
     __module__ = "ardelbridge.types"
     __qualname__ = "Ardel.DynamicData"
     _defaults = {}
+    _secrets = []  # the names of what not everybody may see
 
     def __init__(self, /, **properties):
         for name, value in properties.items():
@@ -68,9 +69,9 @@ def make_class(name, parents, members):
     return Named(name.rpartition(".")[2], parents, {"__qualname__": name, "__module__": "ardelbridge.types"} | members)
 
 
-def make_data_class(name, parent, defaults, is_fault):
+def make_data_class(name, parent, defaults, secrets, is_fault):
     parents = (parent, Exception) if is_fault and not issubclass(parent, Exception) else (parent,)
-    return make_class(name, parents, {"_defaults": parent._defaults | defaults})
+    return make_class(name, parents, {"_defaults": parent._defaults | defaults, "_secrets": parent._secrets + secrets})
 
 
 types = make_class("types", (), {"__doc__": "All types of the API: types.Kor.Host.ScsiDisk(canonicalName=\"naa.1\")"})

@@ -138,11 +138,15 @@ private:
             return Call("make_class", "(s()O)", name.c_str(), members.Get());
         }
         const Ardel::DataTypeInfo& record = static_cast<const Ardel::DataObjectType*>(type)->GetRecord();
+        const PyRef secrets(CheckPy(PyList_New(0)));
         for (const Ardel::PropertyInfo* property = record.properties; property->type != nullptr; property++) {
             const PyRef value(MakeDefault(*property));
             PyDict_SetItemString(members.Get(), property->name, value ? value.Get() : Py_None);
+            if (!Ardel::IsConfidential(*property)) continue;
+            const PyRef secret(MakeText(property->name));
+            PyList_Append(secrets.Get(), secret.Get());
         }
-        return Call("make_data_class", "(sOOi)", name.c_str(), Get(type->GetParent()), members.Get(),
+        return Call("make_data_class", "(sOOOi)", name.c_str(), Get(type->GetParent()), members.Get(), secrets.Get(),
                     type->GetKind() == Ardel::KIND_FAULT ? 1 : 0);
     }
 

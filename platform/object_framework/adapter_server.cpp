@@ -97,8 +97,10 @@ PreparedCall PrepareCall(std::string request, const std::string& user) {
     if (object == nullptr) ThrowManagedObjectNotFound(call.GetObjectId());
     ManagedMethod* method = FindMethod(object->_GetType(), call.GetMethod());
     if (method == nullptr) ThrowNotSupported();
-    CheckPrivileges(*method, call, call.GetUser(user));
+    const std::string realUser = call.GetUser(user);
+    CheckPrivileges(*method, call, realUser);
     PreparedCall prepared{Ref<ManagedObject>(object), method, call.ReadContext(), call.ReadArguments()};
+    prepared.context->Set(kRealUser, new Primitive<std::string>(realUser));
     CheckArguments(*method, prepared.arguments);
     return prepared;
 }

@@ -16,7 +16,6 @@ const SoapTag kArgument("argument");
 const SoapTag kResult("result");
 const SoapTag kFault("fault");
 
-constexpr const char* kRealUser = "realUser";
 constexpr const char* kOperationId = "operationID";
 
 /// Up to some 100 MB for the elements and as much for the objects.

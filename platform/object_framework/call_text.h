@@ -11,6 +11,9 @@
 
 namespace Ardel {
 
+/// In the context of a call, for whom it is made.
+inline constexpr const char* kRealUser = "realUser";
+
 /// The context may be null.
 std::string WriteCall(const MoRef& ref, const ManagedMethod& method, const ArgumentList& arguments,
                       const RequestContext* context);
@@ -24,7 +27,7 @@ public:
 
     const std::string& GetObjectId() const { return _objectId; }
     const std::string& GetMethod() const { return _method; }
-    /// Whom the context names as the "realUser"; the caller when it names nobody.
+    /// Whom the context names; the caller when it names nobody.
     std::string GetUser(const std::string& caller) const;
     /// False for one that is missing or null.
     bool HasArgument(std::size_t index) const;

@@ -6,7 +6,10 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/object_framework/activation.h"
 #include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/call_text.h"
+#include "platform/object_framework/calls.h"
 #include "platform/runtime/application.h"
 
 namespace Ardel {
@@ -40,6 +43,11 @@ bool FindPrivileges(const std::string& user, std::string& held) {
     return true;
 }
 
+bool MayUser(const std::string& user, std::string_view needed) {
+    std::string held;
+    return needed == "System.Anonymous" || (FindPrivileges(user, held) && AreGranted(held, needed));
+}
+
 }  // namespace
 
 bool AreGranted(std::string_view held, std::string_view needed) {
@@ -52,10 +60,15 @@ bool AreGranted(std::string_view held, std::string_view needed) {
 }
 
 void CheckPrivilege(const std::string& user, const char* needed) {
-    const std::string_view names = needed != nullptr ? needed : "";
-    if (names == "System.Anonymous") return;
-    std::string held;
-    if (!FindPrivileges(user, held) || !AreGranted(held, names)) ThrowAccessDenied(std::string(names));
+    const std::string names = needed != nullptr ? needed : "";
+    if (!MayUser(user, names)) ThrowAccessDenied(names);
+}
+
+bool IsGrantedToCaller(const std::string& needed) {
+    const Activation* activation = GetCurrentActivation();
+    if (activation == nullptr) return true;
+    const Welmo::Ref<Any> user = activation->GetRequestContext()->Get(kRealUser);
+    return user && MayUser(Unbox<std::string>(user.Get()), needed);
 }
 
 const std::string& GetProcessUser() {

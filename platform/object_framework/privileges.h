@@ -14,6 +14,9 @@ bool AreGranted(std::string_view held, std::string_view needed);
 /// it, and the process's own user has all.
 void CheckPrivilege(const std::string& user, const char* needed);
 
+/// Whether that may be done for whoever called the object that this thread works for. Outside of calls it may.
+bool IsGrantedToCaller(const std::string& needed);
+
 /// The user as whom this process runs.
 const std::string& GetProcessUser();
 

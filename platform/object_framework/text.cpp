@@ -88,7 +88,7 @@ void AppendObject(std::string& out, const DynamicData& object, bool skipUnset) {
         const PropertyInfo& info = *property.info;
         if (value == nullptr) {
             out += "<unset>";
-        } else if (info.IsSecret()) {
+        } else if (IsConfidential(info)) {
             out += "<secret>";
         } else if (!info.IsArray() && info.type->kind >= KIND_BOOL && info.type->kind <= KIND_ENUM) {
             AppendPlain(out, *info.type, value);
@@ -210,6 +210,11 @@ std::string DescribeClass(const Any& value) {
         default:
             return DescribeArray(value._GetTypeInfo());
     }
+}
+
+bool IsConfidential(const PropertyInfo& property) {
+    const std::string_view name = property.name;
+    return property.IsSecret() || name == "wrappedDek" || name == "oldWrappedDek";
 }
 
 std::string FormatValue(const Any* value, bool skipUnset) {

@@ -13,7 +13,10 @@ std::string GetClassName(const TypeInfo& type);
 std::string DescribeType(const PropertyInfo& property);
 std::string DescribeClass(const Any& value);
 
-/// One line, "(kor.pexa.host.DiskMapping) {ssd = .., nonSsd = [..]}". Secret properties show as "<secret>".
+/// Marked as secret, or a wrapped data key: whoever can unwrap it has the data.
+bool IsConfidential(const PropertyInfo& property);
+
+/// One line, "(kor.pexa.host.DiskMapping) {ssd = .., nonSsd = [..]}". What is confidential shows as "<secret>".
 std::string FormatValue(const Any* value, bool skipUnset);
 
 /// An argument of a log line: prints the value without its unset properties, and only when the line is written.

@@ -104,6 +104,15 @@ inline Welmo::Ref<Kor::Task> NewTask(const std::string& name = "kor.host.PexaSys
     return task;
 }
 
+/// "running 40", "success", or its fault.
+inline std::string Describe(const Welmo::Ref<Kor::Task>& task) {
+    Welmo::Ref<Kor::TaskInfo> info;
+    task->GetInfo(info);
+    if (info->state == PexaTaskSvcLib::TASK_SUCCESS) return "success";
+    if (info->error) return Describe(info->error.Get());
+    return "running " + std::to_string(info->progress.GetValueOr(0));
+}
+
 /// Disks are named by kind: s1 flash, f1 flash tagged for capacity, h1 hard.
 class BackendTest : public testing::Test {
 protected:

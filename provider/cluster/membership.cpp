@@ -18,15 +18,11 @@ namespace Hostsvc {
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::ServiceControlAction;
 using Kor::Pexa::Host::ConfigInfo;
-using Kor::Pexa::Host::ConfigInfoEx;
 using PexaMgmt::QuaydConnection;
 using Welmo::Ref;
 using MoRefs = Ardel::DataArray<Ardel::MoRef>;
 
 namespace {
-
-constexpr const char* kNone = "Mode_None";
-constexpr const char* kCompute = "Mode_Compute";
 
 [[noreturn]] void Fail(const Welmo::Service::Logger& logger, const char* line, const std::string& reason) {
     logger.Log(Welmo::LEVEL_ERROR, line, reason);
@@ -138,20 +134,6 @@ void Membership::LeaveCluster(const std::string& clusterUuid) {
     if (isLast) _subscriptions->UnregisterQuilmCallbacks();
 }
 
-void Membership::CheckClusterUuidChange(const ConfigInfo::ClusterInfo& requested, bool isEnabled,
-                                        std::string& clusterUuid) const {
-    if (requested.uuid.IsSet()) {
-        const std::string& given = requested.uuid.GetValue();
-        if (isEnabled && given != clusterUuid) {
-            _logger->Log(Welmo::LEVEL_ERROR, "Cluster UUID may not be modified while enabled(given '%1', current '%2')",
-                         given, clusterUuid);
-            Ref<Ardel::MethodFault>(new Kor::Fault::CannotChangePexaClusterUuid)->Raise();
-        }
-        clusterUuid = given;
-    }
-    _logger->Log(Welmo::LEVEL_INFO, "Extracted subcluster UUID: '%1'", clusterUuid);
-}
-
 void Membership::UpdateFaultDomain(const std::string& name) {
     const KelmCtl::Pexa::PexaInfoCluster& info = _kernel->GetInfoCluster();
     if (!info.GetClusterInfo(true)->enabled && !info.IsComputeMode()) return;
@@ -160,68 +142,6 @@ void Membership::UpdateFaultDomain(const std::string& name) {
     } else {
         _kernel->GetInfoFaultDomain().SetHostFaultDomain(name);
     }
-}
-
-void Membership::UpdateComputeClientMode(ConfigInfo& requested,
-                                         const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& nics,
-                                         bool areNicsGiven) {
-    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
-    if (extended != nullptr && (extended->unmapConfig || extended->serverClusterConfigs || extended->datastoreInfo ||
-                                extended->unicastConfig || extended->snapServiceConfig || extended->remoteDITInfos ||
-                                extended->internalExtendedConfig)) {
-        Ardel::ThrowNotSupported("A setting for clients of other clusters");
-    }
-    try {
-        const std::string present = _kernel->GetInfoCluster().GetModeConfig();
-        if (requested.networkInfo) _network->UpdateNetwork(*requested.networkInfo);
-        if (areNicsGiven) _network->UpdateAdvNetworkConfig(nics);
-        _state->InvalidateAllLocked();
-        if (extended == nullptr) return;
-        const std::string mode = extended->mode.GetValueOr(present);
-        const bool needJoin = mode == kCompute && present == kNone;
-        const bool needLeave = mode == kNone && present == kCompute;
-        _logger->Log(Welmo::LEVEL_INFO, "currentMode - %1, specMode-%2, needJoin-%3, needLeave-%4", present, mode,
-                     needJoin, needLeave);
-        if (needJoin) {
-            if (!requested.clusterInfo || !requested.clusterInfo->uuid.IsSet()) {
-                Ardel::ThrowInvalidArgument("config.clusterInfo.uuid");
-            }
-            _kernel->JoinAsComputeClient(requested.clusterInfo->uuid.GetValue(), false);
-            FollowServerClusters();
-        }
-        if (needLeave) {
-            _kernel->GetInfoDatastore().ClearDatastoreConfig(true);
-            _kernel->ClearComputeMode();
-            _logger->Log(Welmo::LEVEL_INFO, "Notify disable waiter after clearing Pexa mode");
-            NotifyDisableWaiter();
-        }
-        _state->InvalidateAllLocked();
-    } catch (const PexaCtlException& e) {
-        const std::string text = "Error occurs when updating Pexa compute client with fault: ";
-        _logger->Log(Welmo::LEVEL_ERROR, "%1%2", text, e);
-        throw PexaCtlException(text + e.GetMessage());
-    }
-}
-
-void Membership::SetDisableWaiter(const std::function<void()>& waiter) {
-    if (_disableWaiter) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Disable waiter exists");
-        Ref<Ardel::MethodFault>(new Kor::Fault::InvalidState)->Raise();
-    }
-    _disableWaiter = waiter;
-    _waiterTimeout.Request([self = Ref<Membership>(this)] {
-        const ProviderGuard guard(self->_lock);
-        self->NotifyDisableWaiter();
-    });
-}
-
-void Membership::NotifyDisableWaiter() {
-    if (!_disableWaiter) {
-        _logger->Log(Welmo::LEVEL_INFO, "No disable waiter");
-        return;
-    }
-    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(std::exchange(_disableWaiter, nullptr));
-    _waiterTimeout.Cancel();
 }
 
 }  // namespace Hostsvc

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "platform/base_types/pexa_configuration.h"
@@ -12,6 +13,9 @@
 #include "provider/host_state/host_state.h"
 
 namespace Hostsvc {
+
+/// What the interfaces are to carry, for callers who say more than a configuration can.
+using NicConfigs = std::optional<std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>>;
 
 /// Every change is announced to the host agent. What the kernel refuses is thrown as SystemError; nothing is undone,
 /// but a malformed address changes nothing.

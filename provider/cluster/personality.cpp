@@ -7,8 +7,6 @@ namespace Hostsvc {
 
 namespace {
 
-constexpr uint32_t kWitness = 1;
-
 void DecidePersonality(const Welmo::Optional<bool>& isKrennWanted, int32_t present, UpdateDecision& decision) {
     const auto change = [&](int32_t personality) {
         decision.toBeNodePersonality = personality;
@@ -31,7 +29,7 @@ UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo&
                                               std::vector<ClusterTarget>& targets) {
     targets.clear();
     UpdateDecision decision;
-    const bool isWitness = present.nodeType == kWitness;
+    const bool isWitness = present.nodeType == WITNESS;
     if (requested.enabled.IsSet()) {
         const bool isEnabled = requested.enabled.GetValue();
         decision.needEnable = isEnabled && (isWitness || !present.isEnabled);
@@ -47,14 +45,15 @@ UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo&
         for (const auto* config : *extended->witnessHostConfig) {
             targets.push_back({config->subClusterUuid, config->preferredFaultDomainName});
         }
-        decision.toBeNodeType = extended->witnessHostConfig->front()->metadataMode.GetValueOr(false) ? 2 : 1;
+        decision.toBeNodeType =
+            extended->witnessHostConfig->front()->metadataMode.GetValueOr(false) ? METADATA_NODE : WITNESS;
         decision.witnessRefresh = isWitness && !decision.needEnable && !decision.needLeave;
     } else if (hasClusterUuid) {
         targets.push_back({requested.clusterInfo->uuid.GetValue(), ""});
     }
     if (targets.empty()) {
         if (decision.needLeave || decision.needPersonalityChange) {
-            targets.push_back({present.cachedClusterUuid, ""});
+            targets.push_back({present.clusterUuid, ""});
         } else if (decision.needEnable) {
             targets.push_back({});
         }

@@ -9,7 +9,8 @@
 
 namespace Hostsvc {
 
-/// A host's architecture.
+/// A host's part in its cluster, and its architecture.
+enum NodeType : int32_t { DATA_NODE = 0, WITNESS = 1, METADATA_NODE = 2 };
 enum Personality : int32_t { PERSONALITY_NONE = 0, PERSONALITY_DISK_GROUPS = 1, PERSONALITY_KRENN = 2 };
 
 /// A cluster that the host is to join or to leave; an empty uuid stands for a new one.
@@ -20,7 +21,7 @@ struct ClusterTarget {
 
 struct UpdateDecision {
     bool needEnable = false;
-    int32_t toBeNodeType = 0;  // 0 data node, 1 witness, 2 metadata node
+    int32_t toBeNodeType = DATA_NODE;
     bool needLeave = false;
     bool needNotify = false;
     bool witnessRefresh = false;
@@ -29,16 +30,18 @@ struct UpdateDecision {
     int32_t toBeNodePersonality = PERSONALITY_NONE;
     bool needPersonalityChange = false;
     std::string toBeMode = "Mode_None";
+
+    /// An enabled host gets another architecture: it leaves its cluster, and joins it again.
+    bool NeedsReload() const { return needPersonalityChange && !needLeave && !needEnable; }
 };
 
 /// What the host is now.
 struct PresentRole {
     bool isEnabled;
-    uint32_t nodeType;
+    int32_t nodeType;
     int32_t personality;
     std::string mode;
-    std::string clusterUuid;        // the first cluster's
-    std::string cachedClusterUuid;  // as the configuration has it
+    std::string clusterUuid;  // the first cluster's, or for a client the one that it uses
 };
 
 /// Pure.

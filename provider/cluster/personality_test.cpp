@@ -44,7 +44,7 @@ TEST(Personality, FollowsFromTheRequestAndThePresentRole) {
         if (row.krenn != kUnset) requested->pexaKrennEnabled = row.krenn == 1;
         std::vector<ClusterTarget> targets;
         const UpdateDecision decision = DetermineNodePersonalityChange(
-            *requested, {row.isEnabled, 0, row.personality, "Mode_None", kPresent, kPresent}, targets);
+            *requested, {row.isEnabled, 0, row.personality, "Mode_None", kPresent}, targets);
         std::string text;
         if (decision.needEnable) text += "enable ";
         if (decision.needLeave) text += "leave ";
@@ -68,7 +68,7 @@ TEST(Personality, AWitnessJoinsTheClustersItIsGiven) {
     }
     std::vector<ClusterTarget> targets;
     const UpdateDecision decision =
-        DetermineNodePersonalityChange(*requested, {true, 1, 1, "Mode_None", kPresent, kPresent}, targets);
+        DetermineNodePersonalityChange(*requested, {true, 1, 1, "Mode_None", kPresent}, targets);
     EXPECT_TRUE(decision.needEnable) << "a witness joins once more";
     EXPECT_EQ(decision.toBeNodeType, 1);
     ASSERT_EQ(targets.size(), 2U);

@@ -42,13 +42,13 @@ void ConfigReader::FillSettingsLocked(ConfigInfoEx& config) const {
         config.resyncIopsLimitInfo = new Kor::Pexa::ResyncIopsInfo;
         config.resyncIopsLimitInfo->resyncIops = _kernel->GetResyncIopsLimit();
     }
-    config.datastoreInfo = _parts.datastores->GetDatastoreConfig();
+    config.datastoreInfo = _parts.settings.datastores->GetDatastoreConfig();
     if (isClient || isMember) {
-        config.unicastConfig = _parts.unicastPeers->BuildServerClusterUnicastConfig();
-        config.serverClusterConfigs = _parts.siteAffinities->GetRemoteServerClusterConfigs();
+        config.unicastConfig = _parts.settings.unicastPeers->BuildServerClusterUnicastConfig();
+        config.serverClusterConfigs = _parts.settings.siteAffinities->GetRemoteServerClusterConfigs();
     }
     if (hasRemoteEncryption && isMember) {
-        config.clientUnicastConfig = _parts.unicastPeers->BuildClientClusterUnicastConfig();
+        config.clientUnicastConfig = _parts.settings.unicastPeers->BuildClientClusterUnicastConfig();
     }
     if (!isClient && isMember && PexaUtil::IsPexaSnapServiceVornelEnabled()) {
         config.snapServiceConfig = new Kor::Pexa::SnapServiceConfig;
@@ -62,9 +62,9 @@ void ConfigReader::FillSettingsLocked(ConfigInfoEx& config) const {
     config.unmapConfig = new Kor::Pexa::PexaUnmapConfig;
     config.unmapConfig->enable = _kernel->GetUnmap() || _kernel->GetInfoCluster().IsPexaKrennEnabled(true);
     FillWitnessHostConfig(config);
-    config.dataInTransitEncryptionInfo = _parts.transitEncryption->GetDataInTransitEncryptionInfo();
+    config.dataInTransitEncryptionInfo = _parts.settings.transitEncryption->GetDataInTransitEncryptionInfo();
     if (hasRemoteEncryption) {
-        config.remoteDITInfos = _parts.transitEncryption->GetRemoteDataInTransitEncryptionInfos();
+        config.remoteDITInfos = _parts.settings.transitEncryption->GetRemoteDataInTransitEncryptionInfos();
     }
 }
 

@@ -3,10 +3,7 @@
 
 #include <functional>
 
-#include "provider/config/datastores.h"
-#include "provider/config/remote_clusters.h"
-#include "provider/config/transit_encryption.h"
-#include "provider/config/unicast_peers.h"
+#include "provider/config/settings.h"
 #include "provider/host_state/host_state.h"
 
 namespace Hostsvc {
@@ -16,10 +13,7 @@ public:
     /// The components that know a part each.
     struct Parts {
         Welmo::Ref<HostState> state;
-        Welmo::Ref<DatastoreSettings> datastores;
-        Welmo::Ref<UnicastPeers> unicastPeers;
-        Welmo::Ref<SiteAffinities> siteAffinities;
-        Welmo::Ref<TransitEncryption> transitEncryption;
+        Settings settings;
         std::function<Welmo::Ref<Kor::Pexa::Host::EncryptionInfo>()> readEncryption;
     };
 

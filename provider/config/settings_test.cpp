@@ -1,12 +1,9 @@
 // Settings of the host: what is set is read back, refusals, and updates in which a call of the kernel fails.
 #include <gmock/gmock.h>
 
-#include <set>
-
 #include "platform/object_framework/text.h"
 #include "platform/simulated_host/clusters.h"
-#include "platform/simulated_host/fields.h"
-#include "provider/backend/test_host.h"
+#include "provider/backend/test_settings.h"
 #include "provider/config/dedup_change.h"
 #include "provider/config/feature_settings.h"
 #include "provider/config/read_config.h"
@@ -34,15 +31,15 @@ const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 const std::string kThird = "0c000000-0000-0000-0000-000000000003";
 
 /// The provider's part for settings, on a Krenn host in a cluster whose kernel has every feature.
-struct Settings {
-    explicit Settings(const Ref<Pexasvc::PexaManagerImpl>& backend) {
+struct SettingsHost {
+    explicit SettingsHost(const Ref<Pexasvc::PexaManagerImpl>& backend) {
         parts.state = new HostState(lock, logger, kernel, backend);
         refresh = new DatastoreRefresh(parts.state, queue, logger, 30);
         features = new FeatureSettings(kernel, parts.state, logger);
-        parts.datastores = new DatastoreSettings(kernel, parts.state, refresh, logger);
-        parts.unicastPeers = new UnicastPeers(kernel, new UnicastAgents(kernel, logger), logger);
-        parts.siteAffinities = new SiteAffinities(kernel, logger);
-        parts.transitEncryption = new TransitEncryption(kernel, logger);
+        parts.settings.datastores = new DatastoreSettings(kernel, parts.state, refresh, logger);
+        parts.settings.unicastPeers = new UnicastPeers(kernel, new UnicastAgents(kernel, logger), logger);
+        parts.settings.siteAffinities = new SiteAffinities(kernel, logger);
+        parts.settings.transitEncryption = new TransitEncryption(kernel, logger);
         parts.readEncryption = [] { return Ref(new Kor::Pexa::Host::EncryptionInfo); };
         reader = new ConfigReader(lock, kernel, backend, parts, logger);
     }
@@ -56,26 +53,27 @@ struct Settings {
         if (config.resyncIopsLimitInfo) {
             features->UpdateResyncIopsLimitConfig(config.resyncIopsLimitInfo->resyncIops);
         }
-        parts.siteAffinities->AddSiteAffinity(config.serverClusterConfigs.Get());
-        if (config.datastoreInfo) parts.datastores->UpdateDatastoreConfig(*config.datastoreInfo);
+        parts.settings.siteAffinities->AddSiteAffinity(config.serverClusterConfigs.Get());
+        if (config.datastoreInfo) parts.settings.datastores->UpdateDatastoreConfig(*config.datastoreInfo);
         if (config.metricsConfig) features->UpdateMetricsConfig(*config.metricsConfig);
         if (config.dataEfficiencyInfo) {
             EXPECT_TRUE(features->UpdateDataEfficiencyConfigEx(*config.dataEfficiencyInfo));
         }
         if (config.unicastConfig) {
-            parts.unicastPeers->UpdateServerClusterUnicastConfig(*config.unicastConfig, false);
+            parts.settings.unicastPeers->UpdateServerClusterUnicastConfig(*config.unicastConfig, false);
         }
         if (config.clientUnicastConfig) {
-            parts.unicastPeers->UpdateClientClusterUnicastConfig(*config.clientUnicastConfig);
+            parts.settings.unicastPeers->UpdateClientClusterUnicastConfig(*config.clientUnicastConfig);
         }
-        parts.siteAffinities->RemoveSiteAffinity(config.serverClusterConfigs.Get());
+        parts.settings.siteAffinities->RemoveSiteAffinity(config.serverClusterConfigs.Get());
         if (config.remoteDITInfos) {
             for (const auto* info : *config.remoteDITInfos) {
-                parts.transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(*info);
+                parts.settings.transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(*info);
             }
         }
         if (config.dataInTransitEncryptionInfo) {
-            parts.transitEncryption->UpdateDataInTransitEncryptionInfo(kOwn, *config.dataInTransitEncryptionInfo);
+            parts.settings.transitEncryption->UpdateDataInTransitEncryptionInfo(kOwn,
+                                                                                *config.dataInTransitEncryptionInfo);
         }
     }
     Ref<ConfigInfoEx> Read() const {
@@ -130,7 +128,7 @@ protected:
         }
     }
 
-    Settings settings{backend};
+    SettingsHost settings{backend};
 };
 
 /// A configuration that sets everything, for another cluster whose datastore is used.
@@ -202,7 +200,7 @@ TEST_F(SettingsTest, WhatIsSetIsReadBackAlsoAfterARestart) {
     const Ref<ConfigInfoEx> given = MakeConfig(kOther, "a", 1);
     settings.Apply(*given);
     EXPECT_EQ(*World(kPath).Read(), *World::Get().Read());
-    const Ref<ConfigInfoEx> read = Settings(backend).Read();
+    const Ref<ConfigInfoEx> read = SettingsHost(backend).Read();
 
     // As it was given, and beside it what was there already.
     const auto* datastores = read->datastoreInfo->GetDatastores();
@@ -273,11 +271,11 @@ TEST_F(SettingsTest, DatastoresFollowTheList) {
         CallGate::Reset();
         const std::string fault = Fault([&] {
             const ProviderGuard guard(settings.lock);
-            settings.parts.datastores->UpdateDatastoreConfig(*config);
+            settings.parts.settings.datastores->UpdateDatastoreConfig(*config);
         });
         DrivenClock::Advance(60'000'000);
         std::string names = fault.empty() ? "" : "! ";
-        const Ref<Kor::Pexa::DatastoreConfig> mounted = settings.parts.datastores->GetDatastoreConfig();
+        const Ref<Kor::Pexa::DatastoreConfig> mounted = settings.parts.settings.datastores->GetDatastoreConfig();
         for (const auto* datastore : *mounted->GetDatastores()) {
             names += datastore->name + " ";
         }
@@ -295,11 +293,11 @@ TEST_F(SettingsTest, DatastoresFollowTheList) {
 TEST_F(SettingsTest, AServerClusterWithoutAffinityKeepsTheOneItHas) {
     const Ref<SiteAffinities::ServerClusters> clusters = MakeConfig(kOther, "a", 1)->serverClusterConfigs;
     const auto sites = [&] {
-        settings.parts.siteAffinities->AddSiteAffinity(clusters.Get());
-        settings.parts.siteAffinities->RemoveSiteAffinity(clusters.Get());
+        settings.parts.settings.siteAffinities->AddSiteAffinity(clusters.Get());
+        settings.parts.settings.siteAffinities->RemoveSiteAffinity(clusters.Get());
         std::string names;
         const Ref<SiteAffinities::ServerClusters> there =
-            settings.parts.siteAffinities->GetRemoteServerClusterConfigs();
+            settings.parts.settings.siteAffinities->GetRemoteServerClusterConfigs();
         for (const auto* known : *there) {
             names += known->siteAffinity->name + " ";
         }
@@ -322,7 +320,7 @@ TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
             info.enabled = true;
             if (!server.empty()) info.serverClusterUuid = server;
             if (!client.empty()) info.clientClusterUuid = client;
-            settings.parts.transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(info);
+            settings.parts.settings.transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(info);
         });
     };
     EXPECT_EQ(remote(kOther, kOther), "Both serverClusterUuid and clientClusterUuid are set");
@@ -344,7 +342,8 @@ TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
     const Ref<ConfigInfoEx> local = MakeConfig(kOwn, "c", 1);
     EXPECT_THAT(Fault([&] {
                     const ProviderGuard guard(settings.lock);
-                    settings.parts.unicastPeers->UpdateServerClusterUnicastConfig(*local->unicastConfig, false);
+                    settings.parts.settings.unicastPeers->UpdateServerClusterUnicastConfig(*local->unicastConfig,
+                                                                                           false);
                 }),
                 testing::HasSubstr("in local cluster"));
     EXPECT_EQ(*World::Get().Read(), before);
@@ -403,33 +402,6 @@ TEST(DedupChange, LeadsToWhatIsRequested) {
     }
 }
 
-/// "settings.unmap=true": each value that the host keeps. What stands in a list is named by its first field.
-void Flatten(const boost::json::value& value, const std::string& path, std::set<std::string>& lines) {
-    if (const auto* object = value.if_object()) {
-        for (const auto& [name, member] : *object) Flatten(member, path + "." + std::string(name), lines);
-    } else if (const auto* array = value.if_array()) {
-        for (const boost::json::value& item : *array) {
-            boost::json::object rest = item.as_object();
-            std::string name = path;
-            for (const char* key : {"uuid", "cluster", "address"}) {
-                if (const auto* found = rest.if_contains(key)) name += "/" + boost::json::serialize(*found);
-                rest.erase(key);
-            }
-            Flatten(rest, name, lines);
-        }
-    } else {
-        lines.insert(path + "=" + boost::json::serialize(value));
-    }
-}
-
-std::set<std::string> ListSettings() {
-    Host state = *World::Get().Read();
-    std::set<std::string> lines;
-    Flatten(SimulatedHost::WriteFields(state.settings), "settings", lines);
-    Flatten(SimulatedHost::WriteFields(state.agents), "agents", lines);
-    return lines;
-}
-
 TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
     const auto update = [&] {
         const std::string fault = Fault([&] { settings.Apply(*MakeConfig(kThird, "b", 2)); });
@@ -447,22 +419,21 @@ TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
         CallGate::Reset();
     };
     prepare();
-    const std::set<std::string> before = ListSettings();
+    const std::set<std::string> before = Pexasvc::ListSettings();
     EXPECT_EQ(update(), "");
     const std::vector<std::string> calls = CallGate::Calls();
-    const std::set<std::string> after = ListSettings();
+    const std::set<std::string> after = Pexasvc::ListSettings();
     const std::string config = Text(settings.Read());
 
     Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
         prepare();
         inject();
         update();
-        const std::set<std::string> now = ListSettings();
-        for (const std::string& line : now) EXPECT_TRUE(before.contains(line) || after.contains(line)) << line;
-        for (const std::string& line : before) EXPECT_TRUE(!after.contains(line) || now.contains(line)) << line;
+        const std::set<std::string> now = Pexasvc::ListSettings();
+        Pexasvc::ExpectOldOrNew(before, now, after);
         CallGate::Reset();
         EXPECT_EQ(update(), "");
-        EXPECT_EQ(ListSettings(), after) << "the same update again";
+        EXPECT_EQ(Pexasvc::ListSettings(), after) << "the same update again";
         EXPECT_EQ(Text(settings.Read()), config);
         EXPECT_EQ(settings.kernel->GetMetricsConfigs().size(), 1U);
     });

@@ -263,11 +263,11 @@ TEST_F(ClusterTest, ADisableWaiterRunsOnceWhenTheHostIsNoClientAnyMore) {
         config->mode = std::string(mode);
         config->clusterInfo = new Kor::Pexa::Host::ConfigInfo::ClusterInfo;
         config->clusterInfo->uuid = kOther;
-        return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Membership>().UpdateComputeClientMode(*config, {}, false); });
+        return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<ClientMode>().UpdateComputeClientMode(*config, {}); });
     };
     int runs = 0;
     const auto wait = [&] {
-        return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Membership>().SetDisableWaiter([&] { ++runs; }); });
+        return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<ClientMode>().SetDisableWaiter([&] { ++runs; }); });
     };
 
     EXPECT_EQ(setMode("Mode_Compute"), "");

@@ -8,7 +8,6 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/on_exit.h"
-#include "provider/config/feature_settings.h"
 #include "provider/objects/namespace_reclaim.h"
 #include "provider/objects/node_fitness.h"
 #include "provider/resync/resync_monitor.h"
@@ -120,7 +119,9 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
           logger)),
       _objectConversions(_components.Add<ObjectConversions>(_lock, _pexaInfo, logger)),
       _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
-      _configReader(AddConfigComponents()),
+      _snapSvcTransport(_components.Add<PexaService::SnapSvcDltTransport>(_pexaInfo, logger)),
+      _settings(AddSettings()),
+      _configReader(AddConfigReader()),
       _hostDecommission(_components.Add<HostDecommission>(_lock, _pexaInfo, _state, _clusterQueries, _taskProgress,
                                                           _datastoreRefresh, logger)),
       _maintenanceMode(_components.Add<MaintenanceMode>(_hostDecommission, _announcements, _taskProgress,
@@ -128,17 +129,16 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _syncingObjects(_components.Add<PexaResync::SyncingObjectsSummary>()),
       _balanceStatistics(_components.Add<BalanceStatistics>(_pexaInfo, _clusterQueries,
                                                             _components.Add<ReadLocality>(_pexaInfo, logger), logger)),
-      _snapSvcTransport(_components.Add<PexaService::SnapSvcDltTransport>(_pexaInfo, logger)),
+      _configUpdate(AddConfigUpdate(AddClusterComponents())),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
-    AddClusterComponents();
 }
 
 DiskChanges PexaSystemKelmProvider::MakeDiskChanges() const {
     return {_state, _taskProgress, [objects = _metadataObjects] { objects->TriggerMetadataObjectReconfigure(false); }};
 }
 
-void PexaSystemKelmProvider::AddClusterComponents() {
+Ref<Membership> PexaSystemKelmProvider::AddClusterComponents() {
     using PexaDatastoreCapability::DatastoreCapabilityHelper;
     const auto capability =
         _components.Add<DatastoreCapabilityHelper>(_logger, [kernel = _pexaInfo](const PEXAUUID& cluster) {
@@ -160,26 +160,37 @@ void PexaSystemKelmProvider::AddClusterComponents() {
             .localObject = [fitness](const auto* entry,
                                      auto status) { fitness->PostLocalObjectUpdate(entry, status); }},
         _logger);
-    _components.Add<Membership>(
-        _lock, _pexaInfo, _state, subscriptions, _network,
-        [host = _hostDecommission] { host->RestoreDecommissionState(); }, _logger);
     _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
     _components.Add<NamespaceReclaimController>(_state, _pexaInfo, _logger);
+    return _components.Add<Membership>(
+        _lock, _pexaInfo, _state, subscriptions, [host = _hostDecommission] { host->RestoreDecommissionState(); },
+        _logger);
 }
 
-Ref<ConfigReader> PexaSystemKelmProvider::AddConfigComponents() {
-    _components.Add<FeatureSettings>(_pexaInfo, _state, _logger);
+Settings PexaSystemKelmProvider::AddSettings() {
     const auto agents = _components.Add<UnicastAgents>(_pexaInfo, _logger);
+    return {.features = _components.Add<FeatureSettings>(_pexaInfo, _state, _logger),
+            .datastores = _components.Add<DatastoreSettings>(_pexaInfo, _state, _datastoreRefresh, _logger),
+            .unicastPeers = _components.Add<UnicastPeers>(_pexaInfo, agents, _logger),
+            .siteAffinities = _components.Add<SiteAffinities>(_pexaInfo, _logger),
+            .transitEncryption = _components.Add<TransitEncryption>(_pexaInfo, _logger),
+            .snapshotTransport = _snapSvcTransport};
+}
+
+Ref<ConfigReader> PexaSystemKelmProvider::AddConfigReader() {
     const ConfigReader::Parts parts{
-        .state = _state,
-        .datastores = _components.Add<DatastoreSettings>(_pexaInfo, _state, _datastoreRefresh, _logger),
-        .unicastPeers = _components.Add<UnicastPeers>(_pexaInfo, agents, _logger),
-        .siteAffinities = _components.Add<SiteAffinities>(_pexaInfo, _logger),
-        .transitEncryption = _components.Add<TransitEncryption>(_pexaInfo, _logger),
-        .readEncryption = []() -> Ref<Kor::Pexa::Host::EncryptionInfo> {
+        .state = _state, .settings = _settings, .readEncryption = []() -> Ref<Kor::Pexa::Host::EncryptionInfo> {
             Ardel::ThrowNotSupported("The extended form of GetConfig");
         }};
     return _components.Add<ConfigReader>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), parts, _logger);
+}
+
+Ref<ConfigUpdate> PexaSystemKelmProvider::AddConfigUpdate(const Ref<Membership>& membership) {
+    const auto client = _components.Add<ClientMode>(_lock, _pexaInfo, membership, _network, _settings, _logger);
+    const Ref<HostUpdate> host(
+        new HostUpdate(_pexaInfo, _datastoreRefresh, _objectConversions, membership, _network, _settings, _logger));
+    return _components.Add<ConfigUpdate>(_lock, _pexaInfo, _state, _datastoreRefresh, _announcements, membership,
+                                         client, host, _logger);
 }
 
 PexaSystemKelmProvider::~PexaSystemKelmProvider() {

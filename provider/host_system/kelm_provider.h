@@ -2,11 +2,10 @@
 
 #include "platform/kernel_control/pexa_info.h"
 #include "provider/agent_connection/task_progress.h"
-#include "provider/cluster/membership.h"
 #include "provider/cluster/stale_entries.h"
-#include "provider/cluster/unicast_agents.h"
 #include "provider/config/dedup_store.h"
 #include "provider/config/read_config.h"
+#include "provider/config/update.h"
 #include "provider/decommission/maintenance_mode.h"
 #include "provider/disks/claiming.h"
 #include "provider/disks/disk_groups.h"
@@ -180,6 +179,10 @@ public:
         _network->DeselectPexaKelmnic(name, trafficType, nics);
     }
 
+    void Update(const Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, const NicConfigs& nics,
+                const Welmo::Ref<Kor::Task>& task) override {
+        _configUpdate->Update({config, nics, task});
+    }
     void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) override {
         _configReader->GetConfig(config, refresh, extended);
     }
@@ -222,8 +225,10 @@ private:
 
     /// For those who change this host's disks.
     DiskChanges MakeDiskChanges() const;
-    void AddClusterComponents();
-    Welmo::Ref<ConfigReader> AddConfigComponents();
+    Welmo::Ref<Membership> AddClusterComponents();
+    Settings AddSettings();
+    Welmo::Ref<ConfigReader> AddConfigReader();
+    Welmo::Ref<ConfigUpdate> AddConfigUpdate(const Welmo::Ref<Membership>& membership);
     void RefreshComponentsLocked(void (*beforehand)()) REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
@@ -251,12 +256,14 @@ private:
     const Welmo::Ref<DiskRebuild> _rebuild;
     const Welmo::Ref<ObjectConversions> _objectConversions;
     const Welmo::Ref<DedupStores> _dedupStores;
+    const Welmo::Ref<PexaService::SnapSvcDltTransport> _snapSvcTransport;
+    const Settings _settings;
     const Welmo::Ref<ConfigReader> _configReader;
     const Welmo::Ref<HostDecommission> _hostDecommission;
     const Welmo::Ref<MaintenanceMode> _maintenanceMode;
     const Welmo::Ref<PexaResync::SyncingObjectsSummary> _syncingObjects;
     const Welmo::Ref<BalanceStatistics> _balanceStatistics;
-    const Welmo::Ref<PexaService::SnapSvcDltTransport> _snapSvcTransport;
+    const Welmo::Ref<ConfigUpdate> _configUpdate;
     const Hooks _hooks;
     Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);
     bool _isStopped GUARDED_BY(theProviderLock) = false;

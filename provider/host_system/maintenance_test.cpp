@@ -78,14 +78,7 @@ protected:
         return Begin([this](Kor::Task* task) { provider->ExitMaintenanceMode(task); }, "pexaExitMaintenanceMode");
     }
 
-    /// "running 40", "success", or the fault.
-    static std::string Describe(const Ref<Kor::Task>& task) {
-        Ref<Kor::TaskInfo> info;
-        task->GetInfo(info);
-        if (info->state == PexaTaskSvcLib::TASK_SUCCESS) return "success";
-        if (info->error) return Pexasvc::Describe(info->error.Get());
-        return "running " + std::to_string(info->progress.GetValueOr(0));
-    }
+    static std::string Describe(const Ref<Kor::Task>& task) { return Pexasvc::Describe(task); }
     /// What the persisted configuration and the directory agree on: "in service" or "in maintenance 3", with the mode.
     static std::string Describe() {
         const SimulatedHost::Decommission persisted = World::Get().Read()->decommission;

@@ -11,6 +11,7 @@
 #include "platform/object_framework/values.h"
 #include "platform/runtime/log.h"
 #include "provider/backend/pexa_manager.h"
+#include "provider/cluster/network.h"
 #include "provider/decommission/phonehome.h"
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
@@ -134,6 +135,10 @@ public:
     virtual void DeselectPexaKelmnic(const std::string& name, const std::string& trafficType,
                                      Welmo::Ref<Nics>& nics) = 0;
 
+    /// Changes what the configuration names, also whether the host is in a cluster. Ends the task itself, and returns
+    /// before that when the host has to leave its mode first.
+    virtual void Update(const Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, const NicConfigs& nics,
+                        const Welmo::Ref<Kor::Task>& task) = 0;
     virtual void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended) = 0;
     /// How much the resynchronisation does at present. Without a limit for it the answer stays as it was.
     virtual void GetResyncIops(Welmo::Ref<Kor::Pexa::ResyncIopsInfo>& info) = 0;

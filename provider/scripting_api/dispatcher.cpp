@@ -56,6 +56,7 @@ PyMethodDef* GetFunctionTable() {
         Function<"ExitMaintenanceMode", PyExitMaintenanceMode>(METH_VARARGS, "PEXA ExitMaintenanceMode work"),
         Function<"RefreshPexaSystem", PyRefreshPexaSystem>(METH_NOARGS, "Refresh cached PEXA config"),
         Function<"GetPexaRuntimeInfo", PyGetPexaRuntimeInfo>(METH_NOARGS, "Get PEXA system runtime info"),
+        Function<"Update", PyUpdate>(METH_VARARGS, "Update PEXA config"),
         Function<"GetConfig", PyGetConfig>(METH_NOARGS, "Get PEXA system config property"),
         Function<"GetResyncIops", PyGetResyncIops>(METH_NOARGS, "Get PEXA system current resync IOPS value"),
         Function<"GetConfigGeneration", PyGetConfigGeneration>(METH_VARARGS,

@@ -39,6 +39,7 @@ PyObject* PyConvertObjectsForEncryption(PyObject* arguments);
 
 // The host's state and configuration.
 PyObject* PyRefreshPexaSystem(PyObject* arguments);
+PyObject* PyUpdate(PyObject* arguments);  // ends the task of the given id
 PyObject* PyGetConfig(PyObject* arguments);
 PyObject* PyGetConfigGeneration(PyObject* arguments);
 PyObject* PyUpdateConfigGeneration(PyObject* arguments);

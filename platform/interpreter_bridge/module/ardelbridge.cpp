@@ -17,6 +17,7 @@
 #include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/local_adapter.h"
 #include "platform/object_framework/mo_ref.h"
+#include "platform/object_framework/privileges.h"
 #include "platform/object_framework/socket_adapter.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/driven_clock.h"
@@ -129,6 +130,12 @@ PyObject* CallObject(PyObject*, PyObject* arguments) {
             }
         }
         return Call(adapter.Get(), "", arguments);
+    });
+}
+
+PyObject* CallerMay(PyObject*, PyObject* privilege) {
+    return Guarded([&] {
+        return PyBool_FromLong(Ardel::IsGrantedToCaller(PyObject_AsArdelPrimitive<std::string>(privilege)) ? 1 : 0);
     });
 }
 
@@ -322,6 +329,8 @@ PyMODINIT_FUNC PyInit_ardelbridge() {
         {"serve", Serve, METH_VARARGS, "serve(id, interface, object): answers calls of the managed object."},
         {"call", CallObject, METH_VARARGS,
          "call(reference or id, method, arguments..): calls an object of this process or of the host agent."},
+        {"caller_may", CallerMay, METH_O,
+         "caller_may(privilege): whether whoever called the object that is answering has it."},
         {"connect", WithNames(Connect), METH_VARARGS | METH_KEYWORDS,
          "connect(socket, user=\"\"): a client of a daemon; its call() is like the one here."},
         {"run", Run, METH_NOARGS, "Listens on the daemon's socket and returns when the daemon is to stop."},

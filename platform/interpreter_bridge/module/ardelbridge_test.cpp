@@ -67,6 +67,13 @@ for caller in (ardelbridge, connect("/var/run/orvanta/pexamgmtd.sock")):
 guest = connect("/var/run/orvanta/pexamgmtd.sock", user="guest")
 assert guest.call(task, "info").progress == 42
 assert raised(guest.call, task, "SetProgress", 1) == types.Ardel.Fault.AccessDenied(privilege="Host.Config.Storage")
+class Gatekeeper:
+    def GetInfo(self):
+        return types.Kor.TaskInfo(name=str(ardelbridge.caller_may("Host.Config.Storage")))
+serve("gate", types.Kor.Task, Gatekeeper())
+gate = MoRef(types.Kor.Task, "gate")
+assert [caller.call(gate, "info").name for caller in (ardelbridge, guest)] == ["True", "False"]
+assert ardelbridge.caller_may("Host.Config.Storage")
 assert "Nobody answers" in raised(connect, "/var/run/other.sock").message
 
 # A forked process has its own connections to what its parent serves.

@@ -1,0 +1,100 @@
+#include "provider/config/client_mode.h"
+
+#include "platform/kernel_control/switches.h"
+#include "platform/object_framework/base_faults.h"
+#include "types/kor/pexa/cluster_settings.h"
+
+namespace Hostsvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using Kor::Pexa::MODE_MODE_COMPUTE;
+using Kor::Pexa::MODE_MODE_NONE;
+using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::ConfigInfoEx;
+using Welmo::Ref;
+
+void ClientMode::Stop() {
+    _waiterTimeout.Stop();
+    std::function<void()> waiter;
+    {
+        const ProviderGuard guard(_lock);
+        waiter.swap(_disableWaiter);
+    }
+    if (waiter) waiter();
+}
+
+void ClientMode::UpdateComputeClientMode(const ConfigInfo& requested, const NicConfigs& nics) {
+    try {
+        Update(requested, nics);
+    } catch (const PexaCtlException& e) {
+        const std::string text = "Error occurs when updating Pexa compute client with fault: ";
+        _logger->Log(Welmo::LEVEL_ERROR, "%1%2", text, e);
+        throw PexaCtlException(text + e.GetMessage());
+    }
+}
+
+void ClientMode::Update(const ConfigInfo& requested, const NicConfigs& nics) {
+    const std::string present = _kernel->GetInfoCluster().GetModeConfig();
+    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
+    const std::string mode = extended != nullptr ? extended->mode.GetValueOr(present) : present;
+    const bool needJoin = mode == MODE_MODE_COMPUTE && (present == MODE_MODE_NONE || present.empty());
+    const bool needLeave = mode == MODE_MODE_NONE && present == MODE_MODE_COMPUTE;
+    _logger->Log(Welmo::LEVEL_INFO, "currentMode - %1, specMode-%2, needJoin-%3, needLeave-%4", present, mode, needJoin,
+                 needLeave);
+    if (mode != present && !needJoin && !needLeave) Ardel::ThrowInvalidArgument("config.mode");
+
+    if (requested.networkInfo) _network->UpdateNetwork(*requested.networkInfo);
+    if (nics) _network->UpdateAdvNetworkConfig(*nics);
+    if (needJoin) Join(requested);
+    if (needLeave) Leave();
+    if (extended == nullptr) return;
+    if (extended->unmapConfig) _settings.features->UpdateUnmapConfig(*extended->unmapConfig);
+    if (mode != MODE_MODE_COMPUTE) return;
+    _membership->FollowServerClusters();
+    _settings.UpdateServerClusters(*extended, true);
+    _settings.UpdateSnapService(*extended);
+    _settings.UpdateRemoteTransitEncryption(*extended);
+    const auto& internal = extended->internalExtendedConfig;
+    if (internal && internal->stretchedClient.IsSet() && KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) {
+        _kernel->SetStretchedClient(internal->stretchedClient.GetValue());
+    }
+}
+
+void ClientMode::Join(const ConfigInfo& requested) {
+    if (!requested.clusterInfo || requested.clusterInfo->uuid.GetValueOr("").empty()) {
+        Ardel::ThrowInvalidArgument("clusterInfo.uuid");
+    }
+    _kernel->JoinAsComputeClient(requested.clusterInfo->uuid.GetValue(), false);
+}
+
+void ClientMode::Leave() {
+    _kernel->GetInfoDatastore().ClearDatastoreConfig(true);
+    if (KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) _kernel->SetStretchedClient(false);
+    _kernel->ClearComputeMode();
+    _logger->Log(Welmo::LEVEL_INFO, "Notify disable waiter after clearing Pexa mode");
+    NotifyDisableWaiter();
+}
+
+void ClientMode::SetDisableWaiter(const std::function<void()>& waiter) {
+    const auto notify = [self = Ref<ClientMode>(this)] {
+        const ProviderGuard guard(self->_lock);
+        self->NotifyDisableWaiter();
+    };
+    if (_disableWaiter || !_waiterTimeout.Request(notify)) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Disable waiter exists");
+        Ref<Ardel::MethodFault>(new Kor::Fault::InvalidState)->Raise();
+    }
+    _disableWaiter = waiter;
+}
+
+void ClientMode::NotifyDisableWaiter() {
+    if (!_disableWaiter) {
+        _logger->Log(Welmo::LEVEL_INFO, "No disable waiter");
+        return;
+    }
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(_disableWaiter);
+    _disableWaiter = nullptr;
+    _waiterTimeout.Cancel();
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,34 @@
+#include "provider/config/settings.h"
+
+#include "platform/kernel_control/switches.h"
+#include "types/kor/pexa/snapshots.h"
+
+namespace Hostsvc {
+
+using Kor::Pexa::Host::ConfigInfoEx;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+
+void Settings::UpdateServerClusters(const ConfigInfoEx& requested, bool isClient) const {
+    const SiteAffinities::ServerClusters* clusters = requested.serverClusterConfigs.Get();
+    siteAffinities->AddSiteAffinity(clusters);
+    if (requested.datastoreInfo) datastores->UpdateDatastoreConfig(*requested.datastoreInfo);
+    if (requested.unicastConfig) unicastPeers->UpdateServerClusterUnicastConfig(*requested.unicastConfig, isClient);
+    // A host that names no cluster prefers no site any more; a client then keeps what it has.
+    if (clusters != nullptr || !isClient) siteAffinities->RemoveSiteAffinity(clusters);
+}
+
+void Settings::UpdateSnapService(const ConfigInfoEx& requested) const {
+    if (!requested.snapServiceConfig || !PexaUtil::IsPexaSnapServiceVornelEnabled()) return;
+    const bool isEnabled = requested.snapServiceConfig->enabled;
+    features->UpdateSnapServiceConfig(isEnabled);
+    if (isEnabled) snapshotTransport->Create();
+}
+
+void Settings::UpdateRemoteTransitEncryption(const ConfigInfoEx& requested) const {
+    if (!requested.remoteDITInfos || !PexaUtil::IsPexaWevraDITVornelEnabled()) return;
+    for (const TransitEncryption::Info* info : *requested.remoteDITInfos) {
+        transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(*info);
+    }
+}
+
+}  // namespace Hostsvc

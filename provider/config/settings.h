@@ -1,0 +1,29 @@
+// The components that keep a part of the host's settings each.
+#pragma once
+
+#include "provider/config/datastores.h"
+#include "provider/config/feature_settings.h"
+#include "provider/config/remote_clusters.h"
+#include "provider/config/transit_encryption.h"
+#include "provider/config/unicast_peers.h"
+#include "provider/objects/snapshot_transport.h"
+
+namespace Hostsvc {
+
+struct Settings {
+    Welmo::Ref<FeatureSettings> features;
+    Welmo::Ref<DatastoreSettings> datastores;
+    Welmo::Ref<UnicastPeers> unicastPeers;
+    Welmo::Ref<SiteAffinities> siteAffinities;
+    Welmo::Ref<TransitEncryption> transitEncryption;
+    Welmo::Ref<PexaService::SnapSvcDltTransport> snapshotTransport{};
+
+    /// The clusters that this host uses: their sites, datastores and hosts. A client's own cluster may be among them.
+    void UpdateServerClusters(const Kor::Pexa::Host::ConfigInfoEx& requested, bool isClient) const
+        REQUIRES(theProviderLock);
+    /// What hosts and clients have alike.
+    void UpdateSnapService(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
+    void UpdateRemoteTransitEncryption(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
+};
+
+}  // namespace Hostsvc

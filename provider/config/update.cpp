@@ -1,0 +1,106 @@
+#include "provider/config/update.h"
+
+#include <algorithm>
+
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/agent_connection/task_end.h"
+#include "provider/config/validate.h"
+#include "types/kor/pexa/cluster_settings.h"
+
+namespace Hostsvc {
+
+using Ardel::MethodFault;
+using HostCtl::Pexa::PexaDatastore;
+using Kor::Pexa::MODE_MODE_COMPUTE;
+using Kor::Pexa::MODE_MODE_NONE;
+using Welmo::LEVEL_ERROR;
+using Welmo::OnExit;
+using Welmo::Ref;
+
+UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast) {
+    const bool isClient = present.mode == MODE_MODE_COMPUTE;
+    const bool hasMode = !present.mode.empty() && present.mode != MODE_MODE_NONE;
+    const bool isEnabling = decision.needEnable && !present.isEnabled;
+    if (!isLast && hasMode && (isEnabling || decision.clusterUuidChanged)) return UpdateCourse::AwaitModeEnd;
+    if (decision.needEnable && isClient) {
+        Ardel::ThrowInvalidArgument("Cannot enable Pexa on host when Pexa client is enabled");
+    }
+    const bool toBeClient = decision.needSetMode && decision.toBeMode == MODE_MODE_COMPUTE;
+    if (toBeClient && present.isEnabled) {
+        Ardel::ThrowInvalidArgument("Cannot enable Pexa client on host when Pexa is enabled");
+    }
+    return toBeClient || isClient ? UpdateCourse::UpdateClient : UpdateCourse::UpdateHost;
+}
+
+void ConfigUpdate::Run(const Request& request, bool isLast) {
+    Ref<MethodFault> fault = Ardel::MakeSystemError("The update was interrupted");
+    OnExit end([&] {
+        _datastoreRefresh->RefreshPexaDatastore();
+        Pexa::PyPexaMOProviderUtil::EndTask(*_logger, request.task.Get(), nullptr, fault.Get());
+    });
+    try {
+        if (!Apply(request, isLast)) end.Dismiss();
+        fault = nullptr;
+    } catch (const MethodFault::Exception& e) {
+        _logger->Log(LEVEL_ERROR, "Error occurs when updating PEXA with method fault: %1", e);
+        fault = e.GetFault();
+    } catch (const std::exception& e) {
+        _logger->Log(LEVEL_ERROR, "Error occurs when updating PEXA with fault: %1", e);
+        fault = Ardel::MakeSystemError(e.what());
+    }
+}
+
+bool ConfigUpdate::Apply(const Request& request, bool isLast) {
+    const Welmo::System::ScopedLock turn(_turn);
+    const ProviderGuard guard(_lock);
+    if (_isStopped) throw Welmo::InvalidStateException("The management daemon stops");
+    const PresentRole present = ReadPresentRole();
+    std::vector<ClusterTarget> targets;
+    const UpdateDecision decision = DetermineNodePersonalityChange(*request.config, present, targets);
+    ValidateConfigInfo(*request.config, present, decision, *_kernel, *_logger);
+
+    const UpdateCourse course = ChooseUpdateCourse(decision, present, isLast);
+    if (course == UpdateCourse::AwaitModeEnd) {
+        _logger->Log(Welmo::LEVEL_INFO,
+                     "Set disable waiter, currentlyEnabled:%1, needEnablePexa:%2, currentPexaMode:%3, needSetMode:%4",
+                     present.isEnabled, decision.needEnable, present.mode, decision.needSetMode);
+        _client->SetDisableWaiter([self = Ref<ConfigUpdate>(this), request] { self->Run(request, true); });
+        return false;
+    }
+
+    _datastoreRefresh->SetDisabling(decision.needLeave);
+    const OnExit announce([&]() NO_THREAD_SAFETY_ANALYSIS {
+        _datastoreRefresh->SetDisabling(false);
+        _state->InvalidateAllLocked();
+        if (decision.needNotify) _announcements->NotifyHostConfigUpdate();
+    });
+    if (course == UpdateCourse::UpdateClient) {
+        _client->UpdateComputeClientMode(*request.config, request.nics);
+        if (request.config->faultDomainInfo) {
+            _membership->UpdateFaultDomain(request.config->faultDomainInfo->name);
+        }
+    } else {
+        _host->Update({*request.config, request.nics, present, decision, targets});
+    }
+    return true;
+}
+
+PresentRole ConfigUpdate::ReadPresentRole() const {
+    const KelmCtl::Pexa::PexaInfoCluster& cluster = _kernel->GetInfoCluster();
+    PresentRole present{.isEnabled = cluster.GetClusterInfo(true)->enabled,
+                        .nodeType = DATA_NODE,
+                        .personality = KelmCtl::Pexa::PexaUtil::GetPexaPersonality(),
+                        .mode = cluster.GetModeConfig(),
+                        .clusterUuid = cluster.GetFirstClusterUuid()};
+    if (present.isEnabled) present.nodeType = static_cast<int32_t>(_kernel->GetNodeType());
+    if (present.mode == MODE_MODE_COMPUTE) {
+        const std::vector<PexaDatastore> datastores = _kernel->GetInfoDatastore().GetPexaDatastores();
+        const auto served = std::ranges::find_if(datastores, &PexaDatastore::IsDefault);
+        if (served != datastores.end()) present.clusterUuid = served->GetClusterUuid();
+    }
+    return present;
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,176 @@
+#include "provider/config/update_host.h"
+
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/decommission.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/kernel_control/switches.h"
+#include "platform/kernel_control/uuids.h"
+#include "platform/object_framework/base_faults.h"
+#include "types/kor/pexa/cluster_configuration.h"
+
+namespace Hostsvc {
+
+using KelmCtl::Pexa::PexaInfoCluster;
+using KelmCtl::Pexa::PexaUtilDataEfficiency;
+using Kor::Pexa::MODE_MODE_STORAGE;
+using Welmo::LEVEL_ERROR;
+using Welmo::LEVEL_INFO;
+using Welmo::LEVEL_WARNING;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+
+bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present) {
+    return decision.needEnable || decision.NeedsReload() || (present.isEnabled && !decision.needLeave);
+}
+
+void HostUpdate::Update(const Request& request) {
+    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&request.config);
+    const UpdateDecision& decision = request.decision;
+    if (extended != nullptr && extended->encryptionInfo && IsEnabledAfter(decision, request.present)) {
+        Ardel::ThrowNotSupported("Encryption");
+    }
+    UpdateMode(request);
+    if (decision.needLeave || decision.NeedsReload()) LeaveClusters(request);
+    if (request.config.enabled.IsSet() || decision.NeedsReload()) ForgetClusters(request);
+
+    if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);
+    if (request.nics) _network->UpdateAdvNetworkConfig(*request.nics);
+    if (extended != nullptr) UpdateFeatures(*extended);
+
+    if (decision.needEnable || decision.NeedsReload() || decision.witnessRefresh) JoinClusters(request);
+    if (request.config.faultDomainInfo) _membership->UpdateFaultDomain(request.config.faultDomainInfo->name);
+    if (extended == nullptr) return;
+    if (extended->dataEfficiencyInfo) UpdateDataEfficiency(*extended);
+    if (IsEnabledAfter(decision, request.present) && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
+    _settings.UpdateRemoteTransitEncryption(*extended);
+    if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
+}
+
+void HostUpdate::UpdateMode(const Request& request) const {
+    const std::string& mode = request.decision.toBeMode;
+    if (!request.decision.needSetMode || (mode != MODE_MODE_STORAGE && request.present.mode != MODE_MODE_STORAGE)) {
+        return;
+    }
+    if (request.present.personality != PERSONALITY_KRENN) {
+        _logger->Log(LEVEL_ERROR, "Enabling Druma is not allowed without Pexa Krenn");
+        Ardel::ThrowInvalidArgument("config.mode");
+    }
+    _kernel->SetMode(mode);
+}
+
+void HostUpdate::LeaveClusters(const Request& request) {
+    if (_conversions->HasCurrentTask()) {
+        _logger->Log(LEVEL_INFO,
+                     "It's an arbitrator host doing convertObjectsForEncryption. Need to cancel the task...");
+        _conversions->AbortCurrentTask();
+    }
+    _kernel->GetInfoDatastore().ClearDatastoreConfig(true);
+    _datastoreRefresh->QueueLater();
+    for (const ClusterTarget& target : request.targets) _membership->LeaveCluster(target.clusterUuid);
+    if (!request.decision.NeedsReload() || PexaUtil::GetPexaPersonality() == PERSONALITY_NONE) return;
+    const char* text =
+        "Pexa reconfiguration can not be completed. Please reboot the host and retry the reconfiguration.";
+    _logger->Log(LEVEL_ERROR, text);
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
+}
+
+/// Drops what belongs to clusters, once the host is in none: a member still needs its keys. Also what an earlier update
+/// left behind.
+void HostUpdate::ForgetClusters(const Request& request) const {
+    if (_kernel->GetInfoCluster().GetClusterInfo(true)->enabled) return;
+    const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _kernel->GetInfoEncrypt();
+    if (request.decision.needEnable && encryption.IsEncryptionEnabled()) {
+        _logger->Log(LEVEL_WARNING, "Clear stale encryption state when joining cluster.");
+    }
+    encryption.ClearEncryptionConfig(false, request.present.personality == PERSONALITY_KRENN);
+    encryption.SetEncryptionEnabled(false, false);
+    if (PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
+        _kernel->GetInfoDataEfficiency().SetKrennDedupStoreUuid("");
+    }
+}
+
+void HostUpdate::JoinClusters(const Request& request) {
+    const UpdateDecision& decision = request.decision;
+    const PexaInfoCluster& cluster = _kernel->GetInfoCluster();
+    const KelmCtl::Pexa::PexaInfoFaultDomain& faultDomains = _kernel->GetInfoFaultDomain();
+    for (const auto& [uuid, preferred] : request.targets) {
+        if (cluster.IsNodeInPexaCluster(uuid)) {
+            if (decision.toBeNodeType != WITNESS || preferred.empty() ||
+                preferred == faultDomains.GetWitnessPreferredFdName(uuid)) {
+                _logger->Log(LEVEL_INFO, "cluster(%1) is already enabled, ignore the request.", uuid);
+                continue;
+            }
+            _logger->Log(LEVEL_INFO, "Update cluster(%1) preferred faultdomain to %2", uuid, preferred);
+            faultDomains.SetPreferredFaultDomain(preferred, uuid);
+        } else if (decision.witnessRefresh) {
+            _logger->Log(LEVEL_INFO, "Skip preferredFD setting of cluster %1", uuid);
+        } else {
+            _membership->JoinCluster(uuid, decision.toBeNodePersonality == PERSONALITY_KRENN, decision.toBeNodeType,
+                                     preferred, decision.toBeNodePersonality);
+        }
+    }
+    if (!decision.needEnable || _kernel->GetNodeType() != DATA_NODE) return;
+    PEXAUUID leader;
+    const PEXAUUID own = PexaUtil::StringToPexaUuid(cluster.GetFirstClusterUuid());
+    _kernel->GetInfoDatastore().RefreshLocalDatastoreCapability(PexaUtil::IsLocalHostQuilmMaster(own, leader));
+}
+
+void HostUpdate::UpdateFeatures(const ConfigInfoEx& config) const {
+    FeatureSettings& features = *_settings.features;
+    features.UpdateExtendedConfig(config.extendedConfig.Get(), config.internalExtendedConfig.Get());
+    if (config.rdmaConfig) features.UpdateRdmaConfig(config.rdmaConfig->rdmaEnabled);
+    if (config.unmapConfig) features.UpdateUnmapConfig(*config.unmapConfig);
+    if (config.resyncIopsLimitInfo && PexaUtil::IsPexaFeatureEnabled(FEATURE_RESYNC_LIMIT)) {
+        features.UpdateResyncIopsLimitConfig(config.resyncIopsLimitInfo->resyncIops);
+    }
+    _settings.UpdateSnapService(config);
+    if (config.deconvergedNetConfig && config.deconvergedNetConfig->enabled &&
+        PexaUtil::IsPexaDedicatedNicVornelEnabled() && _kernel->GetNodeType() != WITNESS) {
+        features.UpdateDeconvergedNetConfig(true);
+    }
+    if (config.metricsConfig && PexaUtil::IsPexaFeatureEnabled(FEATURE_METRICS)) {
+        features.UpdateMetricsConfig(*config.metricsConfig);
+    }
+}
+
+void HostUpdate::UpdateDataEfficiency(const ConfigInfoEx& config) const {
+    const Kor::Pexa::DataEfficiencyConfig& info = *config.dataEfficiencyInfo;
+    if (!PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
+        _settings.features->UpdateDataEfficiencyConfig(info.dedupEnabled, info.compressionEnabled.GetValueOr(false));
+    } else if (!_settings.features->UpdateDataEfficiencyConfigEx(info)) {
+        _logger->Log(LEVEL_WARNING, "A host outside of any cluster has no deduplication to set");
+    }
+}
+
+void HostUpdate::UpdatePeers(const ConfigInfoEx& config) const {
+    _settings.UpdateServerClusters(config, false);
+    if (config.clientUnicastConfig && PexaUtil::IsPexaWevraDITVornelEnabled()) {
+        _settings.unicastPeers->UpdateClientClusterUnicastConfig(*config.clientUnicastConfig);
+    }
+    if (!config.serverClusterConfigs || !PexaUtil::IsPexaDHCIUnmapVornelEnabled()) return;
+    for (const auto* server : *config.serverClusterConfigs) {
+        if (!server->unmapState.IsSet()) continue;
+        _logger->Log(LEVEL_INFO, "Updating unmapState config for cluster %1, state %2", server->clusterUuid,
+                     server->unmapState.GetValue());
+        _kernel->GetInfoCluster().UpdateDHCIUnmapState(server->clusterUuid, server->unmapState.GetValue());
+    }
+}
+
+void HostUpdate::UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const {
+    const PexaInfoCluster& cluster = _kernel->GetInfoCluster();
+    std::vector<ClusterTarget> targets = request.targets;
+    if (targets.empty()) targets.emplace_back();
+    for (const ClusterTarget& target : targets) {
+        // Nobody but the kernel knows the name of a new cluster.
+        const std::string uuid = target.clusterUuid.empty() ? cluster.GetFirstClusterUuid() : target.clusterUuid;
+        if (uuid.empty()) {
+            _logger->Log(LEVEL_WARNING, "Skip DIT config update when cluster uuid is empty");
+        } else if (!cluster.IsNodeInPexaCluster(uuid)) {
+            _logger->Log(LEVEL_WARNING, "Skip DIT config update when Pexa is not enabled or to be enabled.");
+        } else {
+            _logger->Log(LEVEL_INFO, "Update data-in-transit config for cluster %1", uuid);
+            _settings.transitEncryption->UpdateDataInTransitEncryptionInfo(uuid, *config.dataInTransitEncryptionInfo);
+        }
+    }
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,62 @@
+// The part of a configuration update that concerns a host with storage of its own, or without any.
+#pragma once
+
+#include "provider/cluster/membership.h"
+#include "provider/cluster/network.h"
+#include "provider/cluster/personality.h"
+#include "provider/config/settings.h"
+#include "provider/encryption/object_conversion.h"
+
+namespace Hostsvc {
+
+/// Whether the storage product is on when the update has succeeded. Pure.
+bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present);
+
+class HostUpdate : public Welmo::ObjectImpl {
+public:
+    HostUpdate(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
+               const Welmo::Ref<ObjectConversions>& conversions, const Welmo::Ref<Membership>& membership,
+               const Welmo::Ref<Network>& network, const Settings& settings,
+               const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _kernel(kernel),
+          _datastoreRefresh(datastoreRefresh),
+          _conversions(conversions),
+          _membership(membership),
+          _network(network),
+          _settings(settings),
+          _logger(logger) {}
+
+    /// What is asked for, and what that means for the host's part in its clusters.
+    struct Request {
+        const Kor::Pexa::Host::ConfigInfo& config;
+        const NicConfigs& nics;
+        const PresentRole& present;
+        const UpdateDecision& decision;
+        const std::vector<ClusterTarget>& targets;
+    };
+    /// Gives the provider lock back while the host leaves a cluster. Throws faults and PexaCtlException; the same
+    /// update again then does the rest.
+    void Update(const Request& request) REQUIRES(theProviderLock);
+
+private:
+    using ConfigInfoEx = Kor::Pexa::Host::ConfigInfoEx;
+
+    void UpdateMode(const Request& request) const;
+    void LeaveClusters(const Request& request) REQUIRES(theProviderLock);
+    void ForgetClusters(const Request& request) const;
+    void JoinClusters(const Request& request) REQUIRES(theProviderLock);
+    void UpdateFeatures(const ConfigInfoEx& config) const;
+    void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
+    void UpdatePeers(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
+    void UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const;
+
+    const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
+    const Welmo::Ref<ObjectConversions> _conversions;
+    const Welmo::Ref<Membership> _membership;
+    const Welmo::Ref<Network> _network;
+    const Settings _settings;
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+};
+
+}  // namespace Hostsvc

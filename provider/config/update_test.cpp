@@ -1,0 +1,215 @@
+// What an update is taken for, and what it may not ask for. Whole updates are in host_system/update_test.cpp.
+#include "provider/config/update.h"
+
+#include "platform/simulated_host/clusters.h"
+#include "provider/backend/test_host.h"
+#include "provider/config/validate.h"
+#include "types/kor/pexa/cluster_configuration.h"
+#include "types/kor/pexa/lifecycle.h"
+
+namespace Hostsvc {
+namespace {
+
+using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::ConfigInfoEx;
+using SimulatedHost::Host;
+using Welmo::Ref;
+
+const std::string kOwn = "0c000000-0000-0000-0000-000000000001";
+const std::string kOther = "0c000000-0000-0000-0000-000000000002";
+
+/// "InvalidArgument config.mode"; empty when nothing is thrown.
+std::string DescribeFault(const std::function<void()>& operation) {
+    try {
+        operation();
+        return "";
+    } catch (const Ardel::MethodFault::Exception& e) {
+        const std::string name = Pexasvc::GetTypeName(*e.GetFault());
+        const auto* argument = dynamic_cast<const Ardel::Fault::InvalidArgument*>(e.GetFault());
+        const auto* duplicate = dynamic_cast<const Kor::Fault::DuplicatePexaNetworkInterface*>(e.GetFault());
+        if (argument != nullptr) return name + " " + argument->invalidProperty.GetValueOr("");
+        return duplicate != nullptr ? name + " " + duplicate->device : name;
+    }
+}
+
+TEST(UpdateCourse, TheModeDecides) {
+    constexpr const char* kAnyMode = "-";
+    struct {
+        const char* mode;       // now
+        const char* requested;  // mode
+        bool isEnabled, needEnable, clusterUuidChanged;
+        const char* first;  // what happens at first, and when nothing is waited for any more
+        const char* last;
+    } const cases[] = {
+        {"Mode_None", kAnyMode, false, true, false, "host", "host"},
+        {"", kAnyMode, true, false, true, "host", "host"},
+        {"Mode_Storage", kAnyMode, true, false, false, "host", "host"},
+        {"Mode_Storage", kAnyMode, false, true, false, "wait", "host"},
+        {"Mode_Storage", kAnyMode, true, true, false, "host", "host"},  // a witness joins another cluster
+        {"Mode_Compute", kAnyMode, false, false, false, "client", "client"},
+        {"Mode_Compute", kAnyMode, false, false, true, "wait", "client"},
+        {"Mode_Compute", kAnyMode, false, true, false, "wait",
+         "InvalidArgument Cannot enable Pexa on host when Pexa client is enabled"},
+        {"Mode_Compute", "Mode_None", false, false, false, "client", "client"},
+        {"Mode_None", "Mode_Compute", false, false, true, "client", "client"},
+        {"Mode_None", "Mode_Compute", true, false, false,
+         "InvalidArgument Cannot enable Pexa client on host when Pexa is enabled",
+         "InvalidArgument Cannot enable Pexa client on host when Pexa is enabled"},
+    };
+    for (const auto& row : cases) {
+        UpdateDecision decision;
+        decision.needEnable = row.needEnable;
+        decision.clusterUuidChanged = row.clusterUuidChanged;
+        decision.needSetMode = std::string(row.requested) != kAnyMode;
+        if (decision.needSetMode) decision.toBeMode = row.requested;
+        const PresentRole present{.isEnabled = row.isEnabled,
+                                  .nodeType = DATA_NODE,
+                                  .personality = PERSONALITY_NONE,
+                                  .mode = row.mode,
+                                  .clusterUuid = ""};
+        const auto choose = [&](bool isLast) {
+            std::string course;
+            const std::string fault = DescribeFault([&] {
+                constexpr const char* kNames[] = {"wait", "client", "host"};
+                course = kNames[static_cast<int>(ChooseUpdateCourse(decision, present, isLast))];
+            });
+            return fault.empty() ? course : fault;
+        };
+        SCOPED_TRACE(std::string(row.mode) + " to " + row.requested);
+        EXPECT_EQ(choose(false), row.first);
+        EXPECT_EQ(choose(true), row.last);
+    }
+}
+
+/// A host whose kernel has every feature, with the disk group s1: h1.
+class ValidationTest : public Pexasvc::BackendTest {
+protected:
+    ValidationTest() {
+        SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
+        ChangeHost([](Host& state) { state.switches["IsPexaDedicatedNicVornelEnabled"] = true; });
+    }
+
+    enum Role { FREE, DATA, WITNESS_NODE };
+
+    std::string Validate(Role role, const std::string& mode, const std::function<void(ConfigInfoEx&)>& fill) const {
+        const PresentRole present{.isEnabled = role != FREE,
+                                  .nodeType = role == WITNESS_NODE ? WITNESS : DATA_NODE,
+                                  .personality = role == FREE ? PERSONALITY_NONE : PERSONALITY_DISK_GROUPS,
+                                  .mode = mode,
+                                  .clusterUuid = role == FREE ? "" : kOwn};
+        const Ref<ConfigInfoEx> requested(new ConfigInfoEx);
+        fill(*requested);
+        return DescribeFault([&] {
+            std::vector<ClusterTarget> targets;
+            const UpdateDecision decision = DetermineNodePersonalityChange(*requested, present, targets);
+            ValidateConfigInfo(*requested, present, decision, *kernel, *Welmo::Service::Logger::sDefaultLogger);
+        });
+    }
+
+    const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
+};
+
+void SetCluster(ConfigInfo& config, const std::string& uuid) {
+    config.clusterInfo = new ConfigInfo::ClusterInfo;
+    config.clusterInfo->uuid = uuid;
+}
+
+void AddPort(ConfigInfo& config, const std::string& device) {
+    if (!config.networkInfo) config.networkInfo = new ConfigInfo::NetworkInfo;
+    const Ref<ConfigInfo::NetworkInfo::PortConfig> port(new ConfigInfo::NetworkInfo::PortConfig);
+    port->device = device;
+    config.networkInfo->GetPort()->push_back(port);
+}
+
+void SetFaultDomain(ConfigInfo& config, int characters) {
+    config.faultDomainInfo = new ConfigInfo::FaultDomainInfo;
+    for (int i = 0; i < characters; ++i) config.faultDomainInfo->name += "\xc3\xa9";
+}
+
+void AddWitnessConfig(ConfigInfoEx& config) {
+    const Ref<Kor::Pexa::WitnessHostConfig> cluster(new Kor::Pexa::WitnessHostConfig);
+    cluster->subClusterUuid = kOther;
+    config.GetWitnessHostConfig()->push_back(cluster);
+}
+
+void SetClientNetwork(ConfigInfoEx& config, bool isOn, const std::string& mode) {
+    config.deconvergedNetConfig = new Kor::Pexa::PexaDeconvergedNetConfig;
+    config.deconvergedNetConfig->enabled = isOn;
+    config.mode = mode;
+}
+
+TEST_F(ValidationTest, RefusesWhatCantBe) {
+    const struct {
+        Role role;
+        const char* mode;
+        std::function<void(ConfigInfoEx&)> fill;
+        const char* fault;
+    } cases[] = {
+        {DATA, "Mode_None", [](auto& config) { SetCluster(config, kOwn); }, ""},
+        {DATA, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, "CannotChangePexaClusterUuid"},
+        {FREE, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
+        {WITNESS_NODE, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
+        {DATA, "Mode_None",
+         [](auto& config) {
+             SetCluster(config, kOwn);
+             config.clusterInfo->nodeUuid = std::string();
+         },
+         "CannotChangePexaNodeUuid"},
+        {FREE, "Mode_None",
+         [](auto& config) {
+             for (const char* name : {"kelm1", "kelm2"}) AddPort(config, name);
+         },
+         ""},
+        {FREE, "Mode_None",
+         [](auto& config) {
+             for (const char* name : {"kelm1", "kelm2", "kelm1"}) AddPort(config, name);
+         },
+         "DuplicatePexaNetworkInterface kelm1"},
+        {FREE, "Mode_None",
+         [](auto& config) {
+             config.storageInfo = new ConfigInfo::StorageInfo;
+             config.storageInfo->GetDiskMapping()->push_back(Pexasvc::Mapping("s1", {"h1"}));
+         },
+         "InvalidArgument storageInfo.diskMapping"},
+        {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 256); }, ""},
+        {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 257); }, "InvalidArgument faultDomainInfo.name"},
+
+        {FREE, "Mode_None", AddWitnessConfig, ""},
+        {DATA, "Mode_None", AddWitnessConfig, "NotSupported"},
+        {FREE, "Mode_None",
+         [](auto& config) {
+             AddWitnessConfig(config);
+             config.datastoreInfo = new Kor::Pexa::DatastoreConfig;
+         },
+         "NotSupported"},
+        {WITNESS_NODE, "Mode_None", [](auto& config) { config.encryptionInfo = new Kor::Pexa::Host::EncryptionInfo; },
+         "NotSupported"},
+
+        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Unknown"); }, "NotSupported"},
+        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Other"); }, "NotSupported"},
+        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Compute"); },
+         "InvalidArgument clusterInfo.uuid"},
+        {FREE, "Mode_None",
+         [](auto& config) {
+             SetCluster(config, kOther);
+             config.mode = std::string("Mode_Compute");
+         },
+         ""},
+
+        {DATA, "Mode_None", [](auto& config) { SetClientNetwork(config, false, "Mode_Storage"); }, ""},
+        {DATA, "Mode_None", [](auto& config) { SetClientNetwork(config, true, "Mode_Storage"); }, ""},
+        {DATA, "Mode_Storage", [](auto& config) { SetClientNetwork(config, true, "Mode_None"); }, "PexaFault"},
+
+        // Its disks are in a group, which the other architecture doesn't have.
+        {DATA, "Mode_None", [](auto& config) { config.pexaKrennEnabled = true; }, "SystemError"},
+    };
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_EQ(Validate(cases[i].role, cases[i].mode, cases[i].fill), cases[i].fault) << "case " << i;
+    }
+    ChangeHost([](Host& state) { state.settings.deconvergedNetwork = true; });
+    EXPECT_EQ(Validate(DATA, "Mode_Storage", [](auto& config) { SetClientNetwork(config, false, "Mode_None"); }),
+              "SystemError");
+}
+
+}  // namespace
+}  // namespace Hostsvc

@@ -1,0 +1,151 @@
+#include "provider/config/validate.h"
+
+#include <set>
+
+#include "platform/kernel_control/switches.h"
+#include "provider/backend/disk_faults.h"
+#include "provider/config/kernel_change.h"
+#include "provider/decommission/states.h"
+#include "provider/directory/decommission_entry.h"
+#include "provider/util/characters.h"
+#include "types/kor/pexa/cluster_configuration.h"
+#include "types/kor/pexa/cluster_settings.h"
+#include "types/kor/pexa/host/configuration.h"
+
+namespace Hostsvc {
+
+using Kor::Pexa::MODE_MODE_COMPUTE;
+using Kor::Pexa::MODE_MODE_NONE;
+using Kor::Pexa::MODE_MODE_STORAGE;
+using Kor::Pexa::MODE_MODE_UNKNOWN;
+using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::ConfigInfoEx;
+using Welmo::LEVEL_ERROR;
+using Welmo::Ref;
+using Welmo::Service::Logger;
+
+namespace {
+
+[[noreturn]] void RefuseValue(const Logger& logger, const char* line, const char* property) {
+    logger.Log(LEVEL_ERROR, line);
+    Ardel::ThrowInvalidArgument(property);
+}
+
+[[noreturn]] void RefuseFeature(const Logger& logger, const char* line) {
+    logger.Log(LEVEL_ERROR, line);
+    Ardel::ThrowNotSupported();
+}
+
+template <class Fault>
+[[noreturn]] void Refuse() {
+    Ref<Ardel::MethodFault>(new Fault)->Raise();
+}
+
+/// A data node is in one cluster, and changes it only by leaving it first.
+void CheckClusterUuidChange(const ConfigInfo::ClusterInfo& cluster, const PresentRole& present, const Logger& logger) {
+    const std::string uuid = cluster.uuid.GetValueOr("");
+    if (uuid.empty() || !present.isEnabled || present.nodeType != DATA_NODE || uuid == present.clusterUuid) return;
+    logger.Log(LEVEL_ERROR, "Cluster UUID may not be modified while enabled(given '%1', current '%2')", uuid,
+               present.clusterUuid);
+    Refuse<Kor::Fault::CannotChangePexaClusterUuid>();
+}
+
+void CheckNetwork(const ConfigInfo::NetworkInfo& network, const Logger& logger) {
+    if (!network.port) return;
+    std::set<std::string> names;
+    for (const auto* port : *network.port) {
+        if (names.insert(port->device).second) continue;
+        logger.Log(LEVEL_ERROR, "Error validating network info: duplicate interface names found: \"%1\"", port->device);
+        const Ref<Kor::Fault::DuplicatePexaNetworkInterface> fault(new Kor::Fault::DuplicatePexaNetworkInterface);
+        fault->device = port->device;
+        fault->Raise();
+    }
+}
+
+void CheckFaultDomain(const ConfigInfo::FaultDomainInfo& faultDomain, const Logger& logger) {
+    constexpr size_t kLongestName = 256;
+    if (CountCharacters(faultDomain.name) <= kLongestName) return;
+    logger.Log(LEVEL_ERROR, "Error validating faultdomain info: length of 'name' should not exceed %1", kLongestName);
+    Ardel::ThrowInvalidArgument("faultDomainInfo.name");
+}
+
+bool IsHostDecommissioning() {
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    HostDecommissionInfo info;
+    return GetDecomStateEntryForCluster({}, entry, record) == KELM_OK &&
+           ToHostDecommissionState(*record, info) == KELM_OK && info.state == HostDecommissionState::InProgress;
+}
+
+void CheckWitness(const ConfigInfoEx& requested, const PresentRole& present, const UpdateDecision& decision,
+                  const Logger& logger) {
+    const bool isData = present.nodeType == DATA_NODE;
+    if (isData && present.isEnabled && requested.witnessHostConfig && !requested.witnessHostConfig->empty()) {
+        RefuseFeature(logger, "Change Pexa node from data mode to witness mode is not supported");
+    }
+    if (isData && decision.toBeNodeType == DATA_NODE) return;
+    if (requested.encryptionInfo) RefuseFeature(logger, "Witness should not be encrypted");
+    if (requested.datastoreInfo) RefuseFeature(logger, "Mounting Pexa datastore on witness host is not supported");
+}
+
+void CheckMode(const ConfigInfoEx& requested, const Logger& logger) {
+    const std::string& mode = requested.mode.GetValue();
+    if (mode == MODE_MODE_UNKNOWN) RefuseFeature(logger, "Unknown Pexa mode specified");
+    if (mode != MODE_MODE_NONE && mode != MODE_MODE_COMPUTE && mode != MODE_MODE_STORAGE) {
+        logger.Log(LEVEL_ERROR, "Pexa mode: %1 is not valid", mode);
+        Ardel::ThrowNotSupported();
+    }
+    const bool hasCluster = requested.clusterInfo && !requested.clusterInfo->uuid.GetValueOr("").empty();
+    if (mode == MODE_MODE_COMPUTE && !hasCluster) {
+        RefuseValue(logger, "Pexa client cluster uuid is empty", "clusterInfo.uuid");
+    }
+}
+
+/// The network for clients comes and goes with the mode for them.
+void CheckDeconvergedNetwork(const ConfigInfoEx& requested, const PresentRole& present, bool isOn,
+                             const Logger& logger) {
+    const bool isWanted = requested.deconvergedNetConfig->enabled;
+    if (isWanted == isOn) return;
+    if (!isWanted) {
+        const char* text = "Disabling Druma Client Network mode without disabling Druma is not supported.";
+        logger.Log(LEVEL_ERROR, text);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
+    }
+    if (present.mode != MODE_MODE_STORAGE && requested.mode.GetValue() == MODE_MODE_STORAGE) return;
+    Pexasvc::MakePexaMessageFault("orvanta.pexa.clustermgmt.reconfig.msg.deconvergednetnotsupported", {})->Raise();
+}
+
+}  // namespace
+
+void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present, const UpdateDecision& decision,
+                        const KelmCtl::Pexa::PexaInfo& kernel, const Logger& logger) {
+    if (requested.clusterInfo && requested.clusterInfo->nodeUuid.IsSet()) {
+        logger.Log(LEVEL_ERROR, "Error validating inputs: node UUID may not be specified");
+        Refuse<Kor::Fault::CannotChangePexaNodeUuid>();
+    }
+    if (requested.clusterInfo) CheckClusterUuidChange(*requested.clusterInfo, present, logger);
+    if (requested.networkInfo) CheckNetwork(*requested.networkInfo, logger);
+    if (requested.storageInfo && requested.storageInfo->diskMapping && !requested.storageInfo->diskMapping->empty()) {
+        RefuseValue(logger, "Error validating storage info: 'diskMapping' may not be set", "storageInfo.diskMapping");
+    }
+    if (requested.faultDomainInfo) CheckFaultDomain(*requested.faultDomainInfo, logger);
+    if (decision.needLeave && present.isEnabled && IsHostDecommissioning()) {
+        logger.Log(LEVEL_ERROR, "Cannot leave a cluster while host decommissioning is in progress");
+        Refuse<Kor::Fault::InvalidState>();
+    }
+    if (const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested)) {
+        CheckWitness(*extended, present, decision, logger);
+        if (decision.needSetMode) {
+            CheckMode(*extended, logger);
+            if (extended->deconvergedNetConfig && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
+                CheckDeconvergedNetwork(*extended, present, kernel.GetDeconvergedNetwork(), logger);
+            }
+        }
+    }
+    ChangeKernel(logger, "Error validating Pexa inputs: %1", [&] {
+        kernel.ValidateChange(decision.needPersonalityChange, static_cast<uint8_t>(decision.toBeNodePersonality),
+                              decision.needLeave, decision.needEnable);
+    });
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,183 @@
+// Updates of the configuration: a host that joins and leaves its cluster, also while calls of the platform fail.
+#include "platform/kernel_control/pexa_info.h"
+#include "provider/backend/test_settings.h"
+#include "provider/host_system/kelm_provider.h"
+#include "types/kor/pexa/cluster_configuration.h"
+#include "types/kor/pexa/remote_clusters.h"
+
+namespace Hostsvc {
+namespace {
+
+using Kor::Pexa::Host::ConfigInfo;
+using Kor::Pexa::Host::ConfigInfoEx;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+const std::string kOther = "0c000000-0000-0000-0000-000000000002";
+
+/// A host with the disk group s1: h1.
+class UpdateTest : public Pexasvc::BackendTest {
+protected:
+    UpdateTest() {
+        SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
+        CreatePexaSystemKelmProvider(
+            Welmo::Service::Logger::sDefaultLogger, 60, 30, true,
+            [this](HostCtl::Pexa::ServiceControlAction) {
+                const ProviderGuard guard(provider);
+                provider->Refresh();
+            },
+            {}, provider);
+        provider->Initialize();
+        DrivenClock::Settle();
+    }
+    ~UpdateTest() override {
+        CallGate::Reset();
+        provider->Stop();
+        DrivenClock::Settle();
+    }
+
+    Ref<Kor::Task> Begin(const Ref<ConfigInfo>& config) const {
+        const Ref<Kor::Task> task = Pexasvc::NewTask("kor.host.PexaSystem.update");
+        Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([this, config, task] { provider->Update(config, {}, task); });
+        DrivenClock::Settle();
+        return task;
+    }
+    std::string Update(const Ref<ConfigInfo>& config) const { return Pexasvc::Describe(Begin(config)); }
+
+    static Ref<ConfigInfoEx> Request(bool isEnabled, const std::string& cluster = kCluster) {
+        const Ref<ConfigInfoEx> config(new ConfigInfoEx);
+        config->enabled = isEnabled;
+        config->clusterInfo = new ConfigInfo::ClusterInfo;
+        config->clusterInfo->uuid = cluster;
+        return config;
+    }
+    static std::string GetCluster() {
+        const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(*World::Get().Read());
+        return cluster != nullptr ? cluster->uuid : "";
+    }
+
+    Ref<PexaSystemProvider> provider;
+};
+
+TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
+    CallGate::Hold("PexaInfo.JoinCluster");
+    const Ref<Kor::Task> joining = Begin(Request(true));
+    const Ref<Kor::Task> leaving = Begin(Request(false));
+    EXPECT_EQ(Pexasvc::Describe(joining), "running 0");
+    CallGate::Release("PexaInfo.JoinCluster");
+    DrivenClock::Settle();
+    EXPECT_EQ(Pexasvc::Describe(joining), "success");
+    EXPECT_EQ(Pexasvc::Describe(leaving), "success");
+    EXPECT_EQ(GetCluster(), "");
+}
+
+TEST_F(UpdateTest, AHostOfAnotherArchitectureJoinsItsClusterAgain) {
+    SetHost({"s1", "h1"});
+    EXPECT_EQ(Update(Request(true)), "success");
+    const Ref<ConfigInfo> krenn(new ConfigInfo);
+    krenn->pexaKrennEnabled = true;
+    EXPECT_EQ(Update(krenn), "success");
+    EXPECT_EQ(World::Get().Read()->personality, 2U);
+    EXPECT_EQ(GetCluster(), kCluster);
+}
+
+TEST_F(UpdateTest, AWaitingUpdateFailsWhenTheDaemonStops) {
+    ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOther); });
+    const Ref<Kor::Task> waiting = Begin(Request(true));
+    EXPECT_EQ(Pexasvc::Describe(waiting), "running 0");
+    provider->Stop();
+    EXPECT_EQ(Pexasvc::Describe(waiting), "SystemError");
+    EXPECT_EQ(GetCluster(), "");
+}
+
+TEST_F(UpdateTest, AClientHasTheSettingsOfOne) {
+    const Ref<ConfigInfoEx> config = Request(false, kOther);
+    config->mode = std::string("Mode_Compute");
+    config->unmapConfig = new Kor::Pexa::PexaUnmapConfig;
+    config->unmapConfig->enable = true;
+    config->datastoreInfo = new Kor::Pexa::DatastoreConfig;
+    const Ref<Kor::Pexa::RemoteDatastoreConfig> datastore(new Kor::Pexa::RemoteDatastoreConfig);
+    datastore->uuid = SimulatedHost::MakeUuid("datastore");
+    datastore->name = "shared";
+    datastore->clusterUuid = kOther;
+    config->datastoreInfo->GetDatastores()->push_back(datastore.Get());
+    for (int i = 0; i < 2; ++i) {  // the second time it is a client already
+        EXPECT_EQ(Update(config), "success");
+        const Host state = *World::Get().Read();
+        EXPECT_EQ(state.mode, "Mode_Compute");
+        EXPECT_TRUE(state.settings.unmap);
+        EXPECT_EQ(state.settings.datastores.size(), 1U);
+    }
+    config->mode = std::string("Mode_None");
+    EXPECT_EQ(Update(config), "success");
+    EXPECT_EQ(World::Get().Read()->settings.datastores.size(), 0U);
+}
+
+/// Each platform call that an update leads to fails once. The task ends, each setting is the old or the new one, and
+/// the same update again ends where it would have ended.
+class UpdateFailures : public UpdateTest {
+protected:
+    void FailEachCall(const Ref<ConfigInfo>& config, const std::function<void()>& check) {
+        const Host prepared = *World::Get().Read();
+        const auto prepare = [&] {
+            CallGate::Reset();
+            ChangeHost([&](Host& state) { state = prepared; });
+            {
+                const ProviderGuard guard(provider);
+                provider->Refresh();
+            }
+            DrivenClock::Advance(200 * kSecond);
+            CallGate::Reset();
+        };
+        prepare();
+        const std::set<std::string> before = Pexasvc::ListSettings();
+        EXPECT_EQ(Update(config), "success");
+        const std::vector<std::string> calls = CallGate::Calls();
+        const std::set<std::string> after = Pexasvc::ListSettings();
+        EXPECT_NE(before, after);
+        Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+            prepare();
+            inject();
+            const Ref<Kor::Task> task = Begin(config);
+            DrivenClock::Advance(20 * kSecond);  // the host agent may not hear of the end at once
+            EXPECT_FALSE(Pexasvc::Describe(task).starts_with("running"));
+            Pexasvc::ExpectOldOrNew(before, Pexasvc::ListSettings(), after);
+            check();
+            CallGate::Reset();
+            EXPECT_EQ(Update(config), "success");
+            EXPECT_EQ(Pexasvc::ListSettings(), after) << "the same update again";
+        });
+    }
+};
+
+TEST_F(UpdateFailures, Joining) {
+    const Ref<ConfigInfoEx> config = Request(true);
+    config->faultDomainInfo = new ConfigInfo::FaultDomainInfo;
+    config->faultDomainInfo->name = "site-a";
+    config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
+    config->dataInTransitEncryptionInfo->enabled = true;
+    FailEachCall(config, [] {});
+}
+
+TEST_F(UpdateFailures, Leaving) {
+    EXPECT_EQ(Update(Request(true)), "success");
+    const KelmCtl::Pexa::PexaInfoEncrypt& encryption = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->GetInfoEncrypt();
+    encryption.UpdateKms({{.name = "one", .keyProviderId = "kms-a"}}, true);
+    HostCtl::Pexa::PexaEncryptionConfig keys;
+    encryption.SetKmsClusterId("kms-a", keys);
+    encryption.SetKekId("k1", keys);
+    encryption.SetEncryptionEnabled(true, false, keys);
+    encryption.UpdateEncryptionConfig(keys);
+    const SimulatedHost::Encryption whole = World::Get().Read()->encryption;
+    FailEachCall(Request(false), [&] {
+        EXPECT_TRUE(GetCluster().empty() || World::Get().Read()->encryption == whole) << "a member without its keys";
+    });
+}
+
+}  // namespace
+}  // namespace Hostsvc

@@ -1,0 +1,137 @@
+#include <array>
+
+#include "platform/object_framework/base_faults.h"
+#include "provider/scripting_api/arguments.h"
+#include "provider/scripting_api/functions.h"
+#include "provider/scripting_api/idle_monitor.h"
+#include "provider/scripting_api/module_state.h"
+#include "provider/scripting_api/task_work.h"
+
+namespace PyPexa {
+
+using Hostsvc::NicConfigs;
+using Kor::Pexa::Host::ConfigInfo;
+using Pexasvc::PexaNicConfig;
+using Welmo::Ref;
+
+namespace {
+
+struct TextKey {
+    const char* name;
+    std::string PexaNicConfig::* field;
+    const char* standard;
+};
+constexpr std::array kAddresses = {
+    TextKey{"upstreamIpV4Address", &PexaNicConfig::upstreamIpV4Address, Pexasvc::kPrimaryGroup},
+    TextKey{"downstreamIpV4Address", &PexaNicConfig::downstreamIpV4Address, Pexasvc::kAgentGroup},
+    TextKey{"upstreamIpV6Address", &PexaNicConfig::upstreamIpV6Address, "FF19:0:0:0:0:1:2:3"},
+    TextKey{"downstreamIpV6Address", &PexaNicConfig::downstreamIpV6Address, "FF19:0:0:0:0:2:3:4"},
+};
+
+struct NumberKey {
+    const char* name;
+    int32_t PexaNicConfig::* field;
+    int32_t standard;
+};
+constexpr std::array kPorts = {
+    NumberKey{"upstreamPort", &PexaNicConfig::upstreamPort, Pexasvc::kPrimaryPort},
+    NumberKey{"downstreamPort", &PexaNicConfig::downstreamPort, Pexasvc::kAgentPort},
+};
+
+struct FlagKey {
+    const char* name;
+    bool PexaNicConfig::* field;
+    bool standard;
+};
+constexpr std::array kTraffic = {
+    FlagKey{"pexaTraffic", &PexaNicConfig::pexaTraffic, true},
+    FlagKey{"witnessTraffic", &PexaNicConfig::witnessTraffic, false},
+    FlagKey{"pexaExternalTraffic", &PexaNicConfig::pexaExternalTraffic, false},
+};
+
+/// A text that isn't ASCII counts as empty.
+std::string ReadText(PyObject* value, const char* name) {
+    const PyCppArdel::PyRef bytes(PyUnicode_AsASCIIString(value));
+    if (bytes) return PyBytes_AS_STRING(bytes.Get());
+    PyErr_Clear();
+    Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "Can't convert string for config->%1", name);
+    return "";
+}
+
+/// Any whole number: what is too large shows when the kernel gets it.
+int32_t ReadNumber(PyObject* value) {
+    const auto bits = static_cast<uint32_t>(PyLong_AsUnsignedLongLongMask(value));
+    if (PyErr_Occurred() != nullptr) throw PendingError();
+    return static_cast<int32_t>(bits);
+}
+
+bool ReadFlag(PyObject* value) {
+    const int answer = PyObject_IsTrue(value);
+    if (answer < 0) throw PendingError();
+    return answer != 0;
+}
+
+/// Null for an entry that names no interface.
+std::shared_ptr<PexaNicConfig> ReadNic(PyObject* entry) {
+    const auto find = [&](const char* key) { return PyDict_GetItemString(entry, key); };
+    PyObject* name = PyDict_Check(entry) ? find("kelmnicName") : nullptr;
+    if (name == nullptr) return nullptr;
+    const auto nic = std::make_shared<PexaNicConfig>();
+    nic->kelmnicName = ReadText(name, "kelmnicName");
+    for (const auto& [key, field, standard] : kAddresses) {
+        PyObject* value = find(key);
+        nic.get()->*field = value != nullptr ? ReadText(value, key) : standard;
+    }
+    for (const auto& [key, field, standard] : kPorts) {
+        PyObject* value = find(key);
+        nic.get()->*field = value != nullptr ? ReadNumber(value) : standard;
+    }
+    for (const auto& [key, field, standard] : kTraffic) {
+        PyObject* value = find(key);
+        nic.get()->*field = value != nullptr ? ReadFlag(value) : standard;
+    }
+    return nic;
+}
+
+/// The interfaces of {"port": [..]}. Unset without that key, and when one of them has no name: the update then leaves
+/// the interfaces as they are.
+NicConfigs ReadNics(PyObject* network) {
+    PyObject* ports = PyDict_GetItemString(network, "port");
+    if (ports == nullptr) return {};
+    if (!PyList_Check(ports)) {
+        PyErr_SetString(PyExc_TypeError, "\"port\" must be a list");
+        throw PendingError();
+    }
+    NicConfigs nics(std::in_place);
+    if (PyList_GET_SIZE(ports) == 0) GetModule().logger->Log(Welmo::LEVEL_VERBOSE, "No extra network configuration");
+    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(ports); ++i) {
+        nics->push_back(ReadNic(PyList_GET_ITEM(ports, i)));
+        if (!nics->back()) return {};
+    }
+    return nics;
+}
+
+}  // namespace
+
+PyObject* PyUpdate(PyObject* arguments) {
+    static CallCounter counter{"PyUpdate"};
+    PyObject* given = nullptr;
+    const char* taskId = nullptr;
+    PyObject* network = nullptr;
+    if (PyArg_ParseTuple(arguments, "OsO!", &given, &taskId, &PyDict_Type, &network) == 0) throw PendingError();
+    const NicConfigs nics = ReadNics(network);
+    const Ref<ConfigInfo> config = Argument<Needed<ConfigInfo>>::Convert(given);
+    return Work(counter, [&] {
+        PostWork([=, task = GetTask(taskId)] {
+            try {
+                task->SetProgress(0);
+            } catch (const std::exception& e) {
+                GetModule().logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
+            }
+            GetModule().provider->Update(config, nics, task);
+        });
+        ScheduleYorxMonitor();
+    });
+}
+
+}  // namespace PyPexa

@@ -1,0 +1,133 @@
+"""An administrator configures the host from afar, and scripts do on it: what is refused changes nothing."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import agent_state, disks, kernel_state, provider
+
+C1 = "0c000000-0000-0000-0000-000000000001"
+C2 = "0c000000-0000-0000-0000-000000000002"
+ConfigInfo = types.Kor.Pexa.Host.ConfigInfo
+ConfigInfoEx = types.Kor.Pexa.Host.ConfigInfoEx
+ClusterInfo = ConfigInfo.ClusterInfo
+client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+
+
+def update(config):
+    """Begins it, as a remote client."""
+    task = client.call("pexaSystem", "Update", config)
+    ardelbridge.advance_time(0)
+    return task
+
+
+def outcome(task):
+    """ "running", "success", or the fault's type with what it names."""
+    info = client.call(task, "GetInfo")
+    if not info.error:
+        return {scenario.RUNNING: "running", scenario.SUCCESS: "success"}[info.state]
+    details = getattr(info.error, "invalidProperty", None) or getattr(info.error, "device", None)
+    return " ".join(filter(None, [type(info.error).__name__, details]))
+
+
+def membership(enabled, uuid=C1, **properties):
+    return ConfigInfoEx(enabled=enabled, clusterInfo=ClusterInfo(uuid=uuid), **properties)
+
+
+def groups(nic):
+    """The multicast groups of the kernel's interface."""
+    return next((found["primaryGroup"], found["agentGroup"]) for found in kernel_state()["nics"] if found["name"] == nic)
+
+
+class ReadingTask(scenario.Task):
+    """Remembers which configuration the host agent had when it ended."""
+
+    def SetState(self, state, result, fault):
+        super().SetState(state, result, fault)
+        self.config = agent_state("datastoreConfig")
+
+
+class Configuration(scenario.Scenario):
+    def setUp(self):
+        control("set", name="mode", value="Mode_None")
+
+    def tearDown(self):
+        self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
+        ardelbridge.advance_time(60)
+        super().tearDown()
+
+    def test_joining(self):
+        task = update(membership(True, faultDomainInfo=ConfigInfo.FaultDomainInfo(name="site-a")))
+        self.assertEqual(outcome(task), "success")
+        config = client.call("pexaSystem", "GetConfig")
+        self.assertEqual((config.enabled, config.clusterInfo.uuid, config.faultDomainInfo.name), (True, C1, "site-a"))
+
+    def test_a_script_sets_the_network(self):
+        task = ReadingTask()
+        provider.Update(membership(True), task.id, {"port": [{"kelmnicName": "kelm1"}]})
+        ardelbridge.advance_time(0)
+        self.assertEqual([state for state, *_ in task.ends], [scenario.SUCCESS])
+        self.assertEqual(task.config.clusterInfo.uuid, C1)
+        self.assertEqual(groups("kelm1"), ("224.1.2.3", "224.2.3.4"))
+        # Interfaces of which one has no name are left alone.
+        self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": [{"kelmnicName": "kelm2"}, {}]}))
+        self.assertEqual([nic["name"] for nic in kernel_state()["nics"]], ["kelm1"])
+
+    def test_what_a_script_may_not_pass(self):
+        task = scenario.Task()
+        for config, network in ((None, {}), (5, {}), (ConfigInfo(), {"port": 5}), (ConfigInfo(), []),
+                                (ConfigInfo(), {"port": [{"kelmnicName": "kelm1", "upstreamPort": "all"}]})):
+            with self.assertRaises((TypeError, types.Ardel.MethodFault)):
+                provider.Update(config, task.id, network)
+        ardelbridge.advance_time(0)
+        self.assertEqual((task.progress, task.ends), ([], []))
+
+    def test_what_is_refused_changes_nothing(self):
+        self.assertEqual(outcome(update(membership(True))), "success")
+        before = kernel_state()
+        port = ConfigInfo.NetworkInfo.PortConfig(device="kelm1")
+        for config, fault in (
+                (ConfigInfo(clusterInfo=ClusterInfo(nodeUuid=before["nodeUuid"])), "CannotChangePexaNodeUuid"),
+                (ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=[port, port])), "DuplicatePexaNetworkInterface kelm1"),
+                (ConfigInfo(faultDomainInfo=ConfigInfo.FaultDomainInfo(name="ä" * 257)),
+                 "InvalidArgument faultDomainInfo.name"),
+                (ConfigInfoEx(mode="Mode_Compute"), "InvalidArgument clusterInfo.uuid")):
+            self.assertEqual(outcome(update(config)), fault)
+            self.assertEqual(kernel_state(), before)
+        self.assertEqual(outcome(update(ConfigInfo(faultDomainInfo=ConfigInfo.FaultDomainInfo(name="ä" * 256)))), "success")
+
+    def test_nobody_leaves_while_data_moves_off_the_host(self):
+        self.assertEqual(outcome(update(membership(True))), "success")
+        self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1"))[1])
+        control("addNode", cluster=C1, name="b", disks=3, gb=1000)
+        control("set", name="evacuationSeconds", value=100)
+        maintenance = client.call("pexaSystem", "EvacuateNode", scenario.evacuation(), 0)
+        ardelbridge.advance_time(1)
+        self.assertEqual(outcome(update(membership(False))), "InvalidState")
+        ardelbridge.advance_time(200)
+        self.assertEqual(outcome(maintenance), "success")
+        self.assertEqual(outcome(client.call("pexaSystem", "RecommissionNode")), "running")
+        ardelbridge.advance_time(20)
+        control("removeNode", name="b")
+
+    def test_a_client_is_enabled_once_it_is_none_any_more(self):
+        to_be_client = ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
+        for leaves in True, False:
+            self.assertEqual(outcome(update(to_be_client)), "success")
+            enabling = update(membership(True))
+            self.assertEqual(outcome(update(membership(True))), "InvalidState")
+            self.assertEqual(outcome(enabling), "running")
+            if leaves:
+                self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
+                self.assertEqual(outcome(enabling), "success")
+                self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
+            else:
+                ardelbridge.advance_time(179)
+                self.assertEqual(outcome(enabling), "running")
+                ardelbridge.advance_time(1)
+                self.assertEqual(outcome(enabling),
+                                 "InvalidArgument Cannot enable Pexa on host when Pexa client is enabled")
+                self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
+
+
+if __name__ == "__main__":
+    scenario.main()
