@@ -62,5 +62,6 @@ Kor::Host::DatastoreSystem* QuaydConnection::GetDatastoreSystem() {
 Kor::Encryption::CryptoManagerHost* QuaydConnection::GetCryptoManager() {
     return GetStub(_cryptoManager, "ha-crypto-manager");
 }
+Kor::HostSystem* QuaydConnection::GetHostSystem() { return GetStub(_hostSystem, "ha-host"); }
 
 }  // namespace PexaMgmt

@@ -36,6 +36,7 @@ public:
     Kor::TaskManager* GetTaskManager();
     Kor::Host::DatastoreSystem* GetDatastoreSystem();
     Kor::Encryption::CryptoManagerHost* GetCryptoManager();
+    Kor::HostSystem* GetHostSystem();
 
 private:
     QuaydConnection();
@@ -58,6 +59,7 @@ private:
     Welmo::AtomicRef<Kor::TaskManager> _taskManager;
     Welmo::AtomicRef<Kor::Host::DatastoreSystem> _datastoreSystem;
     Welmo::AtomicRef<Kor::Encryption::CryptoManagerHost> _cryptoManager;
+    Welmo::AtomicRef<Kor::HostSystem> _hostSystem;
 };
 
 }  // namespace PexaMgmt

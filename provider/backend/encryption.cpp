@@ -1,13 +1,186 @@
 #include "provider/backend/encryption.h"
 
-#include "platform/object_framework/base_faults.h"
+#include <algorithm>
+
+#include "provider/backend/backend_log.h"
+#include "provider/backend/timed_lock.h"
 
 namespace Pexasvc {
 
-EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool) const { Ardel::ThrowNotSupported("GetEncryptionInfo"); }
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::KmsInfo;
+using KelmCtl::Pexa::PexaInfoEncrypt;
 
-ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec&) {
-    Ardel::ThrowNotSupported("UpdateEncryption");
+namespace {
+
+void Require(bool condition, const char* failure) {
+    if (!condition) throw PexaCtlException(failure);
+}
+
+void Check(const EncryptionUpdateSpec& wanted) {
+    if (wanted.kmsList.IsSet()) {
+        const std::vector<KmsInfo>& servers = wanted.kmsList.GetValue();
+        Require(!servers.empty(), "No KMS in the cluster");
+        const std::string& cluster = servers.front().keyProviderId;
+        Require(!cluster.empty(), "Empty KMS cluster ID");
+        Require(std::ranges::all_of(servers, [&](const KmsInfo& server) { return server.keyProviderId == cluster; }),
+                "Found KMS from different clusters");
+    }
+    Require(!wanted.kekId.IsSet() || !wanted.kekId.GetValue().empty(), "Empty KEK ID");
+    Require(!wanted.hostKeyId.IsSet() || !wanted.hostKeyId.GetValue().empty(), "Empty host key ID");
+    Require(!wanted.kmsServerCerts.IsSet() || std::ranges::count(wanted.kmsServerCerts.GetValue(), "") == 0,
+            "Empty KMS CA cert");
+}
+
+template <class Operation>
+auto LogFailure(const char* line, Operation operation) {
+    try {
+        return operation();
+    } catch (const PexaCtlException& e) {
+        Log().Log(Welmo::LEVEL_ERROR, line, e);
+        throw;
+    }
+}
+
+/// The cluster of key servers from now on.
+std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string& present) {
+    return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : present;
+}
+
+/// Returns the other clusters of key servers that the host still knows, if the request names any.
+std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
+                                          bool replace) {
+    if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {
+        LogFailure("Error updating client key and cert: %1", [&] {
+            kernel.UpdateKmsClientKeyAndCert(wanted.clientKey.GetValue(), wanted.clientCert.GetValue(), replace);
+        });
+    }
+    if (wanted.kmsServerCerts.IsSet()) {
+        LogFailure("Failed to update KMS certs: %1",
+                   [&] { kernel.UpdateKmsServerCerts(wanted.kmsServerCerts.GetValue(), replace); });
+    }
+    if (!wanted.kmsList.IsSet()) return {};
+    return LogFailure("Error updating KMS: %1", [&] { return kernel.UpdateKms(wanted.kmsList.GetValue(), replace); });
+}
+
+void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
+    const bool isChanging = wanted.changing.GetValueOr(false);
+    if (kernel.IsEncryptionEnabled()) {
+        Check(wanted);
+        if (isChanging) {  // groups that stay encrypted for now need the servers
+            const std::string cluster = kernel.GetKmsClusterId();
+            UpdateKeyServers(kernel, wanted, !cluster.empty() && GetNewCluster(wanted, cluster) != cluster);
+        }
+        kernel.ClearEncryptionConfig(isChanging, false);
+        kernel.SetEncryptionEnabled(false, isChanging);
+        return;
+    }
+    if (wanted.changing.IsSet() && isChanging != kernel.IsEncryptionChanging()) {
+        kernel.SetEncryptionEnabled(false, isChanging);
+        Log().Log(Welmo::LEVEL_INFO, "Encryption changing is set to %1", isChanging);
+    }
+    Log().Log(Welmo::LEVEL_INFO, "Encryption is not enabled, ignore update");
+}
+
+}  // namespace
+
+EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
+    if (refresh) _info->Refresh();
+    const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+    EncryptionUpdateSpec info;
+    info.enabled = kernel.IsEncryptionEnabled();
+    info.changing = kernel.IsEncryptionChanging();
+    info.eraseDisksBeforeUse = kernel.IsEraseDisksBeforeUseNeeded();
+    info.kekId = kernel.GetKekId();
+    info.hostKeyId = kernel.GetHostKeyId();
+    info.kmsList = kernel.GetKmsInfo(true);
+    info.kmsServerCerts = kernel.GetKmsServerCerts();
+    std::string clientKey;
+    std::string clientCert;
+    kernel.GetKmsClientKeyAndCert(clientKey, clientCert);
+    info.clientKey = clientKey;
+    info.clientCert = clientCert;
+    info.dekGenerationId = kernel.GetDekGenerationId();
+    info.dekId = kernel.GetDekId();
+    info.wrappedDek = kernel.GetWrappedDek();
+    info.oldDekId = kernel.GetOldDekId();
+    info.oldWrappedDek = kernel.GetOldWrappedDek();
+    info.kekVerifier = kernel.GetKekVerifier();
+    info.dekVerifier = kernel.GetDekVerifier();
+    info.oldDekVerifier = kernel.GetOldDekVerifier();
+    info.iv = kernel.GetIv();
+    info.syncing = kernel.IsEncryptionSyncing();
+    return info;
+}
+
+ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec& wanted) {
+    const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+    if (!wanted.enabled.GetValueOr(true)) {
+        TurnOff(kernel, wanted);
+        return {};
+    }
+    Check(wanted);
+    bool isTrustedKeyProvider = false;
+    const bool isExchange = kernel.IsTrovek(isTrustedKeyProvider);
+    if (isExchange && isTrustedKeyProvider) {
+        constexpr const char* kRefusal =
+            "Enabling pexa data-at-rest encryption with Trusted Key Provider is not supported";
+        Log().Log(Welmo::LEVEL_ERROR, kRefusal);
+        throw PexaCtlException(kRefusal);
+    }
+
+    const std::string cluster = kernel.GetKmsClusterId();
+    const std::string newCluster = GetNewCluster(wanted, cluster);
+    const bool isReplaced = newCluster != cluster && !cluster.empty();
+    const std::string kek = kernel.GetKekId();
+    const std::string newKek = wanted.kekId.GetValueOr(kek);
+    const std::string hostKey = kernel.GetHostKeyId();
+    std::string newHostKey = wanted.hostKeyId.GetValueOr(hostKey);
+    if (isExchange && wanted.hostKeyId.IsSet()) {  // there its id names the key servers too
+        newHostKey = kernel.TrovekHostKeyIdMatch(newHostKey, hostKey)
+                         ? hostKey
+                         : kernel.MakeTrovekHostKeyId(newCluster, newHostKey);
+    }
+    const uint32_t generation = kernel.GetDekGenerationId();
+    const uint32_t newGeneration = wanted.dekGenerationId.GetValueOr(generation);
+    ClaimUnmountedDGReq claim;
+    claim.encPostCheck = true;
+    claim.keyChanged = isReplaced || (newKek != kek && !kek.empty());
+    claim.deepRekey = newGeneration != generation;
+    claim.oldKeyId = kernel.KeyIdForKek(cluster, kek);
+    claim.oldKmsIds = UpdateKeyServers(kernel, wanted, isReplaced);
+
+    // The host must have the new KEK before it depends on it.
+    const bool isNewKek = !newKek.empty() && (newCluster != cluster || newKek != kek);
+    if (isNewKek && !isExchange && !kernel.IsEncryptionUseCloudKms()) {
+        LogFailure("Failed to get key from kms: %1", [&] { kernel.FetchKeyFromKms(newCluster, newKek); });
+    }
+    PexaInfoEncrypt::Config config;
+    kernel.SetKmsClusterId(newCluster, config);
+    kernel.SetKekId(newKek, config);
+    kernel.SetHostKeyId(newHostKey, config);
+    kernel.SetDekGenerationId(newGeneration, config);
+    kernel.SetEncryptionEnabled(true, wanted.changing.GetValueOr(false), config);
+    kernel.SetEraseDisksBeforeUseNeeded(wanted.eraseDisksBeforeUse.GetValueOr(false), config);
+    kernel.UpdateEncryptionConfig(config);
+    if (isReplaced) Log().Log(Welmo::LEVEL_INFO, "Replace kms cluster %1", isReplaced);
+    if (newKek != kek && !kek.empty()) Log().Log(Welmo::LEVEL_INFO, "KEK %1 is rekeyed with KEK %2", kek, newKek);
+    if (newHostKey != hostKey) Log().Log(Welmo::LEVEL_INFO, "HostKey %1 rekeyed with %2", hostKey, newHostKey);
+    return claim;
+}
+
+bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request) {
+    try {
+        PexaSynchronized turn(_changeLock);
+        Log().Log(Welmo::LEVEL_INFO, "Running post check");
+        const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+        if (kernel.ShallowRekey({}, !request.keyChanged)) kernel.ClearOldEncryptionConfig(request.oldKmsIds);
+        if (request.keyChanged) kernel.TryRemoveKeyFromKeyCache(request.oldKeyId);
+        return true;
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "Mount diskgroup failed with exception %1 ", e);
+        return false;
+    }
 }
 
 }  // namespace Pexasvc

@@ -54,8 +54,7 @@ void PexaManagerImpl::QueryDisksForPexa(const std::vector<std::string>& names, R
     }
 }
 
-bool PexaManagerImpl::ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request) {
-    if (request.encPostCheck) Ardel::ThrowNotSupported("The encryption check after mounting disk groups");
+bool PexaManagerImpl::ClaimUnmountedDiskgroup() {
     PexaSynchronized turn(_changeLock);
     try {
         if (!_info->IsAutoMountRequired()) return true;

@@ -30,9 +30,10 @@ using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
 /// A request to mount the disk groups that are unmounted.
 struct ClaimUnmountedDGReq {
     int32_t doWait = 0;  // the caller's; not read here
+    // Afterwards the groups are to be under the configured KEK; then what belonged to the old one is forgotten.
     bool encPostCheck = false;
     bool keyChanged = false;
-    bool deepRekey = false;
+    bool deepRekey = false;  // the data keys' generation changed too; not read here
     std::string oldKeyId;
     std::vector<std::string> oldKmsIds;
 };
@@ -153,11 +154,14 @@ public:
     /// All of it; every field is set. With refresh the kernel looks at itself anew first.
     [[nodiscard]] EncryptionUpdateSpec GetEncryptionInfo(bool refresh) const;
     /// For disk groups. Turning encryption on, or changing keys, is complete with the claim that is returned.
-    [[nodiscard]] ClaimUnmountedDGReq UpdateEncryption(const EncryptionUpdateSpec& specification);
+    /// A failure leaves the keys that were in force, and turning off is refused while it would lose a group.
+    [[nodiscard]] ClaimUnmountedDGReq UpdateEncryption(const EncryptionUpdateSpec& wanted);
 
     /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
     /// mount. False: try again later.
-    bool ClaimUnmountedDiskgroup(const ClaimUnmountedDGReq& request);
+    bool ClaimUnmountedDiskgroup();
+    /// Does what the request asks for besides. False: something failed, try again later. Throws nothing.
+    bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request);
 
 private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;

@@ -304,18 +304,14 @@ TEST_F(PexaManager, DescribesTheHostAsFarAsItCanBeRead) {
 
 TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
     SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
-    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup({}));
+    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
-    EXPECT_FALSE(backend->ClaimUnmountedDiskgroup({}));
+    EXPECT_FALSE(backend->ClaimUnmountedDiskgroup());
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); });
     CallGate::Fail("PexaInfoDisk.ClaimUnmountedDiskgroup", "", [] { throw PexaCtlException("refused"); });
-    EXPECT_FALSE(backend->ClaimUnmountedDiskgroup({}));
-    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup({}));
+    EXPECT_FALSE(backend->ClaimUnmountedDiskgroup());
+    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
     EXPECT_EQ(Groups(), "s1: h1");
-
-    ClaimUnmountedDGReq request;
-    request.encPostCheck = true;
-    EXPECT_EQ(Run([&](auto&) { backend->ClaimUnmountedDiskgroup(request); }), "NotSupported");
 }
 
 TEST_F(PexaManager, LetsOneChangeWaitForAnother) {

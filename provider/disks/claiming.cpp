@@ -35,9 +35,11 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
       _logger(logger),
       _diskGroups({&IsSameRequest, [](const DiskGroupRequest& request) { return request.encPostCheck; },
                    [this](const DiskGroupRequest& request) {
-                       return Claim([&] { return _backend->ClaimUnmountedDiskgroup(request); },
-                                    "Mount diskgroup failed with exception %1 ",
-                                    "Caught welmo exception when claim unmounted disk group: %1");
+                       const bool isMounted = Claim([&] { return _backend->ClaimUnmountedDiskgroup(); },
+                                                    "Mount diskgroup failed with exception %1 ",
+                                                    "Caught welmo exception when claim unmounted disk group: %1");
+                       // Groups that are mounted don't wait for those that can't be: an old KEK may soon be gone.
+                       return (!request.encPostCheck || _backend->RunEncryptionPostCheck(request)) && isMounted;
                    }}),
       _poolDisks({[](const PoolRequest&, const PoolRequest&) { return true; }, [](const PoolRequest&) { return false; },
                   [this](const PoolRequest& request) {
@@ -57,7 +59,10 @@ void Claims::StartLocked() {
         _logger->Log(Welmo::LEVEL_INFO, "Claim unmounted storagepool disks.");
         ClaimUnmountedStoragePoolDisk({});
     } else {
-        ClaimUnmountedDiskGroup({});
+        // The daemon may have ended before it had done this.
+        DiskGroupRequest request;
+        request.encPostCheck = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
+        ClaimUnmountedDiskGroup(request);
     }
 }
 

@@ -108,8 +108,10 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
                                               Pexasvc::GetPexaManagerImpl(), logger)),
       _storagePool(_components.Add<StoragePool>(_decommissioning, MakeDiskChanges(), _wipes, _diskGroups, _pexaInfo,
                                                 Pexasvc::GetPexaManagerImpl(), logger)),
+      _hostKey(_components.Add<HostKey>(_lock, _pexaInfo, _state, logger)),
       _claims(_components.Add<Claims>(
-          _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _datastoreRefresh, [] { return true; }, logger)),
+          _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _datastoreRefresh,
+          [keys = _hostKey] { return keys->CheckAndLoadKeys(); }, logger)),
       _rebuild(_components.Add<DiskRebuild>(
           _diskGroups, _state, _pexaInfo,
           [this] {

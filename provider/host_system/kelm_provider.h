@@ -12,6 +12,7 @@
 #include "provider/disks/rebuild.h"
 #include "provider/disks/storage_pool.h"
 #include "provider/encryption/cluster_keys.h"
+#include "provider/encryption/host_key.h"
 #include "provider/encryption/object_conversion.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/capacity_events.h"
@@ -252,6 +253,7 @@ private:
     const Welmo::Ref<DiskWipes> _wipes;
     const Welmo::Ref<DiskGroups> _diskGroups;
     const Welmo::Ref<StoragePool> _storagePool;
+    const Welmo::Ref<HostKey> _hostKey;
     const Welmo::Ref<Claims> _claims;
     const Welmo::Ref<DiskRebuild> _rebuild;
     const Welmo::Ref<ObjectConversions> _objectConversions;

@@ -1,0 +1,207 @@
+#include "provider/backend/encryption.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/simulated_host/clusters.h"
+#include "provider/backend/test_host.h"
+
+namespace Pexasvc {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+/// A node with the disk group of s1 and h1; kms-a and kms-b are clusters of key servers.
+class EncryptionTest : public BackendTest {
+protected:
+    EncryptionTest() {
+        SetHost({"s1", "h1", "s2", "h2", "s3", "h3"});
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, "52000000-0000-0000-0000-000000000001", SimulatedHost::DATA_NODE, "", 1);
+        });
+    }
+
+    static EncryptionUpdateSpec MakeRequest(const std::string& cluster, const std::string& kekId) {
+        EncryptionUpdateSpec wanted;
+        wanted.enabled = true;
+        wanted.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.name = "one", .keyProviderId = cluster}};
+        wanted.kekId = kekId;
+        wanted.hostKeyId.SetValue("h1");
+        return wanted;
+    }
+    static EncryptionUpdateSpec MakeEnd(const Welmo::Optional<bool>& changing) {
+        EncryptionUpdateSpec wanted;
+        wanted.enabled = false;
+        wanted.changing = changing;
+        return wanted;
+    }
+    /// With what has to follow, until that is done.
+    void Update(const EncryptionUpdateSpec& wanted) {
+        const ClaimUnmountedDGReq claim = backend->UpdateEncryption(wanted);
+        for (int i = 0; i < 3 && claim.encPostCheck && !backend->RunEncryptionPostCheck(claim); ++i) {
+        }
+    }
+    /// The reason. Nothing has changed then.
+    std::string Refuse(const EncryptionUpdateSpec& wanted) {
+        const Host before = *World::Get().Read();
+        try {
+            Update(wanted);
+        } catch (const PexaCtlException& e) {
+            EXPECT_EQ(*World::Get().Read(), before);
+            return e.GetMessage();
+        }
+        return "";
+    }
+    static void Format(const std::string& cacheDisk, const std::string& capacityDisk) {
+        ChangeHost([&](Host& state) { SimulatedHost::FormatGroup(state, cacheDisk, {capacityDisk}); });
+    }
+    static void SetReachable(const std::string& cluster, bool isReachable) {
+        ChangeHost([&](Host& state) { state.keyServers[cluster] = isReachable; });
+    }
+    static std::string GetKey(const std::string& disk) {
+        return SimulatedHost::FindDisk(*World::Get().Read(), disk)->keyId;
+    }
+    /// The groups that mount afterwards.
+    std::string Reboot() {
+        ChangeHost(SimulatedHost::Reboot);
+        backend->ClaimUnmountedDiskgroup();
+        return Groups();
+    }
+};
+
+TEST_F(EncryptionTest, ANewKekTakesOverFromTheOldOne) {
+    Update(MakeRequest("kms-a", "k1"));
+    Format("s1", "h1");
+    const ClaimUnmountedDGReq claim = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
+    EXPECT_TRUE(claim.encPostCheck && claim.keyChanged && !claim.deepRekey);
+    EXPECT_EQ(claim.oldKeyId, "kms-a/k1");
+    EXPECT_THAT(claim.oldKmsIds, ElementsAre("kms-a"));
+    EXPECT_EQ(GetKey("h1"), "kms-a/k1");
+    EXPECT_TRUE(backend->RunEncryptionPostCheck(claim));
+    EXPECT_EQ(GetKey("h1"), "kms-b/k2");
+    EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-b/k2"));
+    EXPECT_EQ(World::Get().Read()->encryption.servers.size(), 1U);
+    SetReachable("kms-a", false);
+    EXPECT_EQ(Reboot(), "s1: h1");
+
+    // What stays as it is needs no key servers. Together with a new generation a new KEK counts too.
+    SetReachable("kms-b", false);
+    EXPECT_FALSE(backend->UpdateEncryption(MakeRequest("kms-b", "k2")).keyChanged);
+    SetReachable("kms-b", true);
+    EncryptionUpdateSpec both = MakeRequest("kms-b", "k3");
+    both.dekGenerationId = 7;
+    Update(both);
+    EXPECT_EQ(GetKey("h1"), "kms-b/k3");
+    EXPECT_EQ(World::Get().Read()->encryption.dekGenerationId, 7U);
+}
+
+TEST_F(EncryptionTest, TheOldKekServesOnWhileTheNewOneCantBeHad) {
+    Update(MakeRequest("kms-a", "k1"));
+    Format("s1", "h1");
+    SetReachable("kms-b", false);
+    EXPECT_THROW(Update(MakeRequest("kms-b", "k2")), PexaCtlException);
+    EXPECT_EQ(backend->GetEncryptionInfo(true).kekId.GetValue(), "k1");
+    EXPECT_EQ(backend->GetEncryptionInfo(false).kmsList.GetValue().front().keyProviderId, "kms-a");
+    Format("s2", "h2");
+    EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
+
+    SetReachable("kms-b", true);
+    Update(MakeRequest("kms-b", "k2"));
+    SetReachable("kms-a", false);
+    EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
+
+    // Without key servers in the request, they are the present ones.
+    EncryptionUpdateSpec keyOnly;
+    keyOnly.kekId.SetValue("k3");
+    Update(keyOnly);
+    EXPECT_EQ(GetKey("h2"), "kms-b/k3");
+}
+
+TEST_F(EncryptionTest, TurningOffLosesNoGroup) {
+    Update(MakeRequest("kms-a", "k1"));
+    Format("s1", "h1");
+    EXPECT_THAT(Refuse(MakeEnd({})), HasSubstr("still encrypted"));
+    EXPECT_EQ(Reboot(), "s1: h1");
+
+    Update(MakeEnd(true));
+    EXPECT_TRUE(World::Get().Read()->encryption.changing);
+    Format("s2", "h2");
+    EXPECT_EQ(GetKey("h2"), "");
+    EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
+
+    Update(MakeEnd({}));
+    EXPECT_TRUE(World::Get().Read()->encryption.changing);
+    Update(MakeEnd(false));
+    EXPECT_FALSE(World::Get().Read()->encryption.changing);
+    EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
+
+    // On again, the old group comes under the new KEK as well.
+    Update(MakeRequest("kms-b", "k2"));
+    EXPECT_EQ(GetKey("h1"), "kms-b/k2");
+}
+
+TEST_F(EncryptionTest, RefusesWhatIsIncomplete) {
+    const auto with = [](const auto& change) {
+        EncryptionUpdateSpec wanted = MakeRequest("kms-a", "k1");
+        change(wanted);
+        return wanted;
+    };
+    struct Case {
+        const char* reason;
+        EncryptionUpdateSpec wanted;
+    };
+    for (const Case& c : {
+             Case{"No KMS in the cluster", with([](auto& w) { w.kmsList = std::vector<HostCtl::Pexa::KmsInfo>(); })},
+             Case{"Empty KMS cluster ID", MakeRequest("", "k1")},
+             Case{"Found KMS from different clusters", with([](auto& w) {
+                      w.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.keyProviderId = "a"}, {.keyProviderId = "b"}};
+                  })},
+             Case{"Empty KEK ID", MakeRequest("kms-a", "")},
+             Case{"Empty host key ID", with([](auto& w) { w.hostKeyId.SetValue(""); })},
+             Case{"Empty KMS CA cert", with([](auto& w) { w.kmsServerCerts = std::vector<std::string>{"one", ""}; })},
+         }) {
+        EXPECT_EQ(Refuse(c.wanted), c.reason);
+    }
+    ChangeHost([](Host& state) { state.trovek = state.trustedKeyProvider = true; });
+    EXPECT_THAT(Refuse(MakeRequest("kms-a", "k1")), HasSubstr("Trusted Key Provider is not supported"));
+}
+
+// The key-management exchange brings the keys when they are needed.
+TEST_F(EncryptionTest, ThroughTheExchangeAHostKeyNamesItsKeyServers) {
+    ChangeHost([](Host& state) { state.trovek = true; });
+    SetReachable("kms-a", false);
+    Update(MakeRequest("kms-a", "k1"));
+    EXPECT_EQ(World::Get().Read()->encryption.hostKeyId, "kms-a/h1");
+    EncryptionUpdateSpec keyOnly;
+    keyOnly.hostKeyId.SetValue("h2");
+    Update(keyOnly);
+    EXPECT_EQ(World::Get().Read()->encryption.hostKeyId, "kms-a/h2");
+}
+
+TEST_F(EncryptionTest, TellsWhatTheKernelHas) {
+    EncryptionUpdateSpec wanted = MakeRequest("kms-a", "k1");
+    wanted.clientCert.SetValue("certificate");
+    wanted.kmsServerCerts = std::vector<std::string>{"root"};
+    wanted.dekGenerationId = 3;
+    wanted.eraseDisksBeforeUse = true;
+    Update(wanted);
+    EncryptionUpdateSpec info = backend->GetEncryptionInfo(false);
+    EXPECT_EQ(info.clientCert.GetValue(), "") << "it is no use without its key";
+    wanted.clientKey.SetValue("key");
+    Update(wanted);
+    info = backend->GetEncryptionInfo(false);
+    EXPECT_EQ(info.clientKey.GetValue() + " " + info.clientCert.GetValue(), "key certificate");
+    EXPECT_THAT(info.kmsServerCerts.GetValue(), ElementsAre("root"));
+    EXPECT_EQ(info.dekGenerationId.GetValue(), 3U);
+    EXPECT_TRUE(info.enabled.GetValue() && info.eraseDisksBeforeUse.GetValue());
+    EXPECT_TRUE(info.syncing.IsSet() && info.iv.IsSet() && info.oldWrappedDek.IsSet());
+    wanted.eraseDisksBeforeUse.Unset();
+    Update(wanted);
+    EXPECT_FALSE(backend->GetEncryptionInfo(false).eraseDisksBeforeUse.GetValue());
+}
+
+}  // namespace
+}  // namespace Pexasvc

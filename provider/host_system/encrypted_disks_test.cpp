@@ -1,0 +1,199 @@
+// Encrypted disks come back after a reboot, whatever happened before.
+#include <algorithm>
+
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/storage_pool.h"
+#include "provider/backend/encryption.h"
+#include "provider/backend/test_host.h"
+#include "provider/host_system/kelm_provider.h"
+
+namespace Hostsvc {
+namespace {
+
+using HostCtl::Pexa::ClusterKeysInfo;
+using HostCtl::Pexa::PexaEncrOperation;
+using KelmCtl::Pexa::PexaInfoEncrypt;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+const std::string kCluster = "52000000-0000-0000-0000-000000000001";
+
+class EncryptedDisks : public Pexasvc::BackendTest {
+protected:
+    EncryptedDisks() { SetHost({"s1", "h1", "s2", "h2"}); }
+    ~EncryptedDisks() override {
+        CallGate::Reset();
+        if (provider) provider->Stop();
+        DrivenClock::Settle();
+    }
+
+    void Start() {
+        provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {});
+        provider->Initialize();
+        DrivenClock::Settle();
+    }
+    static void Join(uint32_t personality) {
+        ChangeHost([&](Host& state) {
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", personality);
+        });
+    }
+    static void SetReachable(const std::string& cluster, bool isReachable) {
+        ChangeHost([&](Host& state) { state.keyServers[cluster] = isReachable; });
+    }
+    /// "s1 kms-a/k1; h1 unmounted; ", of the disks in use.
+    static std::string ListDisks() {
+        std::string text;
+        for (const auto state = World::Get().Read(); const SimulatedHost::Disk& disk : state->disks) {
+            if (disk.IsClaimed()) text += disk.name + " " + (disk.mounted ? disk.keyId : "unmounted") + "; ";
+        }
+        return text;
+    }
+
+    static Pexasvc::EncryptionUpdateSpec MakeRequest(const std::string& cluster, const std::string& kekId) {
+        Pexasvc::EncryptionUpdateSpec wanted;
+        wanted.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.name = "one", .keyProviderId = cluster}};
+        wanted.kekId = kekId;
+        wanted.hostKeyId = "host-" + kekId;
+        return wanted;
+    }
+    /// What an administrator's new KEK means for a host with disk groups.
+    void UseKek(const std::string& cluster, const std::string& kekId) const {
+        const auto claim = Pexasvc::GetPexaManagerImpl()->UpdateEncryption(MakeRequest(cluster, kekId));
+        provider->GetComponents().Get<HostKey>().EnsureHostCryptoState();
+        provider->GetComponents().Get<Claims>().ClaimUnmountedDiskGroup(claim);
+    }
+    /// Under KEK k1 of kms-a, the storage pool with data key d1.
+    static void Encrypt() {
+        const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
+        const PexaInfoEncrypt& encrypt = kernel->GetInfoEncrypt();
+        const std::vector<HostCtl::Pexa::KmsInfo> servers{{.name = "one", .keyProviderId = "kms-a"}};
+        encrypt.UpdateKms(servers, false);
+        ClusterKeysInfo keys;
+        encrypt.GenerateClusterKeys(kCluster, "k1", "h1", "kms-a", {.servers = servers}, {},
+                                    PexaEncrOperation::Enablement, keys);
+        encrypt.UpdateEncryptionConfig({.kmsClusterId = "kms-a",
+                                        .hostKeyId = keys.hostKeyId,
+                                        .kekId = keys.kekId,
+                                        .kekVerifier = keys.kekVerifier,
+                                        .dekId = "d1",
+                                        .wrappedDek = keys.wrappedDek,
+                                        .dekVerifier = keys.dekVerifier,
+                                        .iv = "iv",
+                                        .enabled = true});
+    }
+
+    Ref<PexaSystemKelmProvider> provider;
+};
+
+struct Architecture {
+    uint32_t personality;
+    const char* disks;
+};
+class KeyServersAway : public EncryptedDisks, public testing::WithParamInterface<Architecture> {};
+
+TEST_P(KeyServersAway, DisksWaitForThemAndMountByThemselves) {
+    const auto [personality, disks] = GetParam();
+    Join(personality);
+    Encrypt();
+    ChangeHost([&](Host& state) {
+        if (personality == 1) return SimulatedHost::FormatGroup(state, "s1", {"h1", "h2"});
+        for (const char* name : {"h1", "h2"}) SimulatedHost::AddToPool(state, name);
+    });
+    ASSERT_EQ(ListDisks(), disks);
+
+    SetReachable("kms-a", false);
+    ChangeHost(SimulatedHost::Reboot);
+    Start();
+    DrivenClock::Advance(1000 * kSecond);
+    EXPECT_EQ(ListDisks().find("1; "), std::string::npos) << ListDisks();
+    SetReachable("kms-a", true);
+    DrivenClock::Advance(128 * kSecond);
+    EXPECT_EQ(ListDisks(), disks);
+    EXPECT_EQ(HostAgent::GetHostInventory().GetCrypto().keyId, "h1");
+}
+INSTANTIATE_TEST_SUITE_P(Architectures, KeyServersAway,
+                         testing::Values(Architecture{1, "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; "},
+                                         Architecture{2, "h1 d1; h2 d1; "}));
+
+// Each platform call of a change fails once. The groups mount after a reboot, and the same request does the rest.
+TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
+    Join(1);
+    Start();
+    UseKek("kms-a", "k1");
+    ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
+    DrivenClock::Advance(300 * kSecond);
+    const Host fresh = *World::Get().Read();
+    const auto change = [&] {
+        try {
+            UseKek("kms-b", "k2");
+        } catch (const std::exception&) {
+            // What counts is what it leaves.
+        }
+        DrivenClock::Advance(30 * kSecond);
+    };
+    const auto reboot = [&] {
+        ChangeHost(SimulatedHost::Reboot);
+        provider->GetComponents().Get<Claims>().ClaimUnmountedDiskGroup({});
+        DrivenClock::Advance(kSecond);
+        return ListDisks();
+    };
+    CallGate::Reset();
+    change();
+    const std::vector<std::string> calls = CallGate::Calls();
+    const SimulatedHost::Encryption after = World::Get().Read()->encryption;
+    ASSERT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; ");
+    Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+        ChangeHost([&](Host& state) { state = fresh; });
+        CallGate::Reset();
+        inject();
+        change();
+        CallGate::Reset();
+        const Host left = *World::Get().Read();
+        EXPECT_EQ(reboot().find("unmounted"), std::string::npos) << ListDisks();
+
+        ChangeHost([&](Host& state) { state = left; });
+        change();
+        EXPECT_EQ(World::Get().Read()->encryption, after);
+        SetReachable("kms-a", false);
+        EXPECT_EQ(reboot(), "s1 kms-b/k2; h1 kms-b/k2; ");
+    });
+}
+
+// s2 was away when the KEK changed, and came back when the old key servers were gone.
+TEST_F(EncryptedDisks, AGroupWithoutItsKeyHoldsNoOtherBack) {
+    Join(1);
+    (void)backend->UpdateEncryption(MakeRequest("kms-a", "k1"));
+    ChangeHost([](Host& state) {
+        SimulatedHost::FormatGroup(state, "s1", {"h1"});
+        SimulatedHost::FormatGroup(state, "s2", {"h2"});
+        SimulatedHost::PullDisk(state, "s2");
+    });
+    EXPECT_TRUE(backend->RunEncryptionPostCheck(backend->UpdateEncryption(MakeRequest("kms-b", "k2"))));
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s2"); });
+    SetReachable("kms-a", false);
+    ChangeHost(SimulatedHost::Reboot);
+    Start();
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; s2 unmounted; h2 unmounted; ");
+    SetReachable("kms-a", true);
+    DrivenClock::Advance(128 * kSecond);
+    EXPECT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; s2 kms-b/k2; h2 kms-b/k2; ");
+}
+
+// The daemon ended when the new KEK was set, and before the groups were wrapped with it.
+TEST_F(EncryptedDisks, TheNextStartWrapsWhatIsUnderAnOldKek) {
+    Join(1);
+    (void)backend->UpdateEncryption(MakeRequest("kms-a", "k1"));
+    ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
+    (void)backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
+    ASSERT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; ");
+    Start();
+    EXPECT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; ");
+}
+
+}  // namespace
+}  // namespace Hostsvc
