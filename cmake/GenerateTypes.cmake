@@ -16,8 +16,9 @@ function(pexa_generate_types name)
   endforeach()
 
   set(registration ${here}/${name}_registration.cpp)
+  set(skeletons ${here}/${name}_skeletons.h)
   set(sources ${output}/${registration})
-  set(headers "")
+  set(headers ${output}/${skeletons})
   foreach(file ${schema_files})
     string(REPLACE "/schema/" "/" made ${file})
     string(REGEX REPLACE "\\.schema$" "" made ${made})
@@ -41,7 +42,8 @@ function(pexa_generate_types name)
   list(FILTER scripts EXCLUDE REGEX "_test\\.py$")
   add_custom_command(
     OUTPUT ${sources} ${headers}
-    COMMAND ${Python3_EXECUTABLE} -B ${generator}/generate.py ${output} --registration ${registration} ${libraries}
+    COMMAND ${Python3_EXECUTABLE} -B ${generator}/generate.py ${output} --registration ${registration}
+      --skeletons ${skeletons} ${libraries}
     DEPENDS ${inputs} ${scripts}
     WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
     COMMENT "Types of ${name}")

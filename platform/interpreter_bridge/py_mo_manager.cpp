@@ -48,14 +48,6 @@ std::string GetOperationName(const ManagedMethod& method) {
     return method.GetInfo() != nullptr ? name : "Get" + name;
 }
 
-namespace {
-
-[[noreturn]] void ThrowNotImplemented() {
-    Ref<Ardel::Fault::NotImplemented>(new Ardel::Fault::NotImplemented)->Raise();
-}
-
-}  // namespace
-
 Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& arguments) {
     const PyCallScope scope;
     if (!scope) throw Welmo::InvalidStateException("The scripts take no calls any more");
@@ -63,7 +55,7 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     const PyRef function(PyObject_GetAttrString(_object.Get(), name.c_str()));
     if (!function) {
         PyErr_Clear();
-        ThrowNotImplemented();
+        Ardel::ThrowNotImplemented();
     }
     const PyRef tuple(CheckPy(PyTuple_New(static_cast<Py_ssize_t>(arguments.size()))));
     for (std::size_t i = 0; i < arguments.size(); i++) {
@@ -134,7 +126,7 @@ struct PyMoManager::State {
         } else if (candidates.script) {
             result = candidates.script->Call(method, arguments);
         } else {
-            ThrowNotImplemented();
+            Ardel::ThrowNotImplemented();
         }
     }
 

@@ -1,6 +1,7 @@
 #include "platform/object_framework/fault.h"
 
 #include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/managed_object_impl.h"
 #include "platform/runtime/exception.h"
 
 namespace Ardel {
@@ -40,6 +41,8 @@ void ThrowManagedObjectNotFound(const std::string& id) {
     fault->object = MakeMoRef(nullptr, id);
     fault->Raise();
 }
+
+void ThrowNotImplemented() { Welmo::Ref<Fault::NotImplemented>(new Fault::NotImplemented)->Raise(); }
 
 void ThrowNotSupported() { Welmo::Ref<Fault::NotSupported>(new Fault::NotSupported)->Raise(); }
 

@@ -25,6 +25,9 @@ private:
     Welmo::AtomicRef<MoRef> _ref;
 };
 
+/// Raises Fault::NotImplemented.
+[[noreturn]] void ThrowNotImplemented();
+
 /// Base of the classes that serve an interface, beside the interface itself. Its lock is for the class and its callers;
 /// the framework doesn't take it.
 class ManagedObjectImpl : public PropertyProviderMixin, public Welmo::System::RWLockableObjectImpl {

@@ -2,6 +2,7 @@
 #include "platform/kernel_control/decommission.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/managed_object_impl.h"
 #include "platform/object_framework/text.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/decommission/progress.h"
@@ -77,7 +78,7 @@ void CheckWhatIfIsSupported() {
     constexpr int kWhatIfFeature = 17;
     constexpr uint32_t kWitness = 1;
     if (!PexaUtil::IsPexaFeatureEnabled(kWhatIfFeature)) {
-        Ref<Ardel::Fault::NotImplemented>(new Ardel::Fault::NotImplemented)->Raise();
+        Ardel::ThrowNotImplemented();
     }
     if (PexaUtil::GetNodeType() != kWitness) return;
     const Ref<Ardel::Fault::NotSupported> fault(new Ardel::Fault::NotSupported);

@@ -15,6 +15,10 @@
 #include "policy/gavro_lib.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/managed_objects/disk_management.h"
+#include "provider/managed_objects/internal_system.h"
+#include "provider/managed_objects/object_system.h"
+#include "provider/managed_objects/system.h"
 #include "provider/monitors/object_states.h"
 #include "provider/scripting_api/dispatcher.h"
 #include "provider/scripting_api/idle_monitor.h"
@@ -122,12 +126,32 @@ void CreateProvider() {
     }
 }
 
+/// The object answers what its class names; scripts answer for its other methods.
+template <class Served>
+Ref<Served> Serve(Served* object) {
+    const Ref<Served> served(object);
+    for (const char* method : Served::kServed) PyCppArdel::PyMoManager::Instance()->RegisterOverride(object, method);
+    return served;
+}
+
+void ServeManagedObjects() {
+    Module& module = GetModule();
+    if (Service::GetApp()->GetConfig()->GetRoot()->GetBool("PexaInternalSystem/cppImpl", false)) {
+        Serve(new Hostsvc::PexaInternalSystemImpl("ha-pexa-internal-system"));
+    }
+    module.systemEx = Serve(new Hostsvc::PexaSystemExImpl("pexaSystemEx", module.provider));
+    Serve(new Hostsvc::PexaSystemImpl("pexaSystem"));
+    Serve(new Hostsvc::PexaDiskManagementSystemImpl("ha-pexa-disk-management-system", module.provider));
+    Serve(new Hostsvc::PexaObjectSystemImpl("pexa-object-system"));
+}
+
 /// What the module serves in the daemon beside its functions.
 void StartDaemonParts() {
     Module& module = GetModule();
     PexaObjectStateMonitor* objects = PexaObjectStateMonitor::GetInstance();
     objects->SetObjStatusCallback([](const auto&) { CallPyObjStatusCallback(); });
     objects->Init();
+    ServeManagedObjects();
     PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
         "ha-pexa-task-tracker", Ardel::GetMoType<Kor::Host::PexaTaskTracker>()->GetWsdlMethod("PexaCancelTask"),
         &InterceptPexaCancelTask);

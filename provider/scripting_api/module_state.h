@@ -6,6 +6,7 @@
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread_pool.h"
 #include "provider/host_system/provider.h"
+#include "provider/managed_objects/system_ex.h"
 
 namespace PyPexa {
 
@@ -46,6 +47,8 @@ struct Module {
     Welmo::Ref<Hostsvc::PexaSystemProvider> provider;
     /// The module was imported by the management daemon's service, and not by some other script.
     bool isInDaemon = false;
+    /// What clients call as "pexaSystemEx". Null outside the daemon.
+    Welmo::Ref<Hostsvc::PexaSystemExImpl> systemEx;
     /// Runs the tasks that add disks, one at a time. Null outside the daemon.
     Welmo::Ref<Welmo::System::WorkQueue> diskTasks;
     WorkUnderWay underWay;

@@ -67,15 +67,17 @@ def member_kind(item):
     return {"data": "DataObject", "fault": "DataObject", "interface": "Reference", "enum": "Enum"}[item.type.kind]
 
 
-def parameter(item):
+def parameter_form(item):
     counted = counted_class(item)
     if counted:
-        form = counted + "*"
-    elif item.is_optional or item.type.name not in SMALL:
-        form = f"const {plain_class(item)}&"
-    else:
-        form = item.type.cpp
-    return f"{form} {parameter_name(item)}"
+        return counted + "*"
+    if item.is_optional or item.type.name not in SMALL:
+        return f"const {plain_class(item)}&"
+    return item.type.cpp
+
+
+def parameter(item):
+    return f"{parameter_form(item)} {parameter_name(item)}"
 
 
 def parameter_name(item):

@@ -1,6 +1,6 @@
-"""The C++ of a whole library: its version tables and the registration of its types."""
-from cpp_forms import row, text
-from emit_types import enum_class
+"""The C++ of a whole library: its version tables, the registration of its types, the skeletons of its interfaces."""
+from cpp_forms import parameter_form, row, text
+from emit_types import enum_class, in_namespaces, operations
 from model import header_of
 
 VERSION_KINDS = {"release": "VERSION_RELEASE", "feature": "VERSION_FEATURE", "development": "VERSION_DEVELOPMENT",
@@ -109,3 +109,19 @@ def emit_registration(library):
             "const Ardel::TypeInfoLoader kLoaders[] = {",
             *(f"    {{&{descriptor}, {'&CreateAllTypes' if index == 0 else '&Ardel::CreateNoTypes'}}},"
               for index, descriptor in enumerate(descriptors)), "};", "", "}  // namespace"]
+
+
+def define_skeleton(type_):
+    lines = [f"class {type_.cpp_name}Skeleton : public virtual {type_.cpp_name} {{", "public:"]
+    for operation, parameters, (returned, delivered), _ in operations(type_):
+        forms = [parameter_form(item) for item in parameters] + ([f"Welmo::Ref<{delivered}>&"] if delivered else [])
+        lines.append(f"    {returned} {operation}({', '.join(forms)}) override {{ Ardel::ThrowNotImplemented(); }}")
+    return lines + ["};"]
+
+
+def emit_skeletons(library):
+    interfaces = [type_ for type_ in library.own_types if type_.kind == "interface"]
+    headers = {type_.header for type_ in interfaces} | {"platform/object_framework/managed_object_impl.h"}
+    return ["// Bases for classes that serve only some operations of an interface. The others throw NotImplemented.",
+            "#pragma once", "", *(f'#include "{header}"' for header in sorted(headers)),
+            *in_namespaces([(type_.cpp_namespace, define_skeleton(type_)) for type_ in interfaces])]

@@ -1,17 +1,17 @@
 """Turns a library's schema files into C++.
 
-    generate.py OUTPUT --registration FILE --library FILE... [--library FILE...]
+    generate.py OUTPUT --registration FILE --skeletons FILE --library FILE... [--library FILE...]
 
 The last library is the one to generate; those before it are the libraries that it uses, the lowest first. File names
 are relative to the current directory, and each "folder/file.schema" becomes OUTPUT/folder/file.h and .cpp; the
-registration of all types becomes OUTPUT/FILE. A file is written only when its text has changed, so that nothing is
-compiled again in vain.
+registration of all types and the skeletons of all interfaces become OUTPUT/FILE. A file is written only when its text has
+changed, so that nothing is compiled again in vain.
 """
 import argparse
 import pathlib
 import sys
 
-from emit_library import declare_versions, define_versions, emit_registration
+from emit_library import declare_versions, define_versions, emit_registration, emit_skeletons
 from emit_types import emit_header, emit_source
 from model import Library, header_of
 from syntax import SchemaError, parse_file
@@ -24,7 +24,7 @@ def write(path, lines):
         path.write_text(content)
 
 
-def generate(output, library, registration):
+def generate(output, library, registration, skeletons):
     for file in library.files:
         header = header_of(file.path)
         types = [type_ for type_ in library.own_types if type_.header == header]
@@ -38,6 +38,7 @@ def generate(output, library, registration):
         write(output / header, declarations)
         write(output / header.replace(".h", ".cpp"), definitions)
     write(output / registration, emit_registration(library))
+    write(output / skeletons, emit_skeletons(library))
 
 
 def main():
@@ -45,6 +46,7 @@ def main():
     parser.add_argument("output", type=pathlib.Path)
     parser.add_argument("--library", action="append", nargs="+", required=True)
     parser.add_argument("--registration", required=True)
+    parser.add_argument("--skeletons", required=True)
     arguments = parser.parse_args()
     libraries = []
     try:
@@ -53,7 +55,7 @@ def main():
             libraries.append(Library(files, libraries))
     except SchemaError as error:
         sys.exit(str(error))
-    generate(arguments.output, libraries[-1], arguments.registration)
+    generate(arguments.output, libraries[-1], arguments.registration, arguments.skeletons)
 
 
 if __name__ == "__main__":

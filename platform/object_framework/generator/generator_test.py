@@ -76,7 +76,7 @@ class GeneratorTest(unittest.TestCase):
     def generate(self, text):
         """What the generator says; empty when it succeeds."""
         pathlib.Path("shop.schema").write_text(START + text)
-        arguments = ["generate.py", "out", "--registration", "shop_registration.cpp",
+        arguments = ["generate.py", "out", "--registration", "shop_registration.cpp", "--skeletons", "shop_skeletons.h",
                      "--library", "base.schema", "--library", "shop.schema"]
         with mock.patch.object(sys, "argv", arguments):
             try:

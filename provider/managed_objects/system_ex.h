@@ -1,0 +1,38 @@
+// The managed object "pexaSystemEx", as far as C++ answers for it.
+#pragma once
+
+#include "platform/object_framework/managed_object_impl.h"
+#include "provider/host_system/provider.h"
+#include "types/pexamgmt_skeletons.h"
+
+namespace Hostsvc {
+
+/// Scripts answer for the methods that aren't declared here. Each group of methods has a file of its own. Any number of
+/// calls may run at once.
+class PexaSystemExImpl : public Kor::Host::PexaSystemExSkeleton, public Ardel::ManagedObjectImpl {
+public:
+    /// The methods that C++ answers, by their names on the wire.
+    static constexpr std::initializer_list<const char*> kServed = {
+        "GetPexaNics",
+        "SelectPexaKelmnic",
+        "DeselectPexaKelmnic",
+        "RefreshPexaKelmnics",
+    };
+
+    using Nics = Ardel::DataArray<Ardel::KeyAnyValue>;
+    using OptionalText = Welmo::Optional<std::string>;
+
+    PexaSystemExImpl(const std::string& id, const Welmo::Ref<PexaSystemProvider>& provider);
+
+    // The provider answers: system_ex.cpp
+    void GetPexaNics(const OptionalText& trafficType, Welmo::Ref<Nics>& nics) override;
+    void RefreshPexaKelmnics(const OptionalText& name) override;
+    void SelectPexaKelmnic(const std::string& trafficType, const std::string& name, Welmo::Ref<Nics>& nics) override;
+    void DeselectPexaKelmnic(const std::string& trafficType, const std::string& name, Welmo::Ref<Nics>& nics) override;
+
+private:
+    const Welmo::Ref<Welmo::Service::Logger> _logger;
+    const Welmo::Ref<PexaSystemProvider> _provider;
+};
+
+}  // namespace Hostsvc
