@@ -86,8 +86,10 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
         status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, &foundIn);
         if (status != KELM_OK) break;
         QuilmFullEntry entry;
-        if (QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &foundIn) != KELM_OK)
-            Fail(_handles->Log(), "Cannot retrieve full NUVKO_NAME entry.");
+        const KELM_ReturnStatus found =
+            QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &foundIn);
+        if (found == KELM_NOT_FOUND) continue;  // deleted meanwhile
+        if (found != KELM_OK) Fail(_handles->Log(), "Cannot retrieve full NUVKO_NAME entry.");
         QuilmPayload<QuilmNuvkoName> name;
         if (name.Read(*entry) != KELM_OK) Fail(_handles->Log(), "Cannot unmarshal NUVKO_NAME entry.");
         if (name->ufn != nullptr && (name->flags & kHidden) == 0 && name->cid == parent &&

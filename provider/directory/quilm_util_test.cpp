@@ -108,6 +108,11 @@ TEST_F(QuilmUtilTest, ListsTheNamesBelowAParent) {
     EXPECT_FALSE(util.IsObjectDeleted(Uuid(1), kCluster));
     EXPECT_TRUE(util.IsObjectDeleted(Uuid(5), kCluster));
 
+    names.clear();
+    CallGate::Fail("QUILM_FindFullEntryByHeaderForCluster", "", KELM_NOT_FOUND);
+    util.GetNuvkoNamesForParent(parent, kCluster, names);
+    EXPECT_THAT(names, ElementsAre(Pair(PexaUuidToText(Uuid(6)), "vm-b"))) << "the first one was deleted meanwhile";
+
     directory.WriteEntry(kCluster, Header(QUILM_TYPE_NUVKO_NAME, Uuid(7)), {1, 2, 3});
     const auto list = [&] { util.GetNuvkoNamesForParent(parent, kCluster, names); };
     EXPECT_EQ(ReasonOf(list), "Cannot unmarshal NUVKO_NAME entry.");

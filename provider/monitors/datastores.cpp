@@ -20,6 +20,7 @@
 #include "provider/directory/entry_subscription.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
+#include "types/directory/container_id.h"
 
 using Ardel::Core::PropertyCollector;
 using PyCppArdel::PropertyCollectorService;
@@ -36,15 +37,6 @@ constexpr const char* kDatastorePrefix = "pexa:";
 const Logger& Log() {
     static const auto& logger = *new Ref<Logger>(Welmo::Service::CreateLogger("DatastoreUpdater"));
     return *logger;
-}
-
-/// Two groups of 16 hexadecimal digits. False: it is something else.
-bool ReadContainerId(std::string text, PEXAUUID& container) {
-    constexpr size_t kGroup = 16;
-    if (text.size() != 2 * kGroup + 1 || text[kGroup] != '-') return false;
-    text.erase(kGroup, 1);
-    for (const size_t place : {20, 16, 12, 8}) text.insert(place, "-");
-    return PexaUuidFromText(text, container);
 }
 
 PEXAUUID ReadMembershipUuid(const PEXAUUID& cluster) {
@@ -187,7 +179,7 @@ void DatastoreUpdater::UponUnmount(const std::string& datastore) {
 void DatastoreUpdater::UponMount(const std::string& datastore, const std::string& container) {
     PEXAUUID containerUuid{};
     PEXAUUID cluster{};
-    const KELM_ReturnStatus status = ReadContainerId(container, containerUuid)
+    const KELM_ReturnStatus status = ScanContainerId(kDatastorePrefix + container, containerUuid)
                                          ? PEXA_GetClusterIdForContainerId(&containerUuid, &cluster)
                                          : KELM_BAD_PARAM;
     if (status != KELM_OK) {

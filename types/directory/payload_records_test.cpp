@@ -6,6 +6,7 @@
 #include <array>
 #include <string>
 
+#include "types/directory/container_id.h"
 #include "types/directory/entry.h"
 
 namespace {
@@ -175,6 +176,15 @@ TEST(PexaUuid, IsWrittenAndReadInMemoryOrder) {
     for (const char* text : {"", "0a010203", "0a010203-", "0a010203-0405-0607-0809-aabbccddee", "vm1",
                              "0a0102030405060708090aabbccddeeff"}) {
         EXPECT_FALSE(ScanPexaUuid(text, read)) << text;
+    }
+    for (const char* text : {"pexa:0a01020304050607-0809aabbccddeeff", "pexa:0a01020304050607-0809AAbbccddeeff/vm"}) {
+        read = {};
+        EXPECT_TRUE(ScanContainerId(text, read)) << text;
+        EXPECT_EQ(read, uuid) << text;
+    }
+    for (const char* text :
+         {"", "pexa:", "0a01020304050607-0809aabbccddeeff", "pexa:0a010203-0405-0607-0809-aabbccddeeff"}) {
+        EXPECT_FALSE(ScanContainerId(text, read)) << text;
     }
     EXPECT_EQ(PexaUuidToText(PEXAUUID{}), "00000000-0000-0000-0000-000000000000");
     EXPECT_EQ(PexaUuidToText(kThisHostUuid), "00000002-0000-0000-0000-000000000000");

@@ -2,18 +2,22 @@
 
 #include <charconv>
 
+#include "types/directory/container_id.h"
+
 namespace {
 
-// A hyphen comes before these bytes.
-constexpr bool StartsGroup(size_t byte) { return byte == 4 || byte == 6 || byte == 8 || byte == 10; }
+// A hyphen comes before these bytes, as bits.
+constexpr unsigned kUuidGroups = 1 << 4 | 1 << 6 | 1 << 8 | 1 << 10;
+constexpr unsigned kContainerGroups = 1 << 8;
+constexpr bool StartsGroup(unsigned groups, size_t byte) { return (groups >> byte & 1) != 0; }
 
 // How many characters the uuid takes; 0 when the text doesn't begin with one.
-size_t Scan(std::string_view text, PEXAUUID& uuid) {
+size_t Scan(std::string_view text, PEXAUUID& uuid, unsigned groups = kUuidGroups) {
     unsigned char bytes[sizeof uuid];
     const char* next = text.data();
     const char* const end = next + text.size();
     for (size_t i = 0; i < sizeof bytes; ++i) {
-        if (StartsGroup(i) && (next == end || *next++ != '-')) return 0;
+        if (StartsGroup(groups, i) && (next == end || *next++ != '-')) return 0;
         const auto [after, error] = std::from_chars(next, end - next > 2 ? next + 2 : end, bytes[i], 16);
         if (error != std::errc()) return 0;
         next = after;
@@ -31,7 +35,7 @@ std::string PexaUuidToText(const PEXAUUID& uuid) {
     std::string text;
     text.reserve(36);
     for (size_t i = 0; i < sizeof bytes; ++i) {
-        if (StartsGroup(i)) text += '-';
+        if (StartsGroup(kUuidGroups, i)) text += '-';
         text += kDigits[bytes[i] >> 4];
         text += kDigits[bytes[i] & 15];
     }
@@ -47,3 +51,8 @@ bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid) {
 }
 
 bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid) { return Scan(text, uuid) != 0; }
+
+bool ScanContainerId(std::string_view text, PEXAUUID& container) {
+    constexpr std::string_view kPrefix = "pexa:";
+    return text.starts_with(kPrefix) && Scan(text.substr(kPrefix.size()), container, kContainerGroups) != 0;
+}
