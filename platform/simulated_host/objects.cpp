@@ -89,7 +89,9 @@ void CheckObjects(const Host& state) {
         if (!uuids.insert(object.uuid).second) throw PexaCtlException("There are two objects " + object.uuid);
         std::set<std::string> disks;
         try {
-            if (!object.policy.empty()) PolicyFromText(object.policy);
+            for (const std::string* policy : {&object.policy, &object.current}) {
+                if (!policy->empty()) PolicyFromText(*policy);
+            }
         } catch (const Welmo::Exception& e) {
             throw PexaCtlException("The policy of object " + object.uuid + " is wrong: " + e.what());
         }

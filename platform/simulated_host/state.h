@@ -160,6 +160,7 @@ struct Object {
     uint32_t version = 20;
     int32_t objectClass = 0;
     std::string policy{};
+    std::string current{};  // in the same form: the attributes in which it doesn't keep to its policy
     std::string haMetadata{};
     std::string locality{};  // the fault domain that it is read from
 
@@ -390,7 +391,7 @@ FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIEL
 FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync) FIELD(reason) FIELD(status))
 FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies) FIELD(dekId) FIELD(generation) FIELD(name) FIELD(parent)
                       FIELD(owner) FIELD(nextOwner) FIELD(move) FIELD(version) visit("class", record.objectClass);
-          FIELD(policy) FIELD(haMetadata) FIELD(locality))
+          FIELD(policy) FIELD(current) FIELD(haMetadata) FIELD(locality))
 FIELDS_OF(Namespace, FIELD(datastore) FIELD(name) FIELD(reclaimable) FIELD(figure) FIELD(autoUnmap) FIELD(bandwidth))
 FIELDS_OF(DiskResyncStats, FIELD(disk) FIELD(statsTimestamp) FIELD(avgRecWriteBytesPerSec)
                                FIELD(weightedAvgRecWriteBytesPerSec) FIELD(activeBytesToSync) FIELD(activeObjects)

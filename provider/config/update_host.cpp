@@ -77,6 +77,7 @@ void HostUpdate::LeaveClusters(const Request& request) {
 /// left behind.
 void HostUpdate::ForgetClusters(const Request& request) const {
     if (_kernel->GetInfoCluster().GetClusterInfo(true)->enabled) return;
+    _objectProfiles->PexaObjProfCleanup();
     const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _kernel->GetInfoEncrypt();
     if (request.decision.needEnable && encryption.IsEncryptionEnabled()) {
         _logger->Log(LEVEL_WARNING, "Clear stale encryption state when joining cluster.");

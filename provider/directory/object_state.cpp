@@ -51,7 +51,11 @@ KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& clust
     return (word & kQuilmClusterReady) == kQuilmClusterReady ? KELM_NOT_FOUND : KELM_NOT_READY;
 }
 
-bool IsObjectOwnerTransferring(const PEXAUUID& object) { return FindOwnerCandidate(object, {}) == KELM_OK; }
+KELM_ReturnStatus IsObjectOwnerTransferring(const PEXAUUID& object, bool& isTransferring) {
+    const KELM_ReturnStatus status = FindOwnerCandidate(object, {});
+    isTransferring = status == KELM_OK;
+    return status == KELM_NOT_FOUND ? KELM_OK : status;
+}
 
 ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Service::Logger& logger) {
     QuilmFullEntry entry;

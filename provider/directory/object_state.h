@@ -28,8 +28,8 @@ struct ObjectPolicyState {
 /// another node takes it over. KELM_NOT_FOUND: the object is gone, and not just the cluster.
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry);
 
-/// Another node takes the object of the host's first cluster over. False also when nobody can tell.
-bool IsObjectOwnerTransferring(const PEXAUUID& object);
+/// Whether another node takes the object of the host's first cluster over. After a failure nobody can tell.
+KELM_ReturnStatus IsObjectOwnerTransferring(const PEXAUUID& object, bool& isTransferring);
 
 /// Of an object of the host's first cluster. Throws nothing; what it can't read is logged.
 ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Service::Logger& logger);

@@ -73,10 +73,13 @@ TEST_F(ObjectStateTest, FollowsTheStateWord) {
 
 TEST_F(ObjectStateTest, OnlyAnObjectThatNobodyTakesOverIsDeleted) {
     EXPECT_EQ(Describe(), "deleted apd pdl");
-    EXPECT_FALSE(IsObjectOwnerTransferring(Uuid(1)));
+    bool isTransferring = true;
+    EXPECT_EQ(IsObjectOwnerTransferring(Uuid(1), isTransferring), KELM_OK);
+    EXPECT_FALSE(isTransferring);
     directory.WriteEntry(kCluster, candidate);
     EXPECT_EQ(Describe(), "compliant accessible");
-    EXPECT_TRUE(IsObjectOwnerTransferring(Uuid(1)));
+    EXPECT_EQ(IsObjectOwnerTransferring(Uuid(1), isTransferring), KELM_OK);
+    EXPECT_TRUE(isTransferring);
 
     // The transfer ends between the look-ups for the entry and for the new owner.
     CallGate::Fail("QUILM_FindEntryForCluster", "DOBM_OWNER_CANDIDATE", [&] {

@@ -120,6 +120,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
           },
           logger)),
       _objectConversions(_components.Add<ObjectConversions>(_lock, _pexaInfo, logger)),
+      _objectProfiles(_components.Add<PexaObjProfCache>(logger)),
       _dedupStores(_components.Add<DedupStores>(_pexaInfo, logger)),
       _snapSvcTransport(_components.Add<PexaService::SnapSvcDltTransport>(_pexaInfo, logger)),
       _settings(AddSettings()),
@@ -189,8 +190,8 @@ Ref<ConfigReader> PexaSystemKelmProvider::AddConfigReader() {
 
 Ref<ConfigUpdate> PexaSystemKelmProvider::AddConfigUpdate(const Ref<Membership>& membership) {
     const auto client = _components.Add<ClientMode>(_lock, _pexaInfo, membership, _network, _settings, _logger);
-    const Ref<HostUpdate> host(
-        new HostUpdate(_pexaInfo, _datastoreRefresh, _objectConversions, membership, _network, _settings, _logger));
+    const Ref<HostUpdate> host(new HostUpdate(_pexaInfo, _datastoreRefresh, _objectConversions, _objectProfiles,
+                                              membership, _network, _settings, _logger));
     return _components.Add<ConfigUpdate>(_lock, _pexaInfo, _state, _datastoreRefresh, _announcements, membership,
                                          client, host, _logger);
 }

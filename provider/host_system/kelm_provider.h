@@ -21,6 +21,7 @@
 #include "provider/host_system/provider.h"
 #include "provider/objects/balance_statistics.h"
 #include "provider/objects/metadata_objects.h"
+#include "provider/objects/policy_cache.h"
 #include "provider/objects/snapshot_transport.h"
 #include "provider/resync/summary.h"
 
@@ -151,6 +152,15 @@ public:
         return _balanceStatistics->QueryPexaBlncStats(members, vms, sizes, splitPosition);
     }
 
+    Welmo::Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult> GetAssociatedObjects(const std::string& profileId,
+                                                                                  int generation, int start,
+                                                                                  int limit) override {
+        return _objectProfiles->GetAssociatedObjects(profileId, generation, start, limit);
+    }
+    Welmo::Ref<PexaObjProfCache::Infos> GetAssociatedGavroProfile(const Names& uuids) override {
+        return _objectProfiles->GetAssociatedGavroProfile(uuids);
+    }
+
     void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid) override
         REQUIRES(theProviderLock) {
         _clusterQueries->QueryHostStatus(status, clusterUuid);
@@ -257,6 +267,7 @@ private:
     const Welmo::Ref<Claims> _claims;
     const Welmo::Ref<DiskRebuild> _rebuild;
     const Welmo::Ref<ObjectConversions> _objectConversions;
+    const Welmo::Ref<PexaObjProfCache> _objectProfiles;
     const Welmo::Ref<DedupStores> _dedupStores;
     const Welmo::Ref<PexaService::SnapSvcDltTransport> _snapSvcTransport;
     const Settings _settings;

@@ -113,6 +113,13 @@ public:
                                                                       const Ardel::DataArray<Ardel::KeyAnyValue>& sizes,
                                                                       int splitPosition) = 0;
 
+    /// A page of the objects that this host owns with a profile, and the profiles of given ones: see PexaObjProfCache.
+    virtual Welmo::Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult> GetAssociatedObjects(const std::string& profileId,
+                                                                                          int generation, int start,
+                                                                                          int limit) = 0;
+    virtual Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectProfileInfo>> GetAssociatedGavroProfile(
+        const Names& uuids) = 0;
+
     // The host's place in its clusters. An empty uuid means the first one.
 
     /// For a cluster that the host isn't in, the status stays as it was.

@@ -13,6 +13,10 @@ class PexaSystemExImpl : public Kor::Host::PexaSystemExSkeleton, public Ardel::M
 public:
     /// The methods that C++ answers, by their names on the wire.
     static constexpr std::initializer_list<const char*> kServed = {
+        "PexaGetAssociatedObjects",
+        "PexaGetAssociatedGavroProfile",
+        "PexaGetObjectComplianceDetail",
+        "QueryObjectsWithPolicy",
         "GetPexaNics",
         "SelectPexaKelmnic",
         "DeselectPexaKelmnic",
@@ -20,7 +24,9 @@ public:
     };
 
     using Nics = Ardel::DataArray<Ardel::KeyAnyValue>;
+    using Names = Ardel::Array<std::string>;
     using OptionalText = Welmo::Optional<std::string>;
+    using ComplianceResults = Ardel::DataArray<Kor::Pexa::Host::ComplianceResult>;
 
     PexaSystemExImpl(const std::string& id, const Welmo::Ref<PexaSystemProvider>& provider);
 
@@ -29,6 +35,20 @@ public:
     void RefreshPexaKelmnics(const OptionalText& name) override;
     void SelectPexaKelmnic(const std::string& trafficType, const std::string& name, Welmo::Ref<Nics>& nics) override;
     void DeselectPexaKelmnic(const std::string& trafficType, const std::string& name, Welmo::Ref<Nics>& nics) override;
+
+    // policy_queries.cpp
+    void GetAssociatedObjects(const std::string& profileId, const Welmo::Optional<int>& generation,
+                              const Welmo::Optional<int>& start, const Welmo::Optional<int>& limit,
+                              Welmo::Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult>& page) override;
+    void GetAssociatedGavroProfile(
+        Names* uuids, Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectProfileInfo>>& profiles) override;
+    void QueryObjectsWithPolicy(
+        Ardel::DataArray<Kor::Host::PexaObjectPolicyFilterSpec>* specs, const Welmo::Optional<int>& limit,
+        Welmo::Ref<Ardel::DataArray<Kor::Host::PexaObjectPolicyFilterResult>>& results) override;
+
+    // compliance.cpp: waits up to 4 s for each of the specifications.
+    void GetObjectComplianceDetail(Ardel::DataArray<Kor::Pexa::Host::PexaComplianceQuerySpec>* specs,
+                                   Welmo::Ref<ComplianceResults>& results) override;
 
 private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;

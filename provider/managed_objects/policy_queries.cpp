@@ -1,0 +1,165 @@
+// Which objects have which storage policy profile, and which have a policy with certain rules.
+#include <cstdlib>
+#include <map>
+#include <memory>
+
+#include "platform/directory/expression.h"
+#include "platform/directory/policy_text.h"
+#include "platform/directory/quilm.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/managed_objects/system_ex.h"
+#include "provider/objects/policy_cache.h"
+#include "provider/util/kernel_status.h"
+#include "types/kor/host/object_health.h"
+
+namespace Hostsvc {
+
+using Kor::Host::PexaObjectPolicyFilterResult;
+using Kor::Host::PexaObjectPolicyFilterSpec;
+using Welmo::Ref;
+
+namespace {
+
+const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
+
+/// As policies have texts.
+std::string Quote(const std::string& content) {
+    std::string text = "\"";
+    for (const char character : content) {
+        if (character == '"' || character == '\\') text += '\\';
+        text += character;
+    }
+    return text + '"';
+}
+
+/// What the text of a policy has in it that has this rule.
+std::string BuildExpression(const std::string& policy, const std::string& type, const std::string& value) {
+    static const std::map<std::string, std::string> kNumbers = {{"uint32", "i"}, {"uint64", "l"}, {"int64", "l+"}};
+    std::string text;
+    if (const auto number = kNumbers.find(type); number != kNumbers.end()) {
+        text = number->second + value;
+    } else if (type == "PexaString" || type == "PexaUuid") {
+        text = Quote(value);
+    } else {
+        Ardel::ThrowNotSupported("Policies with values of the type " + type);
+    }
+    return '(' + Quote(policy) + ' ' + text + ')';
+}
+
+std::vector<std::string> BuildExpressions(const Ardel::DataArray<PexaObjectPolicyFilterSpec>& specs) {
+    std::vector<std::string> expressions;
+    for (const PexaObjectPolicyFilterSpec* spec : specs) {
+        const auto* value = Ardel::NarrowAnyTo<Ardel::Primitive<std::string>>(spec->value.Get());
+        if (value == nullptr || spec->policy.empty()) continue;
+        expressions.push_back(BuildExpression(spec->policy, spec->type, value->GetValue()));
+    }
+    return expressions;
+}
+
+struct ProfileObjects {
+    std::string name;
+    std::vector<std::string> uuids;
+};
+
+/// The objects by their profiles' ids, each once for every expression that its policy has.
+class PolicySearch {
+public:
+    explicit PolicySearch(std::vector<std::string> expressions) : _expressions(std::move(expressions)) {}
+
+    void Run() {
+        const PexaQuilmUtil::QuilmUtil directory;
+        QuilmQuery query{};
+        query.type = QUILM_TYPE_POLICY;
+        query.flags = 0x07;
+        QuilmFullEntry entry;
+        for (int next = 0;; next = 1) {
+            const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+            if (status == KELM_NOT_FOUND) return;
+            if (status == KELM_SHUTTING_DOWN) return _profiles.clear();  // in no cluster, perhaps since this began
+            if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
+            Examine(*entry);
+        }
+    }
+
+    const std::map<std::string, ProfileObjects>& GetProfiles() const { return _profiles; }
+
+private:
+    void Examine(const QUILMEntryHeader& entry) {
+        const std::string uuid = PexaUuidToText(entry.uuid);
+        if (!PexaExprScanner_IsValidExpr(entry.Payload(), entry.payloadLength)) {
+            return Log().Log(Welmo::LEVEL_WARNING, "Invalid pexa expression from entry:%1, skipping it", uuid);
+        }
+        char* converted = nullptr;
+        if (const auto status = PEXA_PexaExpressionToGavro(entry.Payload(), entry.payloadLength, &converted)) {
+            return Log().Log(Welmo::LEVEL_WARNING,
+                             "Failed to convert policy expression to GAVRO from entry:%1, skipping it:%2", uuid,
+                             KelmStatusToString(status));
+        }
+        const std::unique_ptr<char, decltype(&std::free)> text(converted, &std::free);
+        QuilmPayload<PexaConfigurationPolicy> policy;
+        if (policy.Read(entry) != KELM_OK) {
+            return Log().Log(Welmo::LEVEL_WARNING, "Failed to unmarshal policy struct for entry:%1, skipping it", uuid);
+        }
+        const auto orEmpty = [](const char* value) { return value != nullptr ? value : ""; };
+        ProfileObjects& profile =
+            _profiles
+                .try_emplace(orEmpty(policy->gavroProfileId), ProfileObjects{orEmpty(policy->gavroProfileName), {}})
+                .first->second;
+        const std::string_view rules = text.get();
+        for (const std::string& expression : _expressions) {
+            if (rules.find(expression) != rules.npos) profile.uuids.push_back(uuid);
+        }
+    }
+
+    const std::vector<std::string> _expressions;
+    std::map<std::string, ProfileObjects> _profiles;
+};
+
+Ref<PexaObjectPolicyFilterResult> MakeResult(const std::vector<std::string>& uuids) {
+    const Ref<PexaObjectPolicyFilterResult> result(new PexaObjectPolicyFilterResult);
+    for (const std::string& uuid : uuids) result->GetObjects()->push_back(uuid);
+    return result;
+}
+
+}  // namespace
+
+void PexaSystemExImpl::GetAssociatedObjects(const std::string& profileId, const Welmo::Optional<int>& generation,
+                                            const Welmo::Optional<int>& start, const Welmo::Optional<int>& limit,
+                                            Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult>& page) {
+    constexpr int kDefaultLimit = 1024;
+    page = _provider->GetAssociatedObjects(profileId, generation.GetValueOr(PexaObjProfCache::kAnyGeneration),
+                                           start.GetValueOr(0), limit.GetValueOr(kDefaultLimit));
+}
+
+void PexaSystemExImpl::GetAssociatedGavroProfile(
+    Names* uuids, Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectProfileInfo>>& profiles) {
+    if (uuids != nullptr && !uuids->empty()) profiles = _provider->GetAssociatedGavroProfile(*uuids);
+}
+
+void PexaSystemExImpl::QueryObjectsWithPolicy(Ardel::DataArray<PexaObjectPolicyFilterSpec>* specs,
+                                              const Welmo::Optional<int>& limit,
+                                              Ref<Ardel::DataArray<PexaObjectPolicyFilterResult>>& results) {
+    if (specs == nullptr || specs->empty()) return;
+    const auto most = static_cast<uint32_t>(limit.GetValueOr(0));
+    PolicySearch search(BuildExpressions(*specs));
+    search.Run();
+    results = new Ardel::DataArray<PexaObjectPolicyFilterResult>;
+    const ProfileObjects* withoutProfile = nullptr;
+    for (const auto& [id, profile] : search.GetProfiles()) {
+        if (profile.uuids.empty()) continue;
+        if (id.empty()) {
+            withoutProfile = &profile;
+            continue;
+        }
+        const Ref<PexaObjectPolicyFilterResult> result = MakeResult(profile.uuids);
+        result->profileId = id;
+        result->profileName = profile.name;
+        results->push_back(result);
+        if (results->size() == most) return;
+    }
+    if (withoutProfile != nullptr) results->push_back(MakeResult(withoutProfile->uuids));
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,147 @@
+#include "platform/runtime/on_exit.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/objects.h"
+#include "provider/backend/test_host.h"
+#include "provider/host_system/kelm_provider.h"
+#include "provider/managed_objects/system_ex.h"
+#include "types/kor/host/object_health.h"
+
+namespace Hostsvc {
+namespace {
+
+using SimulatedHost::Host;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+const std::string kPolicy = R"((("stripeWidth" i2) ("gavroProfileId" "P")))";
+
+std::string Object(int number) { return "0e000000-0000-0000-0000-00000000000" + std::to_string(number); }
+
+/// Host A and its neighbour b. A owns three objects with the profile P.
+class PolicyQueries : public Pexasvc::BackendTest {
+protected:
+    PolicyQueries() {
+        SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+            SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 1, .gb = 1000});
+            for (int number : {1, 2, 3}) {
+                SimulatedHost::AddObject(state, {.uuid = Object(number), .policy = kPolicy}, "h1 b");
+            }
+        });
+        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, false, {}, {}, provider);
+        system = new PexaSystemExImpl("pexaSystemEx", provider);
+        DrivenClock::Settle();
+    }
+    ~PolicyQueries() override {
+        CallGate::Reset();
+        provider->Stop();
+        DrivenClock::Settle();
+    }
+
+    static void SetPolicy(int number, const std::string& policy) {
+        ChangeHost([&](Host& state) { SimulatedHost::GetObject(state, Object(number)).policy = policy; });
+        DrivenClock::Settle();
+    }
+    void EmptyCache() {
+        dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<PexaObjProfCache>().PexaObjProfCleanup();
+        DrivenClock::Settle();
+    }
+
+    /// The numbers of the objects with the profile P: "1 2 3", or "fault".
+    std::string List() const {
+        Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult> page;
+        return Describe([&] {
+            system->GetAssociatedObjects("P", {}, {}, {}, page);
+            return (*page->data)[0]->pexaObjects;
+        });
+    }
+    /// The same for those with the rule that kPolicy has.
+    std::string Search() const {
+        const Ref<Kor::Host::PexaObjectPolicyFilterSpec> spec(new Kor::Host::PexaObjectPolicyFilterSpec);
+        spec->policy = "stripeWidth";
+        spec->type = "uint32";
+        spec->value = new Ardel::Primitive<std::string>("2");
+        Ardel::DataArray<Kor::Host::PexaObjectPolicyFilterSpec> specs;
+        specs.push_back(spec);
+        Ref<Ardel::DataArray<Kor::Host::PexaObjectPolicyFilterResult>> results;
+        return Describe([&] {
+            system->QueryObjectsWithPolicy(&specs, {}, results);
+            return results->empty() ? nullptr : (*results)[0]->objects;
+        });
+    }
+
+    /// `run` gives `expected`, undisturbed. Then for each platform call of that run with this one failing: the same or
+    /// a fault, and afterwards the same.
+    static void FailEachCall(const std::string& expected, const std::function<void()>& prepare,
+                             const std::function<std::string()>& run) {
+        prepare();
+        CallGate::Reset();
+        EXPECT_EQ(run(), expected);
+        const std::vector<std::string> calls = CallGate::Calls();
+        ASSERT_FALSE(calls.empty());
+        Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+            prepare();
+            CallGate::Reset();
+            inject();
+            const std::string disturbed = run();
+            EXPECT_TRUE(disturbed == expected || disturbed == "fault") << disturbed;
+            CallGate::Reset();
+            EXPECT_EQ(run(), expected);
+        });
+    }
+
+    Ref<PexaSystemProvider> provider;
+    Ref<PexaSystemExImpl> system;
+
+private:
+    template <class Query>
+    static std::string Describe(const Query& query) {
+        try {
+            const Ref<PexaSystemExImpl::Names> uuids = query();
+            std::string text;
+            if (!uuids) return text;
+            for (const std::string& uuid : *uuids) text += (text.empty() ? "" : " ") + uuid.substr(uuid.size() - 1);
+            return text;
+        } catch (const Ardel::Fault::SystemError::Exception&) {
+            return "fault";
+        }
+    }
+};
+
+TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
+    FailEachCall("1 2 3", [this] { EmptyCache(); }, [this] { return List(); });
+    FailEachCall("1 2 3", [] {}, [this] { return Search(); });
+}
+
+TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
+    const auto prepare = [this] {
+        SetPolicy(1, "");
+        EXPECT_EQ(List(), "2 3");
+    };
+    FailEachCall("1 2 3", prepare, [this] {
+        SetPolicy(1, kPolicy);
+        return List();
+    });
+    const auto move = [](const std::string& node) {
+        ChangeHost(
+            [&](Host& state) { SimulatedHost::MoveObject(state, SimulatedHost::GetObject(state, Object(3)), node); });
+        DrivenClock::Advance(3'000'000);
+    };
+    const std::string here = SimulatedHost::World::Get().Read()->nodeUuid;
+    FailEachCall(
+        "1 2",
+        [&] {
+            move(here);
+            EXPECT_EQ(List(), "1 2 3");
+        },
+        [&] {
+            move("b");
+            return List();
+        });
+}
+
+}  // namespace
+}  // namespace Hostsvc
