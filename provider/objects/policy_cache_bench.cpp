@@ -1,0 +1,75 @@
+// What it costs to follow objects whose policies change: hardly more for a host with many objects of one profile.
+#include <cstdlib>
+#include <future>
+
+#include "platform/directory/policy_text.h"
+#include "platform/directory/testing/directory.h"
+#include "platform/object_framework/type.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/config.h"
+#include "platform/runtime/testing/compare.h"
+#include "platform/runtime/testing/root_folder.h"
+#include "provider/objects/policy_cache.h"
+
+namespace {
+
+using Quilm::Directory;
+using namespace Quilm::Test;
+
+constexpr uint64_t kChanges = 1'000;
+
+/// Objects of one profile, numbered from `first` on. Some leave it and come back.
+class Profile {
+public:
+    Profile(const std::string& id, uint64_t first, uint64_t count) : _first(first), _count(count) {
+        for (const std::string& name : {id, id + "'"}) {
+            _policies.push_back(PolicyFromText(R"((("gavroProfileId" ")" + name + R"(") ("stripeWidth" i2)))"));
+        }
+        for (uint64_t object = 0; object < count; ++object) Write(object, 0);
+    }
+
+    /// Returns when all subscribers know.
+    void Change() {
+        constexpr uint64_t kStep = 7919;  // no two neighbours in a row
+        _policy = 1 - _policy;
+        for (uint64_t i = 0; i < kChanges; ++i) Write(i * kStep % _count, _policy);
+        std::promise<void> told;
+        Directory::Get().Push([&] { told.set_value(); });
+        told.get_future().wait();
+    }
+
+private:
+    void Write(uint64_t object, size_t policy) {
+        Directory::Get().WriteEntry(kCluster, Header(QUILM_TYPE_POLICY, Uuid(_first + object)), _policies[policy]);
+    }
+
+    const uint64_t _first;
+    const uint64_t _count;
+    std::vector<std::vector<uint8_t>> _policies;
+    size_t _policy = 0;
+};
+
+}  // namespace
+
+int main() {
+    const Welmo::Test::RootFolder root;
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+    Ardel::InitializeStaticTypes();
+    Directory::Get().SetNodeUuid(kThisNode);
+    Directory::Get().JoinCluster(kCluster);
+    Profile small("small", 1, 1'000);
+    Profile large("large", 1'000'000, 100'000);
+    const Welmo::Ref<Hostsvc::PexaObjProfCache> cache(
+        new Hostsvc::PexaObjProfCache(Welmo::Service::Logger::sDefaultLogger));
+    const auto count = [&](const char* profile) {
+        const auto page = cache->GetAssociatedObjects(profile, Hostsvc::PexaObjProfCache::kAnyGeneration, 0, 1'000'000);
+        return (*page->data)[0]->GetPexaObjects()->size();
+    };
+    count("small");
+    small.Change();  // the subscription has begun
+    if (count("small") != 0 || count("large") != 100'000) std::abort();
+    const bool isKept = Welmo::Test::Compare("1,000 changed policies among 100,000", {"", [&] { large.Change(); }},
+                                             {"among 1,000", [&] { small.Change(); }}, 3, 101);
+    cache->Stop();
+    return Welmo::Service::GetApp()->Shutdown() && isKept ? 0 : 1;
+}
