@@ -17,6 +17,14 @@ public:
         "PexaGetAssociatedGavroProfile",
         "PexaGetObjectComplianceDetail",
         "QueryObjectsWithPolicy",
+        "PexaQuerySyncingPexaObjects",
+        "QueryVmsAccessibility",
+        "VmMonitorWatchObjects",
+        "VmMonitorUnwatchObjects",
+        "ClearVmMetadata",
+        "QueryVmMetadata",
+        "UpdateVmMetadata",
+        "GetTopLevelDirectories",
         "GetPexaNics",
         "SelectPexaKelmnic",
         "DeselectPexaKelmnic",
@@ -25,6 +33,9 @@ public:
 
     using Nics = Ardel::DataArray<Ardel::KeyAnyValue>;
     using Names = Ardel::Array<std::string>;
+    using FileAccessibility = Ardel::DataArray<Kor::Host::DatastoreSystemVmFileAccessibilityResult>;
+    using VmMetadataInputs = Ardel::DataArray<Kor::Vm::MetadataManager::VmMetadataInput>;
+    using VmMetadataResults = Ardel::DataArray<Kor::Vm::MetadataManager::VmMetadataResult>;
     using OptionalText = Welmo::Optional<std::string>;
     using ComplianceResults = Ardel::DataArray<Kor::Pexa::Host::ComplianceResult>;
 
@@ -49,6 +60,24 @@ public:
     // compliance.cpp: waits up to 4 s for each of the specifications.
     void GetObjectComplianceDetail(Ardel::DataArray<Kor::Pexa::Host::PexaComplianceQuerySpec>* specs,
                                    Welmo::Ref<ComplianceResults>& results) override;
+
+    // What high availability keeps and watches: vm_methods.cpp
+    void QueryVmMetadata(Names* vmIds, const OptionalText& datastoreUrl,
+                         Welmo::Ref<VmMetadataResults>& results) override;
+    void UpdateVmMetadata(VmMetadataInputs* inputs, int timeout, Welmo::Ref<VmMetadataResults>& results) override;
+    void ClearVmMetadata(int timeout, Welmo::Ref<VmMetadataResults>& results) override;
+    void VmMonitorWatchObjects(Names* objects, const OptionalText& datastore) override;
+    void VmMonitorUnwatchObjects(Names* objects, const OptionalText& datastore) override;
+
+    // vm_accessibility.cpp
+    void QueryVmsAccessibility(Names* paths, Welmo::Ref<FileAccessibility>& results) override;
+
+    // The cluster's directory answers: syncing_objects.cpp
+    void QuerySyncingPexaObjects(Names* uuids, const Welmo::Optional<int>& start, const Welmo::Optional<int>& limit,
+                                 const Welmo::Optional<bool>& includeSummary,
+                                 Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult>& result) override;
+    void GetTopLevelDirectories(const OptionalText& datastore,
+                                Welmo::Ref<Ardel::DataArray<Kor::KeyValue>>& result) override;
 
 private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;

@@ -1,0 +1,116 @@
+// Whether the objects with machines' files can be reached.
+#include <map>
+#include <optional>
+#include <string_view>
+
+#include "platform/base_types/faults.h"
+#include "platform/base_types/hosts.h"
+#include "platform/object_framework/base_faults.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
+#include "provider/directory/vm_path.h"
+#include "provider/managed_objects/container.h"
+#include "provider/managed_objects/system_ex.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+using PexaQuilmUtil::kVolumes;
+using Welmo::Ref;
+
+namespace {
+
+/// A file's datastore, by its container id, and the folder that it is in.
+struct Place {
+    std::string container;
+    std::string folder;
+};
+
+/// Of "/bvfs/volumes/pexa:.../folder/file".
+std::optional<Place> SplitVolumePath(std::string_view path) {
+    if (!path.starts_with(kVolumes) || !path.substr(kVolumes.size()).starts_with("pexa:")) return {};
+    path.remove_prefix(kVolumes.size());
+    const size_t container = path.find('/');
+    if (container == path.npos) return {};
+    const size_t folder = path.find('/', container + 1);
+    if (folder == path.npos || folder == container + 1) return {};
+    return Place{std::string(path.substr(0, container)),
+                 std::string(path.substr(container + 1, folder - container - 1))};
+}
+
+/// The same of "[datastore] folder/file", and of a path as above after "[]".
+std::optional<Place> SplitPath(std::string_view path) {
+    if (!path.starts_with('[')) return SplitVolumePath(path);
+    const size_t nameEnd = path.find(']');
+    if (nameEnd == path.npos) return {};
+    const std::string name(path.substr(1, nameEnd - 1));
+    path.remove_prefix(nameEnd + 1);
+    path.remove_prefix(std::min(path.find_first_not_of(' '), path.size()));
+    if (name.empty()) return SplitVolumePath(path);
+    const size_t folder = path.find('/');
+    if (folder == path.npos) return {};
+    std::string container = PexaQuilmUtil::FindDatastore(name);
+    if (container.starts_with(kVolumes)) container.erase(0, kVolumes.size());
+    if (!container.starts_with("pexa:")) return {};
+    return Place{container, std::string(path.substr(0, folder))};
+}
+
+/// Answers for files of any datastore. Each is looked up once.
+class AccessibilityQuery {
+public:
+    explicit AccessibilityQuery(const Welmo::Service::Logger& logger) : _logger(logger) {}
+
+    /// Throws the fault that the caller gets.
+    bool IsAccessible(const std::string& path) {
+        const std::optional<Place> place = SplitPath(path);
+        if (!place) {
+            const Ref<Kor::Fault::InvalidDatastorePath> fault(new Kor::Fault::InvalidDatastorePath);
+            fault->datastorePath = path;
+            fault->Raise();
+        }
+        auto cluster = _clusters.find(place->container);
+        if (cluster == _clusters.end()) {
+            const DatastoreContainer found = FindContainer(place->container, place->container, _logger);
+            cluster = _clusters.emplace(place->container, found.cluster).first;
+        }
+        PEXAUUID object;
+        if (!ScanPexaUuid(place->folder, object)) Ardel::ThrowInvalidArgument(place->folder);
+        QuilmFullEntry entry;
+        KELM_ReturnStatus status = FindConfigStatus(object, cluster->second, entry);
+        if (status == KELM_ALREADY_IN_PROGRESS) return true;  // it only gets another owner
+        QuilmPayload<PexaConfigurationPolicyState> record;
+        if (status == KELM_OK) {
+            if (!entry->IsHealthy()) return false;
+            status = record.Read(*entry);
+        }
+        if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
+        return ObjectPolicyState::FromWord(record->state).isAccessible;
+    }
+
+private:
+    const Welmo::Service::Logger& _logger;
+    std::map<std::string, PEXAUUID> _clusters;  // by container id
+};
+
+}  // namespace
+
+void PexaSystemExImpl::QueryVmsAccessibility(Names* paths, Ref<FileAccessibility>& results) {
+    if (paths == nullptr || paths->empty()) return;
+    results = new FileAccessibility;
+    AccessibilityQuery query(*_logger);
+    for (const std::string& path : *paths) {
+        const Ref<Kor::Host::DatastoreSystemVmFileAccessibilityResult> result(
+            new Kor::Host::DatastoreSystemVmFileAccessibilityResult);
+        result->path = path;
+        result->accessible = false;
+        try {
+            result->accessible = query.IsAccessible(path);
+        } catch (const Ardel::MethodFault::Exception& e) {
+            _logger->Log(Welmo::LEVEL_WARNING, "Failed to check vm accessibility for '%1'.\n%2", path, e);
+            result->fault = e.GetFault();
+        }
+        results->push_back(result);
+    }
+}
+
+}  // namespace Hostsvc
