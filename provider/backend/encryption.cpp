@@ -47,22 +47,6 @@ std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string&
     return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : present;
 }
 
-/// Returns the other clusters of key servers that the host still knows, if the request names any.
-std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
-                                          bool replace) {
-    if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {
-        LogFailure("Error updating client key and cert: %1", [&] {
-            kernel.UpdateKmsClientKeyAndCert(wanted.clientKey.GetValue(), wanted.clientCert.GetValue(), replace);
-        });
-    }
-    if (wanted.kmsServerCerts.IsSet()) {
-        LogFailure("Failed to update KMS certs: %1",
-                   [&] { kernel.UpdateKmsServerCerts(wanted.kmsServerCerts.GetValue(), replace); });
-    }
-    if (!wanted.kmsList.IsSet()) return {};
-    return LogFailure("Error updating KMS: %1", [&] { return kernel.UpdateKms(wanted.kmsList.GetValue(), replace); });
-}
-
 void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
     const bool isChanging = wanted.changing.GetValueOr(false);
     if (kernel.IsEncryptionEnabled()) {
@@ -83,6 +67,21 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
 }
 
 }  // namespace
+
+std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
+                                          bool replace) {
+    if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {
+        LogFailure("Error updating client key and cert: %1", [&] {
+            kernel.UpdateKmsClientKeyAndCert(wanted.clientKey.GetValue(), wanted.clientCert.GetValue(), replace);
+        });
+    }
+    if (wanted.kmsServerCerts.IsSet()) {
+        LogFailure("Failed to update KMS certs: %1",
+                   [&] { kernel.UpdateKmsServerCerts(wanted.kmsServerCerts.GetValue(), replace); });
+    }
+    if (!wanted.kmsList.IsSet()) return {};
+    return LogFailure("Error updating KMS: %1", [&] { return kernel.UpdateKms(wanted.kmsList.GetValue(), replace); });
+}
 
 EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
     if (refresh) _info->Refresh();

@@ -23,4 +23,9 @@ struct EncryptionUpdateSpec {
     Welmo::Optional<std::string> kekVerifier, dekVerifier, oldDekVerifier, iv;
 };
 
+/// Tells the kernel of the key servers in the request. Returns the other clusters of them that the host still knows, if
+/// the request names any. Throws PexaCtlException.
+std::vector<std::string> UpdateKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel,
+                                          const EncryptionUpdateSpec& wanted, bool replace);
+
 }  // namespace Pexasvc

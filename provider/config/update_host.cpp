@@ -25,9 +25,6 @@ bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present) 
 void HostUpdate::Update(const Request& request) {
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&request.config);
     const UpdateDecision& decision = request.decision;
-    if (extended != nullptr && extended->encryptionInfo && IsEnabledAfter(decision, request.present)) {
-        Ardel::ThrowNotSupported("Encryption");
-    }
     UpdateMode(request);
     if (decision.needLeave || decision.NeedsReload()) LeaveClusters(request);
     if (request.config.enabled.IsSet() || decision.NeedsReload()) ForgetClusters(request);
@@ -40,7 +37,11 @@ void HostUpdate::Update(const Request& request) {
     if (request.config.faultDomainInfo) _membership->UpdateFaultDomain(request.config.faultDomainInfo->name);
     if (extended == nullptr) return;
     if (extended->dataEfficiencyInfo) UpdateDataEfficiency(*extended);
-    if (IsEnabledAfter(decision, request.present) && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
+    const bool isEnabled = IsEnabledAfter(decision, request.present);
+    if (extended->encryptionInfo) {
+        _encryption->ReconfigureEncryption(isEnabled, decision.toBeNodePersonality, *extended);
+    }
+    if (isEnabled && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
     _settings.UpdateRemoteTransitEncryption(*extended);
     if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
 }

@@ -6,6 +6,7 @@
 #include "provider/cluster/personality.h"
 #include "provider/config/settings.h"
 #include "provider/encryption/object_conversion.h"
+#include "provider/encryption/reconfigure.h"
 #include "provider/objects/policy_cache.h"
 
 namespace Hostsvc {
@@ -16,11 +17,13 @@ bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present);
 class HostUpdate : public Welmo::ObjectImpl {
 public:
     HostUpdate(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
-               const Welmo::Ref<ObjectConversions>& conversions, const Welmo::Ref<PexaObjProfCache>& objectProfiles,
-               const Welmo::Ref<Membership>& membership, const Welmo::Ref<Network>& network, const Settings& settings,
+               const Welmo::Ref<EncryptionUpdate>& encryption, const Welmo::Ref<ObjectConversions>& conversions,
+               const Welmo::Ref<PexaObjProfCache>& objectProfiles, const Welmo::Ref<Membership>& membership,
+               const Welmo::Ref<Network>& network, const Settings& settings,
                const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel),
           _datastoreRefresh(datastoreRefresh),
+          _encryption(encryption),
           _conversions(conversions),
           _objectProfiles(objectProfiles),
           _membership(membership),
@@ -54,6 +57,7 @@ private:
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
+    const Welmo::Ref<EncryptionUpdate> _encryption;
     const Welmo::Ref<ObjectConversions> _conversions;
     const Welmo::Ref<PexaObjProfCache> _objectProfiles;
     const Welmo::Ref<Membership> _membership;

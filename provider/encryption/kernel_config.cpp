@@ -211,16 +211,7 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
     std::vector<std::string> oldServers;
     if (!config.kekId.empty()) {
         const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
-        if (specification.clientKey.IsSet() && specification.clientCert.IsSet()) {
-            _kernel.UpdateKmsClientKeyAndCert(specification.clientKey.GetValue(), specification.clientCert.GetValue(),
-                                              replaces);
-        }
-        if (specification.kmsServerCerts.IsSet()) {
-            _kernel.UpdateKmsServerCerts(specification.kmsServerCerts.GetValue(), replaces);
-        }
-        if (specification.kmsList.IsSet()) {
-            oldServers = _kernel.UpdateKms(specification.kmsList.GetValue(), replaces);
-        }
+        oldServers = Pexasvc::UpdateKeyServers(_kernel, specification, replaces);
         // A key service elsewhere can't be asked in this way.
         if ((changes.kmsClusterId || changes.kekId) && !_kernel.IsTrovek() && !_kernel.IsEncryptionUseCloudKms()) {
             _kernel.FetchKeyFromKms(config.kmsClusterId, config.kekId);

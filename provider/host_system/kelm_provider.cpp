@@ -112,6 +112,8 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _claims(_components.Add<Claims>(
           _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _datastoreRefresh,
           [keys = _hostKey] { return keys->CheckAndLoadKeys(); }, logger)),
+      _encryption(_components.Add<EncryptionUpdate>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state,
+                                                    _datastoreRefresh, _capacity, _claims, _hostKey, logger)),
       _rebuild(_components.Add<DiskRebuild>(
           _diskGroups, _state, _pexaInfo,
           [this] {
@@ -182,16 +184,16 @@ Settings PexaSystemKelmProvider::AddSettings() {
 
 Ref<ConfigReader> PexaSystemKelmProvider::AddConfigReader() {
     const ConfigReader::Parts parts{
-        .state = _state, .settings = _settings, .readEncryption = []() -> Ref<Kor::Pexa::Host::EncryptionInfo> {
-            Ardel::ThrowNotSupported("The extended form of GetConfig");
+        .state = _state, .settings = _settings, .readEncryption = [] {
+            return ToEncryptionInfo(Pexasvc::GetPexaManagerImpl()->GetEncryptionInfo(false));
         }};
     return _components.Add<ConfigReader>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), parts, _logger);
 }
 
 Ref<ConfigUpdate> PexaSystemKelmProvider::AddConfigUpdate(const Ref<Membership>& membership) {
     const auto client = _components.Add<ClientMode>(_lock, _pexaInfo, membership, _network, _settings, _logger);
-    const Ref<HostUpdate> host(new HostUpdate(_pexaInfo, _datastoreRefresh, _objectConversions, _objectProfiles,
-                                              membership, _network, _settings, _logger));
+    const Ref<HostUpdate> host(new HostUpdate(_pexaInfo, _datastoreRefresh, _encryption, _objectConversions,
+                                              _objectProfiles, membership, _network, _settings, _logger));
     return _components.Add<ConfigUpdate>(_lock, _pexaInfo, _state, _datastoreRefresh, _announcements, membership,
                                          client, host, _logger);
 }

@@ -14,6 +14,7 @@
 #include "provider/encryption/cluster_keys.h"
 #include "provider/encryption/host_key.h"
 #include "provider/encryption/object_conversion.h"
+#include "provider/encryption/reconfigure.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/capacity_events.h"
 #include "provider/host_state/datastore_refresh.h"
@@ -265,6 +266,7 @@ private:
     const Welmo::Ref<StoragePool> _storagePool;
     const Welmo::Ref<HostKey> _hostKey;
     const Welmo::Ref<Claims> _claims;
+    const Welmo::Ref<EncryptionUpdate> _encryption;
     const Welmo::Ref<DiskRebuild> _rebuild;
     const Welmo::Ref<ObjectConversions> _objectConversions;
     const Welmo::Ref<PexaObjProfCache> _objectProfiles;

@@ -1,0 +1,246 @@
+#include "provider/encryption/reconfigure.h"
+
+#include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/pexa_util.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/util/deferred_work.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using KelmCtl::Pexa::PexaInfoEncrypt;
+using Welmo::Ref;
+namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+
+namespace {
+
+enum EncryptionAction : uint8_t { ACTION_NONE = 0, ACTION_DISK_GROUPS = 1, ACTION_KRENN = 2 };
+
+EncryptionAction DetermineEncryptionUpdateActions(uint32_t toBeNodePersonality, const Welmo::Service::Logger& logger) {
+    const uint32_t personality = toBeNodePersonality != 0 ? toBeNodePersonality : PexaUtil::GetPexaPersonality();
+    const uint8_t architecture = personality & 0xff;
+    const EncryptionAction action = architecture == 1   ? ACTION_DISK_GROUPS
+                                    : architecture == 2 ? ACTION_KRENN
+                                                        : ACTION_NONE;
+    logger.Log(Welmo::LEVEL_INFO, "DetermineEncryptionUpdateActions nodePersonality %1 encAction %2", personality,
+               static_cast<int>(action));
+    return action;
+}
+
+/// The data keys that this host has told its cluster of.
+struct PublishedKeys {
+    bool Has(const std::string& id) const { return !id.empty() && (dekId == id || oldDekId == id); }
+
+    std::string dekId, oldDekId;
+};
+
+std::optional<PublishedKeys> FindLocalEncrDekEntry(const Welmo::Service::Logger& logger) {
+    const PexaQuilmUtil::QuilmUtil directory;
+    QuilmQuery query{};
+    query.owner = query.uuid = kThisHostUuid;
+    query.type = QUILM_TYPE_ENCR_DEK;
+    query.flags = 0x08;
+    QuilmFullEntry entry;
+    QuilmPayload<QuilmEncrDek> keys;
+    KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+    if (status == KELM_OK) status = keys.Read(*entry);
+    if (status != KELM_OK) {
+        logger.Log(Welmo::LEVEL_INFO, "Failed to get local ENCR_DEK entry %1", KelmStatusToString(status));
+        return std::nullopt;
+    }
+    const auto text = [](const char* id) { return std::string(id != nullptr ? id : ""); };
+    return PublishedKeys{text(keys->dekId), text(keys->oldDekId)};
+}
+
+}  // namespace
+
+EncryptionUpdate::EncryptionUpdate(const Ref<Welmo::System::LockableObject>& providerLock,
+                                   const Ref<KelmCtl::Pexa::PexaInfo>& kernel,
+                                   const Ref<Pexasvc::PexaManagerImpl>& backend, const Ref<HostState>& state,
+                                   const Ref<DatastoreRefresh>& datastoreRefresh,
+                                   const Ref<PexaCapacity::Trackers>& capacity, const Ref<Claims>& claims,
+                                   const Ref<HostKey>& hostKey, const Ref<Welmo::Service::Logger>& logger)
+    : _lock(providerLock),
+      _kernel(kernel),
+      _backend(backend),
+      _state(state),
+      _datastoreRefresh(datastoreRefresh),
+      _capacity(capacity),
+      _claims(claims),
+      _hostKey(hostKey),
+      _logger(logger),
+      _encryption(kernel->GetInfoEncrypt(), logger) {}
+
+void EncryptionUpdate::ReconfigureEncryption(bool isEnabled, uint32_t toBeNodePersonality,
+                                             const Kor::Pexa::Host::ConfigInfoEx& config) {
+    if (!isEnabled) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Ignore encryption reconfiguration when Pexa is disabled.");
+        return;
+    }
+    if (!IsConfigForCurrentCluster(config)) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Ignore encryption reconfiguration when cluster uuid mismatch.");
+        return;
+    }
+    const EncryptionUpdateSpec specification = ToEncryptionUpdateSpec(*config.encryptionInfo);
+    switch (const EncryptionAction action = DetermineEncryptionUpdateActions(toBeNodePersonality, *_logger)) {
+        case ACTION_DISK_GROUPS:
+            return EnforceDiskGroupEncryption(specification);
+        case ACTION_KRENN:
+            return EnforcePexa2Encryption(specification);
+        case ACTION_NONE:
+            _logger->Log(Welmo::LEVEL_WARNING, "Ignore encryption reconfiguration %1.", static_cast<int>(action));
+    }
+}
+
+bool EncryptionUpdate::IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigInfoEx& config) const {
+    if (!config.clusterInfo || !config.clusterInfo->uuid.IsSet()) return true;
+    const std::string& wanted = config.clusterInfo->uuid.GetValue();
+    const std::string current = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    if (wanted == current) return true;
+    _logger->Log(Welmo::LEVEL_INFO,
+                 "Config cluster UUID %1 and current cluster UUID %2 are mismatched, ignore this update", wanted,
+                 current);
+    return false;
+}
+
+void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& specification) {
+    const bool wasEnabled = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
+    Pexasvc::ClaimUnmountedDGReq claim;
+    try {
+        claim = _backend->UpdateEncryption(specification);
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA encryption config: %1", e.GetMessage());
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+    if (!specification.enabled.GetValueOr(true)) {
+        if (!wasEnabled) return;
+        _logger->Log(Welmo::LEVEL_INFO, "Refresh disk cache after turning off encryption");
+        _state->InvalidateStorageInfoCacheLocked();
+        _datastoreRefresh->QueueLater();
+        return;
+    }
+    // The groups get the new key also when the host's own can't be had now.
+    const Welmo::OnExit claimGroups([&] { _claims->ClaimUnmountedDiskGroup(claim); });
+    if (!specification.changing.GetValue()) StartEnforceEncryption();
+    _hostKey->SetHostCryptoSafe();
+}
+
+void EncryptionUpdate::StartEnforceEncryption() {
+    const PyCppArdel::OpTracer tracer("StartEnforceEncryption", _logger.Get());
+    const PexaQuilmUtil::QuilmUtil directory;
+    const KELM_ReturnStatus status = _diskStatus.Subscribe(
+        MakeSubscriptionQuery(QUILM_TYPE_DISK_STATUS, true),
+        [self = Ref<EncryptionUpdate>(this)](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus event) {
+            self->UponEnforceEncryptionQuilmSubscription(event);
+        });
+    if (status == KELM_OK || status == KELM_EXISTS) return;
+    _logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for disk status updates: %1", KelmStatusToString(status));
+}
+
+void EncryptionUpdate::UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus status) {
+    const auto opId = PyCppArdel::OpIdOnStack::ForEvent("UponEnforceEncryptionQuilmSubscription");
+    if (status == KELM_IS_DISABLED) _logger->Log(Welmo::LEVEL_INFO, "KELM_IS_DISABLED");
+    if (status != KELM_IS_ENABLED) return;
+    _logger->Log(Welmo::LEVEL_INFO, "KELM_IS_ENABLED");
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<EncryptionUpdate>(this)] {
+        {
+            const ProviderGuard guard(self->_lock);  // whoever subscribes may not be done yet
+            self->_diskStatus.Unsubscribe();
+        }
+        self->_capacity->host->RestoreCapacityCache();
+    });
+}
+
+void EncryptionUpdate::EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) {
+    SettleKeys(specification, UpdatePexa2Encryption(specification));
+    _state->InvalidateAllLocked();
+    if (!specification.enabled.GetValueOr(true) || specification.dekId.GetValueOr("").empty()) return;
+    if (specification.syncing.GetValueOr(true)) {
+        const ProviderPause pause(_lock);
+        _kernel->GetInfoEncrypt().RestampStoragePoolDiskEncrInfo();
+    }
+    _claims->ScheduleUnmountUnencryptedSpDisks();
+    _claims->ClaimUnmountedStoragePoolDisk({});
+}
+
+RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) {
+    const PexaInfoEncrypt& kernel = _kernel->GetInfoEncrypt();
+    const bool isEncrypted = kernel.IsEncryptionEnabled();
+    const bool toBeEncrypted = specification.enabled.GetValueOr(true);
+    const std::string dekId = specification.dekId.GetValueOr("");
+    if (!isEncrypted && !toBeEncrypted) {
+        _logger->Log(Welmo::LEVEL_INFO, "Encryption is not enabled, only update dekGenerationId");
+        const uint32_t generation = specification.dekGenerationId.GetValueOr(0);
+        if (kernel.GetDekGenerationId() != generation) kernel.SetDekGenerationId(generation);
+        return {};
+    }
+
+    if (isEncrypted && !specification.syncing.GetValueOr(true)) {
+        if (kernel.IsEncryptionSyncing()) {
+            kernel.SetEncryptionSyncing(false);
+            _logger->Log(Welmo::LEVEL_INFO, "Encryption syncing is set to false.");
+        }
+        const bool asksForMore = !toBeEncrypted || specification.dekId.IsSet() || specification.changing.IsSet();
+        if (!asksForMore) return {};
+    }
+
+    RetiredKeys retired;
+    if (toBeEncrypted && !isEncrypted) {
+        _encryption.EnableEncryptionConfig(specification);
+    } else if (toBeEncrypted && !dekId.empty()) {
+        _logger->Log(Welmo::LEVEL_INFO, "Changing Pexa2 Encryption, old DEK: %1, DEK: %2", kernel.GetOldDekId(),
+                     kernel.GetDekId());
+        retired = _encryption.ChangeEncryptionConfig(specification);
+    } else {
+        _logger->Log(Welmo::LEVEL_INFO, "Disabling Pexa2 Encryption");
+        return _encryption.DisableEncryptionConfig(specification);
+    }
+    _hostKey->SetHostCryptoSafe();
+    return retired;
+}
+
+void EncryptionUpdate::SettleKeys(const EncryptionUpdateSpec& specification, const RetiredKeys& retired) const {
+    const PexaInfoEncrypt& kernel = _kernel->GetInfoEncrypt();
+    const bool isEncrypted = kernel.IsEncryptionEnabled();
+    const std::string dekId = kernel.GetDekId();
+    const std::string oldDekId = kernel.GetOldDekId();
+    if (isEncrypted) {
+        if (!oldDekId.empty()) kernel.AddClusterDekIntoKeyCache(true);
+        if (!dekId.empty()) kernel.AddClusterDekIntoKeyCache(false);
+    }
+    if (!retired.kek.empty()) {
+        _logger->Log(Welmo::LEVEL_INFO, "Remove old kek %1 from key cache", retired.kek);
+        _hostKey->RemoveKeyFromKeyCache(retired.kek);
+    }
+    if (!retired.dek.empty()) {
+        _logger->Log(Welmo::LEVEL_INFO, "Remove old dek %1 from key cache", retired.dek);
+        _hostKey->RemoveKeyFromKeyCache(retired.dek);
+    }
+
+    // What was published is compared, not what has changed here: an earlier update may have failed on the way.
+    const std::optional<PublishedKeys> published = FindLocalEncrDekEntry(*_logger);
+    const auto isGone = [&](const std::string& id) { return !id.empty() && id != dekId && id != oldDekId; };
+    const bool isKeyGone =
+        !retired.dek.empty() || (published && (isGone(published->dekId) || isGone(published->oldDekId)));
+    const bool isCurrent = published && published->dekId == dekId && published->oldDekId == oldDekId;
+    // While the hosts still take over a new key, the cluster isn't told of it.
+    const bool isSyncing = isEncrypted && specification.syncing.GetValue();
+    if (isKeyGone || (!isCurrent && !isSyncing)) PublishEncrDekEntry(isKeyGone && !isEncrypted);
+}
+
+void EncryptionUpdate::PublishEncrDekEntry(bool deleteClusterEncrState) const {
+    _logger->Log(Welmo::LEVEL_INFO, "Publish encr dek entry node uuid: %1", PexaUtil::GetNodeUuid());
+    // The host's own entry comes last: it tells whether all is done.
+    if (deleteClusterEncrState) {
+        const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
+        _logger->Log(Welmo::LEVEL_INFO, "Delete cluster encr state entry: %1", cluster);
+        PexaUtil::DeleteQuilmClusterEncrStateEntry(cluster);
+    }
+    _kernel->GetInfoEncrypt().PublishQuilmEncrDekEntry();
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,399 @@
+// A storage pool's encryption, as updates of the host's configuration change it: from the first key to the end of
+// encryption, and with every platform call of each step failing once.
+#include "provider/encryption/reconfigure.h"
+
+#include <gmock/gmock.h>
+
+#include <array>
+#include <boost/json.hpp>
+
+#include "platform/directory/payload_json.h"
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/encryption.h"
+#include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/fields.h"
+#include "platform/simulated_host/storage_pool.h"
+#include "provider/backend/test_host.h"
+
+namespace Hostsvc {
+namespace {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::ClusterKeysInfo;
+using HostCtl::Pexa::PexaEncrOperation;
+using Kor::Pexa::Host::ConfigInfoEx;
+using Kor::Pexa::Host::EncryptionInfo;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+using Welmo::CallGate;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+
+/// What the cluster tells its hosts, with keys that the kernel makes.
+struct Step {
+    const char* name;
+    PexaEncrOperation operation;
+    const char* kms;
+    const char* kekId;
+    const char* dekId;
+    const char* oldDekId;
+    int generation;
+    bool changing = false;
+};
+constexpr std::array kSteps = {
+    Step{"FirstKey", PexaEncrOperation::Enablement, "kms-a", "k1", "d1", "", 1},
+    Step{"NewKek", PexaEncrOperation::ShallowRekey, "kms-b", "k2", "d1", "", 1},
+    Step{"DeepRekey", PexaEncrOperation::DeepRekey, "kms-b", "k2", "d2", "d1", 2},
+    Step{"OldKeyDropped", PexaEncrOperation::ShallowRekey, "kms-b", "k2", "d2", "", 2},
+    Step{"FirstPhaseOfTheEnd", PexaEncrOperation::Disablement, "", "", "", "", 3, true},
+    Step{"SecondPhaseOfTheEnd", PexaEncrOperation::Disablement, "", "", "", "", 3},
+};
+
+/// A Krenn host with h1 and h2 in the pool, and an object on each. The key servers kms-a and kms-b can be reached.
+class EncryptionUpdateTest : public Pexasvc::BackendTest {
+protected:
+    EncryptionUpdateTest() {
+        SetHost({"h1", "h2"});
+        ChangeHost([](Host& state) {
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 2);
+            for (const char* disk : {"h1", "h2"}) {
+                SimulatedHost::AddToPool(state, disk);
+                const std::string uuid = SimulatedHost::FindDisk(state, disk)->storageUuid;
+                state.objects.push_back({.uuid = std::string("on ") + disk, .copies = {{.disk = uuid}}});
+            }
+        });
+        World::Get().Own();
+        DrivenClock::Settle();
+    }
+    ~EncryptionUpdateTest() override {
+        CallGate::Reset();
+        claims->Stop();
+        encryption->Stop();
+        DrivenClock::Settle();
+    }
+
+    Ref<ConfigInfoEx> MakeConfig(const Step& step) const {
+        const Ref<ConfigInfoEx> config(new ConfigInfoEx);
+        EncryptionUpdateSpec wanted;
+        wanted.enabled = step.operation != PexaEncrOperation::Disablement;
+        wanted.changing = step.changing;
+        if (step.operation != PexaEncrOperation::DeepRekey) wanted.syncing = false;
+        wanted.dekGenerationId = step.generation;
+        if (wanted.enabled.GetValue()) {
+            const std::vector<HostCtl::Pexa::KmsInfo> servers = {{.name = "one", .keyProviderId = step.kms}};
+            ClusterKeysInfo keys;
+            kernel->GetInfoEncrypt().GenerateClusterKeys(kCluster, step.kekId, "host key", step.kms,
+                                                         {.servers = servers}, {}, step.operation, keys);
+            wanted.kmsList = servers;
+            wanted.clientCert = std::string("certificate");
+            wanted.clientKey = std::string("SECRET client key");
+            wanted.kekId = keys.kekId;
+            wanted.kekVerifier = keys.kekVerifier;
+            wanted.hostKeyId = keys.hostKeyId;
+            wanted.dekId = std::string(step.dekId);
+            wanted.wrappedDek = keys.wrappedDek;
+            wanted.dekVerifier = keys.dekVerifier;
+            wanted.oldDekId = std::string(step.oldDekId);
+            wanted.oldWrappedDek = *step.oldDekId != 0 ? keys.oldWrappedDek : "";
+            wanted.oldDekVerifier = *step.oldDekId != 0 ? keys.oldDekVerifier : "";
+            wanted.iv = std::string("0f000000-0000-0000-0000-000000000001");
+        }
+        config->encryptionInfo = ToEncryptionInfo(wanted);
+        return config;
+    }
+
+    /// As an update of the host does it. "" or why it failed.
+    std::string Update(const Ref<ConfigInfoEx>& config) const {
+        std::string failure;
+        try {
+            const ProviderGuard guard(lock);
+            encryption->ReconfigureEncryption(true, 0, *config);
+        } catch (const PexaCtlException& e) {
+            failure = e.GetMessage();
+        } catch (const Ardel::Fault::SystemError::Exception& e) {
+            failure = dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
+        } catch (const Ardel::MethodFault::Exception& e) {
+            failure = Pexasvc::Describe(e.GetFault());
+        } catch (const std::exception& e) {
+            failure = e.what();
+        }
+        DrivenClock::Settle();
+        return failure;
+    }
+
+    /// Brings all objects under the present data key.
+    static void Convert() {
+        ChangeHost([](Host& state) {
+            for (SimulatedHost::Object& object : state.objects) {
+                object.dekId = state.encryption.dekId;
+                object.generation = state.encryption.dekGenerationId;
+            }
+        });
+    }
+
+    /// "k1 of kms-a: d2 (d1); published d2 (d1); disks d2 d2", "off:; published; disks".
+    static std::string Describe() {
+        const World::Snapshot state = World::Get().Read();
+        const SimulatedHost::Encryption& config = state->encryption;
+        const auto keys = [](const std::string& present, const std::string& old) {
+            return (present.empty() ? "" : " " + present) + (old.empty() ? "" : " (" + old + ")");
+        };
+        std::string text = config.enabled ? config.kekId + " of " + config.kmsClusterId : "off";
+        text += ":" + keys(config.dekId, config.oldDekId);
+        for (const SimulatedHost::WrittenEntry& entry : state->entries) {
+            if (entry.type != QUILM_TYPE_ENCR_DEK) continue;
+            const boost::json::object record = PayloadToJson("QuilmEncrDek", SimulatedHost::GetPayload(entry));
+            text += "; published" + keys(boost::json::value_to<std::string>(record.at("dekId")),
+                                         boost::json::value_to<std::string>(record.at("oldDekId")));
+        }
+        text += "; disks";
+        for (const SimulatedHost::Disk& disk : state->disks) text += keys(disk.keyId, "");
+        return text;
+    }
+    std::string Take(const Step& step) const { return Update(MakeConfig(step)); }
+    static std::string ListCachedKeys() {
+        std::string text;
+        for (const auto state = World::Get().Read(); const std::string& key : state->cached.keys) text += key + " ";
+        return text;
+    }
+    /// All disks are mounted then, and each object has its key.
+    void ExpectDataAfterReboot() const {
+        ChangeHost(SimulatedHost::Reboot);
+        claims->ClaimUnmountedStoragePoolDisk({});
+        DrivenClock::Advance(10'000'000);
+        const World::Snapshot state = World::Get().Read();
+        for (const SimulatedHost::Disk& disk : state->disks) EXPECT_TRUE(disk.mounted) << disk.name;
+        for (const SimulatedHost::Object& object : state->objects) {
+            EXPECT_TRUE(SimulatedHost::HasDataKey(*state, object)) << object.uuid;
+        }
+    }
+
+    const Ref<Welmo::System::LockableObject> lock = Welmo::System::SystemFactory::CreateLockable();
+    const Ref<Welmo::Service::Logger> logger = Welmo::Service::Logger::sDefaultLogger;
+    const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
+    const Ref<HostState> state{new HostState(lock, logger, kernel, backend)};
+    const Ref<HostKey> hostKey{new HostKey(lock, kernel, state, logger)};
+    const Ref<DatastoreRefresh> refresh{new DatastoreRefresh(state, new ThrottledNotifyQueue(logger), logger, 30)};
+    const Ref<Claims> claims{
+        new Claims(kernel, backend, state, refresh, [this] { return hostKey->CheckAndLoadKeys(); }, logger)};
+    const Ref<EncryptionUpdate> encryption{new EncryptionUpdate(
+        lock, kernel, backend, state, refresh, new PexaCapacity::Trackers(logger), claims, hostKey, logger)};
+};
+
+TEST_F(EncryptionUpdateTest, GoesThroughItsWholeLife) {
+    const auto [first, newKek, deepRekey, drop, off, end] = kSteps;
+    EXPECT_EQ(Take(first), "");
+    EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
+    EXPECT_EQ(World::Get().Read()->cached.cryptoState, "safe");
+    Convert();
+    EXPECT_EQ(Take(newKek), "");
+    EXPECT_EQ(Describe(), "k2 of kms-b: d1; published d1; disks d1 d1");
+    EXPECT_EQ(ListCachedKeys(), "d1 kms-b/k2 ");
+    ChangeHost([](Host& state) { state.keyServers["kms-a"] = false; });
+    ExpectDataAfterReboot();
+
+    struct Round {
+        const char* dekId;
+        const char* oldDekId;
+        const char* during;
+        const char* after;
+        const char* cached;
+    };
+    Step rekey = deepRekey;
+    Step dropped = drop;
+    for (const Round& round : {Round{"d2", "d1", "k2 of kms-b: d2 (d1); published d2 (d1); disks d2 d2",
+                                     "k2 of kms-b: d2; published d2; disks d2 d2", "d2 kms-b/k2 "},
+                               Round{"d3", "d2", "k2 of kms-b: d3 (d2); published d3 (d2); disks d3 d3",
+                                     "k2 of kms-b: d3; published d3; disks d3 d3", "d3 kms-b/k2 "}}) {
+        rekey.oldDekId = round.oldDekId;
+        rekey.dekId = dropped.dekId = round.dekId;
+        EXPECT_EQ(Take(rekey), "");
+        EXPECT_EQ(Describe(), round.during);
+        EXPECT_THAT(Take(dropped), testing::EndsWith(std::string("still needs the data key ") + round.oldDekId));
+        EXPECT_EQ(Take(off),
+                  "PexaFault: orvanta.pexa.clustermgmt.dataencryption.msg.pexakrennencryptiondisablenotallowed");
+        ExpectDataAfterReboot();
+        Convert();
+        EXPECT_EQ(Take(dropped), "");
+        EXPECT_EQ(Describe(), round.after);
+        EXPECT_EQ(ListCachedKeys(), round.cached);
+        ++rekey.generation;
+        ++dropped.generation;
+    }
+
+    EXPECT_EQ(Take(end), "Invalid Dek id when disabling encryption");
+    EXPECT_EQ(Take(off), "");
+    EXPECT_THAT(Describe(), testing::StartsWith(" of : (d3); published (d3)"));
+    EXPECT_THAT(Take(end), testing::HasSubstr("still needs the data key d3"));
+    ChangeHost([](Host& state) { state.keyServers["kms-b"] = false; });
+    ExpectDataAfterReboot();
+    Convert();
+    EXPECT_EQ(Take(end), "");
+    EXPECT_EQ(Describe(), "off:; published; disks");
+    EXPECT_EQ(ListCachedKeys(), "");
+    std::string key;
+    std::string cert;
+    kernel->GetInfoEncrypt().GetKmsClientKeyAndCert(key, cert);
+    EXPECT_EQ(key + cert, "");
+    EXPECT_TRUE(World::Get().Read()->encryption.servers.empty());
+    ExpectDataAfterReboot();
+}
+
+TEST_F(EncryptionUpdateTest, TellsTheClusterOfANewKeyOnceAllHostsHaveIt) {
+    const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
+    EncryptionInfo& info = *config->encryptionInfo;
+    info.syncing = info.changing = true;
+    EXPECT_EQ(Update(config), "");
+    EXPECT_EQ(Describe(), "k1 of kms-a: d1; disks d1 d1");
+    const Ref<ConfigInfoEx> end(new ConfigInfoEx);
+    end->encryptionInfo = new EncryptionInfo;
+    end->encryptionInfo->syncing = false;
+    EXPECT_EQ(Update(end), "");
+    EXPECT_EQ(Update(end), "");
+    EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
+    EXPECT_TRUE(World::Get().Read()->encryption.changing);
+
+    // The rest of such a request counts too.
+    kernel->GetInfoEncrypt().SetEncryptionSyncing(true);
+    info.syncing = info.changing = false;
+    EXPECT_EQ(Update(config), "");
+    EXPECT_FALSE(World::Get().Read()->encryption.changing);
+}
+
+TEST_F(EncryptionUpdateTest, AHostCanJoinAClusterThatIsTurningItOff) {
+    const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
+    EncryptionInfo& info = *config->encryptionInfo;
+    info.changing = true;
+    info.kekId = info.dekId = info.wrappedDek = info.dekVerifier = std::string();
+    info.oldDekId = std::string("d0");
+    info.oldWrappedDek = SimulatedHost::WrapKey("", "key");
+    info.oldDekVerifier = SimulatedHost::MakeVerifier("key");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(Update(config), "");
+        EXPECT_EQ(Describe(), " of : (d0); published (d0); disks");
+        EXPECT_EQ(ListCachedKeys(), "d0 ");
+    }
+    EXPECT_EQ(Take(kSteps[5]), "");
+    EXPECT_EQ(Describe(), "off:; published; disks");
+}
+
+TEST_F(EncryptionUpdateTest, RefusesKeysThatCantBeHadAndIgnoresWhatIsNotForIt) {
+    const auto expectRefused = [&](const Ref<ConfigInfoEx>& config, const std::string& reason) {
+        const SimulatedHost::Encryption before = World::Get().Read()->encryption;
+        EXPECT_THAT(Update(config), testing::HasSubstr(reason));
+        SimulatedHost::Encryption after = World::Get().Read()->encryption;
+        after.servers = before.servers;
+        after.clientCert = before.clientCert;
+        EXPECT_EQ(after, before);
+    };
+    const Ref<ConfigInfoEx> first = MakeConfig(kSteps[0]);
+    const Ref<ConfigInfoEx> unknownServers(first->_Clone());
+    unknownServers->encryptionInfo->kmipServers = nullptr;
+    expectRefused(unknownServers, "empty kms cluster id");
+    const Ref<ConfigInfoEx> noHostKey(first->_Clone());
+    noHostKey->encryptionInfo->hostKeyId.Unset();
+    expectRefused(noHostKey, "empty host key id");
+
+    const Ref<ConfigInfoEx> elsewhere(first->_Clone());
+    elsewhere->clusterInfo = new Kor::Pexa::Host::ConfigInfo::ClusterInfo;
+    elsewhere->clusterInfo->uuid = std::string("0c000000-0000-0000-0000-000000000002");
+    expectRefused(elsewhere, "");
+    EXPECT_EQ(Update(first), "");
+
+    const Ref<ConfigInfoEx> next = MakeConfig(kSteps[1]);
+    ChangeHost([](Host& state) { state.keyServers["kms-b"] = false; });
+    expectRefused(next, "can't be reached");
+    ExpectDataAfterReboot();
+    ChangeHost([](Host& state) { state.keyServers["kms-b"] = true; });
+    EXPECT_EQ(Update(next), "");
+    const Ref<ConfigInfoEx> noVerifier(next->_Clone());
+    noVerifier->encryptionInfo->kekVerifier = std::string();
+    expectRefused(noVerifier, "empty kek verifier");
+}
+
+TEST_F(EncryptionUpdateTest, DiskGroupsComeUnderTheNewKekToo) {
+    SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
+    ChangeHost([](Host& state) {
+        state.personality = 1;
+        state.objects.clear();
+    });
+    const auto keyOfGroup = [] { return SimulatedHost::FindDisk(*World::Get().Read(), "h1")->keyId; };
+    EXPECT_EQ(Take(kSteps[0]), "");
+    EXPECT_EQ(keyOfGroup(), "") << "a group that was there stays plain";
+    ChangeHost([](Host& state) {
+        SimulatedHost::RemoveGroup(state, "s1");
+        SimulatedHost::FormatGroup(state, "s1", {"h1"});
+    });
+    EXPECT_EQ(keyOfGroup(), "kms-a/k1");
+
+    // Also when the host itself can't be made safe.
+    Step next = kSteps[0];
+    next.kms = "kms-b";
+    next.kekId = "k2";
+    const Ref<ConfigInfoEx> config = MakeConfig(next);
+    CallGate::Fail("PexaInfoEncrypt.GetRealHostKeyId", "", [] { throw PexaCtlException("refused"); });
+    EXPECT_EQ(Update(config), "refused");
+    DrivenClock::Advance(10'000'000);
+    EXPECT_EQ(keyOfGroup(), "kms-b/k2");
+    EXPECT_EQ(Update(config), "");
+    EXPECT_EQ(Take(kSteps[5]), "Disk s1 is still encrypted");
+}
+
+class EncryptionUpdateFailures : public EncryptionUpdateTest, public testing::WithParamInterface<std::size_t> {
+protected:
+    static boost::json::object ListSettings() {
+        Host state = *World::Get().Read();
+        boost::json::object settings = SimulatedHost::WriteFields(state.encryption).as_object();
+        settings.erase("servers");  // those that are still known, too
+        return settings;
+    }
+};
+
+TEST_P(EncryptionUpdateFailures, LeaveOldOrNewSettingsAndCanBeRepeated) {
+    for (std::size_t i = 0; i < GetParam(); ++i) {
+        EXPECT_EQ(Take(kSteps[i]), "");
+        Convert();
+    }
+    const Ref<ConfigInfoEx> config = MakeConfig(kSteps[GetParam()]);
+    const Host prepared = *World::Get().Read();
+    const auto restore = [](const Host& to) {
+        CallGate::Reset();
+        ChangeHost([&](Host& state) { state = to; });
+        DrivenClock::Settle();
+        CallGate::Reset();
+    };
+    const boost::json::object before = ListSettings();
+    CallGate::Reset();
+    EXPECT_EQ(Update(config), "");
+    const std::vector<std::string> calls = CallGate::Calls();
+    const boost::json::object after = ListSettings();
+    const std::string outcome = Describe();
+    const std::set<std::string> cached = World::Get().Read()->cached.keys;
+
+    Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+        restore(prepared);
+        inject();
+        const std::string failure = Update(config);
+        const Host left = *World::Get().Read();
+        for (const auto& [name, value] : ListSettings()) {
+            EXPECT_TRUE(value == before.at(name) || value == after.at(name)) << name;
+        }
+        EXPECT_TRUE(!failure.empty() || ListSettings() == after);
+        CallGate::Reset();
+        ExpectDataAfterReboot();
+
+        restore(left);
+        EXPECT_EQ(Update(config), "") << "after " << failure;
+        EXPECT_EQ(ListSettings(), after);
+        EXPECT_EQ(Describe(), outcome);
+        EXPECT_EQ(World::Get().Read()->encryption.servers.size(), after.at("kmsClusterId") == "" ? 0U : 1U);
+        EXPECT_THAT(World::Get().Read()->cached.keys, testing::IsSupersetOf(cached));
+    });
+}
+INSTANTIATE_TEST_SUITE_P(Steps, EncryptionUpdateFailures, testing::Range<std::size_t>(0, 6),
+                         [](const auto& info) { return std::string(kSteps[info.param].name); });
+
+}  // namespace
+}  // namespace Hostsvc
