@@ -93,6 +93,35 @@ class PexaSystemEx:
         return start("kor.host.PexaSystemEx.pexaExitMaintenanceMode", provider.ExitMaintenanceMode, timeout or 0,
                      cancelable=True)
 
+    def RefreshPexaSystem(self):
+        provider.RefreshPexaSystem()
+
+    def GetPexaRuntimeInfo(self):
+        return provider.GetPexaRuntimeInfo()
+
+    def GetRuntimeStats(self, stats, clusterUuid):
+        """Those of these names that this host has, or all of them."""
+        known = {
+            "resyncIopsInfo": provider.GetResyncIops,
+            "configGeneration": lambda: types.Kor.Cluster.PexaConfigGeneration(
+                **provider.GetConfigGeneration(clusterUuid or "")),
+            "supportedClusterSize": provider.GetPexaMaxClusterSize,
+        }
+        return types.Kor.Pexa.Host.RuntimeStats(
+            **{name: read() for name, read in known.items() if not stats or name in stats})
+
+    def QueryHostStatusEx(self, clusterUuids):
+        return provider.QueryHostStatusEx(clusterUuids)
+
+    def UnmountDiskMappingEx(self, mappings, maintenanceSpec, timeout, evacReason):
+        reason = [evacReason] if evacReason else []
+        return start("kor.host.PexaSystemEx.unmountDiskMappingEx",
+                     lambda task: provider.UnmountDiskMappingEx(mappings, maintenanceSpec, timeout or 0, task, *reason),
+                     cancelable=True)
+
+    def CreateDedupStore(self, dedupStoreUuid):
+        return start("kor.host.PexaSystemEx.createDedupStore", provider.CreateDedupStore, dedupStoreUuid)
+
     def QueryWhatIfEvacuationResult(self, evacEntityUuid):
         return provider.QueryWhatIfDecommission(evacEntityUuid)
 

@@ -234,8 +234,7 @@ class Clustering(scenario.Scenario):
         control("set", name="currentResyncBandwidth", value=70)
         self.assertEqual(provider.GetResyncIops().resyncIops, 70)
         self.assertFalse(provider.GetPexaMetricsConfig().profiles)
-        with self.assertRaises(types.Ardel.Fault.NotSupported):
-            provider.QueryClusterRuntimeInfo()
+        self.assertEqual([cluster.clusterUuid for cluster in provider.QueryClusterRuntimeInfo()], [C])
 
 
 if __name__ == "__main__":

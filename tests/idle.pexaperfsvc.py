@@ -27,6 +27,11 @@ class Idle(scenario.Scenario):
         provider.WipeDisk(["h4"], scenario.Task().id)
         ardelbridge.advance_time(2 * PERIOD)  # and for erasing
 
+        client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+        for _ in range(12):
+            client.call("ha-pexa-internal-system", "QueryQuilm", None)
+            ardelbridge.advance_time(50)  # nor does it leave a client that no script answers
+
         control("hold", call="PexaInfoDisk.QueryDisks")
         provider.QueueThrottledNotify("a call on another thread", query, 1)
         ardelbridge.advance_time(2 * PERIOD)  # the same goes for a call that takes long

@@ -1,8 +1,11 @@
 #include "platform/kernel_control/data_efficiency.h"
 
+#include <algorithm>
+
 #include "platform/kernel_control/operation.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/dedup_stores.h"
 
 namespace KelmCtl::Pexa {
 
@@ -59,9 +62,30 @@ void PexaInfoDataEfficiency::SetKrennDedupStoreUuid(const std::string& storeUuid
     });
 }
 
-void PexaUtilDataEfficiency::CreateDedupStore(const std::string&, const std::string&) {
+void PexaUtilDataEfficiency::CreateDedupStore(const std::string& clusterUuid, const std::string& dedupStoreUuid) {
     EnterGate("PexaUtilDataEfficiency.CreateDedupStore");
-    throw PexaCtlException("The host is in no storage cluster");
+    World::Get().Apply([&](Host& state) { SimulatedHost::AddDedupStore(state, clusterUuid, dedupStoreUuid); });
+}
+
+void PexaUtilDataEfficiency::GetDedupStoreView(const std::vector<std::string>& uuids, DedupStoreView& view) {
+    EnterGate("PexaUtilDataEfficiency.GetDedupStoreView");
+    const World::Snapshot state = World::Get().Read();
+    const SimulatedHost::Cluster& cluster = SimulatedHost::RequireOwnCluster(*state, "");
+    view = {SimulatedHost::kChunkObjects, SimulatedHost::kHashObjects, {}};
+    const auto list = [&](const std::vector<std::string>& objects) {
+        std::vector<DedupObject> listed;
+        for (uint32_t id = 0; id < objects.size(); ++id) {
+            const bool isThere =
+                std::ranges::find(state->objects, objects[id], &SimulatedHost::Object::uuid) != state->objects.end();
+            if (isThere) listed.push_back({id, SimulatedHost::ToUuid(objects[id])});
+        }
+        return listed;
+    };
+    for (const SimulatedHost::DedupStore& store : state->dedupStores) {
+        if (store.cluster != cluster.uuid) continue;
+        if (!uuids.empty() && std::ranges::find(uuids, store.uuid) == uuids.end()) continue;
+        view.stores.push_back({SimulatedHost::ToUuid(store.uuid), list(store.chunkObjects), list(store.hashObjects)});
+    }
 }
 
 std::string PexaUtilDataEfficiency::GetDefaultDedupStoreUuid() {

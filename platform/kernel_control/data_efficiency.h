@@ -3,6 +3,9 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
+
+#include "types/directory/pexa_uuid.h"
 
 namespace KelmCtl::Pexa {
 
@@ -10,6 +13,23 @@ namespace KelmCtl::Pexa {
 enum DataEfficiencyMode : uint32_t { EFFICIENCY_OFF = 0, EFFICIENCY_COMPRESSION = 1, EFFICIENCY_DEDUP = 2 };
 /// That of a Krenn cluster.
 enum DedupState : uint32_t { DEDUP_OFF = 0, DEDUP_ON = 1, DEDUP_PAUSED = 2 };
+
+/// One of the objects that a store consists of.
+struct DedupObject {
+    uint32_t id;
+    PEXAUUID uuid;
+};
+struct DedupStore {
+    PEXAUUID uuid;
+    std::vector<DedupObject> chunkObjects;
+    std::vector<DedupObject> hashObjects;
+};
+struct DedupStoreView {
+    // What a new store gets.
+    uint32_t chunkObjectCount;
+    uint32_t hashObjectCount;
+    std::vector<DedupStore> stores;
+};
 
 /// What is set holds for the host's present cluster. All throw PexaCtlException. Flags have no effect.
 class PexaInfoDataEfficiency {
@@ -25,8 +45,12 @@ public:
 };
 
 struct PexaUtilDataEfficiency {
-    /// Throws PexaCtlException.
+    // These two throw PexaCtlException.
+
+    /// Refused when there is one of this uuid.
     static void CreateDedupStore(const std::string& clusterUuid, const std::string& dedupStoreUuid);
+    /// Those of these uuids that the host's cluster has, or all for an empty list.
+    static void GetDedupStoreView(const std::vector<std::string>& uuids, DedupStoreView& view);
     static std::string GetDefaultDedupStoreUuid();
     static bool IsPexa2GlobalDedupVornelEnabled();
 };

@@ -9,6 +9,7 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/secrets.h"
 
 namespace KelmCtl::Pexa {
 
@@ -406,6 +407,15 @@ bool PexaInfoEncrypt::TrovekHostKeyIdMatch(const std::string& hostKeyId, const s
 std::string PexaInfoEncrypt::GetRealHostKeyId() const {
     const std::string id = Read("PexaInfoEncrypt.GetRealHostKeyId", &Encryption::hostKeyId);
     return World::Get().Read()->trovek ? RealHostKeyId(id) : id;
+}
+
+void PexaInfoEncrypt::QueryPexaAwsCredentials(std::string& accessKeyId, std::string& secretAccessKey,
+                                              std::string& sessionToken, std::string& region) const {
+    EnterGate("PexaInfoEncrypt.QueryPexaAwsCredentials");
+    accessKeyId = SimulatedHost::GetSecret("accessKeyId");
+    secretAccessKey = SimulatedHost::GetSecret("secretAccessKey");
+    sessionToken = SimulatedHost::GetSecret("sessionToken");
+    region = SimulatedHost::GetSecret("region");
 }
 
 }  // namespace KelmCtl::Pexa

@@ -140,6 +140,10 @@ public:
     /// Tells the cluster of this host's data keys, again after each reboot too.
     void PublishQuilmEncrDekEntry() const;
 
+    /// What the host's cloud account needs, as it was handed to the kernel.
+    void QueryPexaAwsCredentials(std::string& accessKeyId, std::string& secretAccessKey, std::string& sessionToken,
+                                 std::string& region) const;
+
     /// The host runs in the hosted service.
     bool IsInCldx() const;
     bool IsEncryptionUseCloudKms() const;

@@ -15,6 +15,7 @@
 #include "platform/kernel_control/info_encrypt.h"
 #include "platform/kernel_control/info_network.h"
 #include "platform/kernel_control/info_settings.h"
+#include "platform/kernel_control/io_counters.h"
 #include "platform/kernel_control/progress.h"
 #include "platform/runtime/object.h"
 #include "types/directory/pexa_uuid.h"
@@ -75,6 +76,13 @@ public:
 
     /// Disks are unmounted that were not unmounted on purpose.
     bool IsAutoMountRequired() const;
+
+    /// Of the objects that this host owns; none outside a cluster.
+    void GetObjectUuids(std::vector<std::string>& uuids) const;
+    /// Of one object, whoever owns it.
+    void GetObjectStats(const std::string& uuid, HostCtl::Pexa::PexaIoCounters& counters) const;
+    /// Of this host as a client of its cluster.
+    void GetClientRoleStats(HostCtl::Pexa::PexaIoCounters& counters) const;
 
     // Membership. Each change of the daemon's own services calls serviceControlCallback, which is not waited for.
 

@@ -6,6 +6,7 @@
 #include "platform/object_framework/type.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/simulated_host/control_arguments.h"
+#include "platform/simulated_host/secrets.h"
 #include "platform/simulated_host/world.h"
 
 namespace SimulatedHost {
@@ -115,6 +116,10 @@ void RegisterControls() {
     RegisterSnapshotControls();
     RegisterControl("set", {"name", "value"}, Set);
     RegisterControl("reboot", {}, [](Arguments&) { World::Get().Apply([](Host& state) { state.rebooting = true; }); });
+    RegisterControl("setSecret", {"name", "value"}, [](Arguments& arguments) {
+        const std::string name = arguments.TakeText("name");
+        SetSecret(name, arguments.TakeText("value"));
+    });
     RegisterControl("keyServer", {"cluster", "reachable"}, [](Arguments& arguments) {
         const std::string cluster = arguments.TakeText("cluster");
         const bool isReachable = arguments.Take("reachable").as_bool();

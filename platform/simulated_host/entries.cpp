@@ -45,6 +45,7 @@ class KernelEntries {
 public:
     explicit KernelEntries(const Host& state) : _state(state) {
         if (state.resyncRate != 0) _syncingDisks = ListSyncingDisks(state);
+        CountCopies();
         for (const Cluster& cluster : state.clusters) AddCluster(cluster);
         if (const Cluster* first = GetFirstCluster(state); first != nullptr && !state.objects.empty()) {
             _cluster = ToUuid(first->uuid);
@@ -101,6 +102,24 @@ private:
         std::string faultDomain = node.faultDomain;
         Add(QUILM_TYPE_NODE_FAULT_DOMAIN, node.uuid, node.uuid,
             MakePayload(QuilmNodeFaultDomain{ToUuid(GetFaultDomainId(node)), faultDomain.data()}));
+        QuilmNodeUsage usage{};
+        if (const auto copies = _copies.find({_cluster, node.uuid}); copies != _copies.end()) {
+            usage.componentsReserved = copies->second;
+        }
+        Add(QUILM_TYPE_NODE_USAGE, node.uuid, node.uuid, MakePayload(usage));
+    }
+
+    void CountCopies() {
+        const Cluster* first = GetFirstCluster(_state);
+        if (first == nullptr || _state.objects.empty()) return;
+        std::map<std::string, std::string> nodes;  // by disk
+        for (const Place& place : ListPlaces(_state)) nodes[place.disk] = place.node;
+        for (const Object& object : _state.objects) {
+            for (const Copy& copy : object.copies) {
+                const auto node = nodes.find(copy.disk);
+                if (node != nodes.end()) ++_copies[{ToUuid(first->uuid), node->second}];
+            }
+        }
     }
 
     void AddDisks(const Node& node) {
@@ -185,6 +204,7 @@ private:
     const Host& _state;
     PEXAUUID _cluster{};
     std::set<std::string> _syncingDisks;
+    std::map<std::pair<PEXAUUID, std::string>, uint32_t> _copies;  // of objects, by cluster and node
 };
 
 std::map<Key, const Quilm::Entry*> IndexByKey(const std::vector<Quilm::Entry>& entries) {

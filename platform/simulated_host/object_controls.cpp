@@ -36,6 +36,13 @@ void SetCopy(Arguments& arguments) {
     World::Get().Apply([&](Host& state) { ReadFields(field, GetCopy(state, GetObject(state, uuid), on)); });
 }
 
+void SetStats(Arguments& arguments) {
+    const std::string object = arguments.TakeText("object");
+    const auto counters = json::value_to<std::map<std::string, uint64_t>>(json::value(arguments.TakeRest()));
+    World::Get().Apply(
+        [&](Host& state) { (object.empty() ? state.clientStats : GetObject(state, object).stats) = counters; });
+}
+
 void SetNamespace(Arguments& arguments) {
     const std::string datastore = arguments.TakeText("datastore");
     const std::string name = arguments.TakeText("name");
@@ -56,6 +63,16 @@ void RegisterObjectControls() {
         const std::string uuid = arguments.TakeText("uuid");
         World::Get().Apply([&](Host& state) { RemoveObject(state, uuid); });
     });
+    RegisterControl("setStats",
+                    {
+                        "object",
+#define COUNTER(name) #name,
+#define UNNAMED(count)
+#include "platform/kernel_control/io_counters.def"
+#undef UNNAMED
+#undef COUNTER
+                    },
+                    SetStats);
     RegisterControl("setNamespace", FieldNames<Namespace>({}), SetNamespace);
     RegisterControl("setCopy", {"uuid", "on", "field", "value"}, SetCopy);
 }

@@ -48,6 +48,10 @@ private:
             add(QUILM_TYPE_POLICY,
                 object.policy.empty() ? MakePayload(PexaConfigurationPolicy{}) : PolicyFromText(object.policy));
         }
+        if (object.owner == kNobody &&
+            std::ranges::none_of(object.copies, [&](const Copy& copy) { return _present.contains(copy.disk); })) {
+            add(QUILM_TYPE_DOBM_ALLABSENT, MakePayload(QuilmDobmAllAbsent{}));
+        }
         if (!object.name.empty()) {
             std::string name = object.name;
             add(QUILM_TYPE_NUVKO_NAME,
@@ -151,6 +155,7 @@ bool IsObjectEntry(uint8_t type) {
         case QUILM_TYPE_POLICY:
         case QUILM_TYPE_NUVKO_NAME:
         case QUILM_TYPE_HA_METADATA:
+        case QUILM_TYPE_DOBM_ALLABSENT:
             return true;
         default:
             return false;

@@ -162,7 +162,7 @@ void FollowObjects(Host& state) {
             object.nextOwner.clear();
             object.move = 0;
         }
-        if (object.nextOwner.empty() && !IsLivingNode(state, object.owner)) {
+        if (object.nextOwner.empty() && object.owner != kNobody && !IsLivingNode(state, object.owner)) {
             object.nextOwner = FindNextOwner(state, object, present);
         }
         if (!object.nextOwner.empty() && object.move == 0) object.move = state.moveCount = nextMove;
@@ -189,14 +189,17 @@ void AddObject(Host& state, Object object, const std::string& on) {
         object.dekId = state.encryption.dekId;
         object.generation = state.encryption.dekGenerationId;
     }
-    if (!object.owner.empty()) object.owner = FindNode(state, object.owner);
+    if (!object.owner.empty() && object.owner != kNobody) object.owner = FindNode(state, object.owner);
     state.objects.push_back(std::move(object));
 }
 
-Object& GetObject(Host& state, const std::string& uuid) {
+const Object& GetObject(const Host& state, const std::string& uuid) {
     const auto found = std::ranges::find(state.objects, uuid, &Object::uuid);
     if (found == state.objects.end()) throw PexaCtlException("There is no object " + uuid);
     return *found;
+}
+Object& GetObject(Host& state, const std::string& uuid) {
+    return const_cast<Object&>(GetObject(std::as_const(state), uuid));
 }
 
 void RemoveObject(Host& state, const std::string& uuid) {
@@ -213,8 +216,12 @@ Copy& GetCopy(const Host& state, Object& object, const std::string& on) {
 }
 
 void MoveObject(const Host& state, Object& object, const std::string& node) {
-    object.nextOwner = FindNode(state, node);
     object.move = 0;
+    if (node == kNobody) {
+        object.owner = kNobody;
+        return object.nextOwner.clear();
+    }
+    object.nextOwner = FindNode(state, node);
     if (object.nextOwner == object.owner) object.nextOwner.clear();
 }
 

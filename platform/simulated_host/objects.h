@@ -48,6 +48,9 @@ auto FindNamespace(Namespaces& namespaces, const std::string& datastore, const s
         namespaces, [&](const Namespace& known) { return known.datastore == datastore && known.name == name; });
 }
 
+/// The owner of an object that no node answers for. None takes it over by itself.
+inline constexpr const char* kNobody = "00000000-0000-0000-0000-000000000000";
+
 /// It takes over data now: another copy serves.
 bool IsSyncing(const Host& state, const Object& object, const Copy& copy, const DataDisks& disks);
 /// The disks on which copies take over data now, by storage uuid.
@@ -62,11 +65,12 @@ void FollowObjects(Host& state);
 /// `on` names disks or nodes, with blanks; without it the copies lie on two nodes, if possible. The present data key
 /// counts for the object.
 void AddObject(Host& state, Object object, const std::string& on);
+const Object& GetObject(const Host& state, const std::string& uuid);
 Object& GetObject(Host& state, const std::string& uuid);
 void RemoveObject(Host& state, const std::string& uuid);
 /// The copy on this disk, or on a disk of this node.
 Copy& GetCopy(const Host& state, Object& object, const std::string& on);
-/// Tells the object to move to this node, by name or uuid.
+/// Tells the object to move to this node, by name or uuid. For kNobody it is left at once.
 void MoveObject(const Host& state, Object& object, const std::string& node);
 
 }  // namespace SimulatedHost

@@ -162,9 +162,20 @@ struct Object {
     std::string policy{};
     std::string current{};  // in the same form: the attributes in which it doesn't keep to its policy
     std::string haMetadata{};
-    std::string locality{};  // the fault domain that it is read from
+    std::string locality{};                   // the fault domain that it is read from
+    std::map<std::string, uint64_t> stats{};  // its I/O counters that aren't 0
 
     bool operator==(const Object&) const = default;
+};
+
+/// Objects that hold what others have in common. An object's place in its list is its id.
+struct DedupStore {
+    std::string cluster{};
+    std::string uuid{};
+    std::vector<std::string> chunkObjects{};
+    std::vector<std::string> hashObjects{};
+
+    bool operator==(const DedupStore&) const = default;
 };
 
 /// A datastore's namespace whose freed space can go back to the storage pool.
@@ -338,11 +349,13 @@ struct Host {
     std::vector<DiskGroup> groups;  // in the order of claiming
     std::vector<Cluster> clusters;
     std::vector<Object> objects;
-    uint64_t resyncRate = 0;      // bytes that a disk takes over in a second; 0: all at once
-    uint64_t resyncCount = 0;     // counts the times that some were
-    int64_t moveSeconds = 1;      // how long it takes to give an object another owner
-    uint64_t moveCount = 0;       // numbers the moves; what began to move together has one number
-    std::string defaultPolicy{};  // of datastores
+    uint64_t resyncRate = 0;                      // bytes that a disk takes over in a second; 0: all at once
+    uint64_t resyncCount = 0;                     // counts the times that some were
+    int64_t moveSeconds = 1;                      // how long it takes to give an object another owner
+    uint64_t moveCount = 0;                       // numbers the moves; what began to move together has one number
+    std::string defaultPolicy{};                  // of datastores
+    std::map<std::string, uint64_t> clientStats;  // this host's I/O counters as a client
+    std::vector<DedupStore> dedupStores;
     std::vector<Namespace> namespaces;
     ResyncStats resyncStats;
     std::vector<KelmNic> nics;
@@ -391,7 +404,8 @@ FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIEL
 FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync) FIELD(reason) FIELD(status))
 FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies) FIELD(dekId) FIELD(generation) FIELD(name) FIELD(parent)
                       FIELD(owner) FIELD(nextOwner) FIELD(move) FIELD(version) visit("class", record.objectClass);
-          FIELD(policy) FIELD(current) FIELD(haMetadata) FIELD(locality))
+          FIELD(policy) FIELD(current) FIELD(haMetadata) FIELD(locality) FIELD(stats))
+FIELDS_OF(DedupStore, FIELD(cluster) FIELD(uuid) FIELD(chunkObjects) FIELD(hashObjects))
 FIELDS_OF(Namespace, FIELD(datastore) FIELD(name) FIELD(reclaimable) FIELD(figure) FIELD(autoUnmap) FIELD(bandwidth))
 FIELDS_OF(DiskResyncStats, FIELD(disk) FIELD(statsTimestamp) FIELD(avgRecWriteBytesPerSec)
                                FIELD(weightedAvgRecWriteBytesPerSec) FIELD(activeBytesToSync) FIELD(activeObjects)
@@ -430,10 +444,11 @@ FIELDS_OF(Host,
                           FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
                               FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(resyncRate)
                                   FIELD(resyncCount) FIELD(moveSeconds) FIELD(moveCount) FIELD(defaultPolicy)
-                                      FIELD(namespaces) FIELD(resyncStats) FIELD(nics) FIELD(agents) FIELD(generations)
-                                          FIELD(capabilities) FIELD(entries) FIELD(entryCount) FIELD(encryption)
-                                              FIELD(cached) FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
-                                                  FIELD(trustedKeyProvider) FIELD(settings))
+                                      FIELD(clientStats) FIELD(dedupStores) FIELD(namespaces) FIELD(resyncStats)
+                                          FIELD(nics) FIELD(agents) FIELD(generations) FIELD(capabilities)
+                                              FIELD(entries) FIELD(entryCount) FIELD(encryption) FIELD(cached)
+                                                  FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
+                                                      FIELD(trustedKeyProvider) FIELD(settings))
 #undef FIELD
 #undef FIELDS_OF
 

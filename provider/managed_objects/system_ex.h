@@ -25,6 +25,12 @@ public:
         "QueryVmMetadata",
         "UpdateVmMetadata",
         "GetTopLevelDirectories",
+        "GetDobmObjects",
+        "GetDobmObjectStats",
+        "GetDobmClientRoleStats",
+        "QueryClusterRuntimeInfo",
+        "QueryObjectsNeedUpgrade",
+        "QueryPexaAwsCredentials",
         "GetPexaNics",
         "SelectPexaKelmnic",
         "DeselectPexaKelmnic",
@@ -36,6 +42,7 @@ public:
     using FileAccessibility = Ardel::DataArray<Kor::Host::DatastoreSystemVmFileAccessibilityResult>;
     using VmMetadataInputs = Ardel::DataArray<Kor::Vm::MetadataManager::VmMetadataInput>;
     using VmMetadataResults = Ardel::DataArray<Kor::Vm::MetadataManager::VmMetadataResult>;
+    using Pairs = Ardel::DataArray<Kor::KeyValue>;
     using OptionalText = Welmo::Optional<std::string>;
     using ComplianceResults = Ardel::DataArray<Kor::Pexa::Host::ComplianceResult>;
 
@@ -78,6 +85,16 @@ public:
                                  Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult>& result) override;
     void GetTopLevelDirectories(const OptionalText& datastore,
                                 Welmo::Ref<Ardel::DataArray<Kor::KeyValue>>& result) override;
+
+    // object_listing.cpp
+    void GetDobmObjects(Welmo::Ref<Names>& uuids) override;
+    void GetDobmObjectStats(const std::string& object, Welmo::Ref<Pairs>& counters) override;
+    void GetDobmClientRoleStats(Welmo::Ref<Pairs>& counters) override;
+    void QueryObjectsNeedUpgrade(int targetVersion, const Welmo::Optional<int>& limit, const OptionalText& clusterUuid,
+                                 Welmo::Ref<Names>& uuids) override;
+    void QueryClusterRuntimeInfo(Names* clusterUuids,
+                                 Welmo::Ref<Ardel::DataArray<Kor::Pexa::ClusterRuntimeInfo>>& clusters) override;
+    void QueryPexaAwsCredentials(Welmo::Ref<Kor::Pexa::Host::PexaAwsCredentials>& credentials) override;
 
 private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;

@@ -5,10 +5,19 @@
 #include <functional>
 
 #include "platform/interpreter_bridge/op_id.h"
+#include "platform/object_framework/base_faults.h"
 #include "provider/scripting_api/idle_monitor.h"
 #include "provider/scripting_api/module_state.h"
 
 namespace PyPexa {
+
+CallUnderWay::CallUnderWay(const char* name) {
+    if (GetModule().underWay.EnterCall()) return;
+    GetModule().logger->Log(Welmo::LEVEL_WARNING, "Return error for API %1, YORX is going down!", name);
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
+}
+
+CallUnderWay::~CallUnderWay() { GetModule().underWay.Leave(); }
 
 void CallCounter::Count() {
     const int before = calls++;

@@ -11,6 +11,16 @@
 
 namespace PyPexa {
 
+/// A call from outside while it runs: the daemon isn't stopped as idle meanwhile. Throws SystemError once calls are
+/// refused.
+class CallUnderWay {
+public:
+    explicit CallUnderWay(const char* name);
+    ~CallUnderWay();
+    CallUnderWay(const CallUnderWay&) = delete;
+    CallUnderWay& operator=(const CallUnderWay&) = delete;
+};
+
 /// Counts the calls of one function. Its name is the one in the log.
 struct CallCounter {
     const char* name;

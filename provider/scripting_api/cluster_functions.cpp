@@ -67,6 +67,15 @@ PyObject* PyQueryHostStatusEx(PyObject* arguments) {
     return PyObject_FromArdelAny(statuses.Get());
 }
 
+PyObject* PyQueryClusterRuntimeInfo(PyObject* arguments) {
+    if (!GetModule().systemEx) Ardel::ThrowNotSupported();
+    const auto [clusterUuids] = Read<Optional<Names>>(arguments);
+    const Ref<Names> given = clusterUuids.value_or(nullptr);
+    Ref<Ardel::DataArray<Kor::Pexa::ClusterRuntimeInfo>> infos;
+    Unlocked([&] { GetModule().systemEx->QueryClusterRuntimeInfo(given.Get(), infos); });
+    return PyObject_FromArdelAny(infos.Get());
+}
+
 PyObject* PyGetPexaRuntimeInfo(PyObject*) {
     static CallCounter counter{"PyGetPexaRuntimeInfo"};
     Ref<Kor::Pexa::Host::PexaRuntimeInfo> info;

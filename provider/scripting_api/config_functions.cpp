@@ -75,8 +75,4 @@ PyObject* PyUpdateConfigGeneration(PyObject* arguments) {
     Py_RETURN_NONE;
 }
 
-// Not yet.
-
-PyObject* PyQueryClusterRuntimeInfo(PyObject*) { Ardel::ThrowNotSupported("QueryClusterRuntimeInfo"); }
-
 }  // namespace PyPexa

@@ -4,10 +4,8 @@
 
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/interpreter_bridge/py_errors.h"
-#include "platform/object_framework/base_faults.h"
-#include "platform/runtime/on_exit.h"
+#include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
-#include "provider/scripting_api/module_state.h"
 
 namespace PyPexa {
 
@@ -19,12 +17,7 @@ using Body = PyObject* (*)(PyObject* arguments);
 PyObject* InvokePyApi(const char* name, Body body, PyObject* arguments) {
     return PyCppArdel::Guarded([&] {
         const PyCppArdel::OpIdOnStack opId("", PyCppArdel_GetRequestContext("operationID"));
-        Module& module = GetModule();
-        if (!module.underWay.EnterCall()) {
-            module.logger->Log(Welmo::LEVEL_WARNING, "Return error for API %1, YORX is going down!", name);
-            Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
-        }
-        const Welmo::OnExit leave([&] { module.underWay.Leave(); });
+        const CallUnderWay call(name);
         return body(arguments);
     });
 }

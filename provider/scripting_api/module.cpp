@@ -20,6 +20,7 @@
 #include "provider/managed_objects/object_system.h"
 #include "provider/managed_objects/system.h"
 #include "provider/monitors/object_states.h"
+#include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/dispatcher.h"
 #include "provider/scripting_api/idle_monitor.h"
 #include "provider/scripting_api/module_state.h"
@@ -126,11 +127,31 @@ void CreateProvider() {
     }
 }
 
+/// Calls that C++ answers keep the daemon alive like those that go through scripts.
+PyCppArdel::PyMoManager::Interceptor Counted(const PyCppArdel::PyMoManager::Interceptor& answer) {
+    return [answer](Ardel::MoRef* ref, Ardel::ManagedMethod* method, Ardel::ArgumentList& arguments,
+                    Ref<Ardel::Any>& result) {
+        const CallUnderWay call(method->GetName());
+        CountCallForYorxMonitor(method->GetName());
+        return answer(ref, method, arguments, result);
+    };
+}
+
 /// The object answers what its class names; scripts answer for its other methods.
 template <class Served>
 Ref<Served> Serve(Served* object) {
     const Ref<Served> served(object);
-    for (const char* method : Served::kServed) PyCppArdel::PyMoManager::Instance()->RegisterOverride(object, method);
+    const auto answer = [served](Ardel::MoRef*, Ardel::ManagedMethod* method, Ardel::ArgumentList& arguments,
+                                 Ref<Ardel::Any>& result) {
+        method->GetOwner()->GetRecord().invokeMethod(served.Get(), method->GetIndex(), arguments, result);
+        return true;
+    };
+    auto* const manager = PyCppArdel::PyMoManager::Instance();
+    for (const char* name : Served::kServed) {
+        manager->RegisterOverride(object, name);
+        manager->RegisterInterceptor(object->_GetRef()->GetId(), object->_GetType()->GetWsdlMethod(name),
+                                     Counted(answer));
+    }
     return served;
 }
 
@@ -154,7 +175,7 @@ void StartDaemonParts() {
     ServeManagedObjects();
     PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
         "ha-pexa-task-tracker", Ardel::GetMoType<Kor::Host::PexaTaskTracker>()->GetWsdlMethod("PexaCancelTask"),
-        &InterceptPexaCancelTask);
+        Counted(&InterceptPexaCancelTask));
     TekuGavro::GavroLib::RegisterAddPolicyCallback(
         [provider = module.provider] { provider->TriggerMetadataObjectReconfigure(true); });
     module.diskTasks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskTask", 16, 1});

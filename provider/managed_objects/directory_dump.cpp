@@ -1,0 +1,169 @@
+#include "provider/managed_objects/directory_dump.h"
+
+#include <boost/iostreams/device/back_inserter.hpp>
+#include <boost/iostreams/filter/gzip.hpp>
+#include <boost/iostreams/filtering_stream.hpp>
+#include <charconv>
+
+#include "platform/directory/payload_text.h"
+#include "platform/directory/quilm.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/string_util.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+namespace {
+
+const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
+
+class DirectoryDump {
+public:
+    DirectoryDump(const DumpRequest& request, uint32_t memoryMax) : _request(request), _memoryMax(memoryMax) {}
+
+    std::string Make() {
+        _text = R"({"result":[)";
+        for (const QuilmQuery& query : _request.queries) Walk(query);
+        _text += R"(], "entriesReturned": )" + std::to_string(_returned) + R"(, "entriesLeft": )" +
+                 std::to_string(_left) + R"(, "totalCount": )" + std::to_string(_total) + "}";
+        return std::move(_text);
+    }
+
+private:
+    /// The room that the end of the text needs.
+    static constexpr size_t kReserve = 81;
+
+    /// The next entry may be shown.
+    bool IsWanted() const {
+        return _total >= _request.offset && !_isFull && (_request.limit < 0 || _returned < _request.limit);
+    }
+
+    void Walk(QuilmQuery query) {
+        const PexaQuilmUtil::QuilmUtil directory;
+        QuilmFullEntry entry;
+        QUILMEntryHeader header;
+        for (int next = 0;; next = 1) {
+            const bool isWanted = IsWanted();
+            // What is only counted isn't fetched whole.
+            const KELM_ReturnStatus status =
+                isWanted ? QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), nullptr)
+                         : QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
+            if (status != KELM_OK) {
+                if (status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
+                    Log().Log(Welmo::LEVEL_ERROR, "Failed to query quilm for type %1: %2", query.type,
+                              KelmStatusToString(status));
+                }
+                return;
+            }
+            if (isWanted && Add(*entry)) {
+                ++_returned;
+            } else if (_total >= _request.offset) {
+                ++_left;
+            }
+            ++_total;
+        }
+    }
+
+    /// False, and nothing is added any more, when there is no room for it.
+    bool Add(const QUILMEntryHeader& entry) {
+        const size_t before = _text.size();
+        if (_returned > 0) _text += ',';
+        AddUuid(R"({"uuid":")", entry.uuid);
+        AddUuid(R"(","owner":")", entry.owner);
+        _text += R"(","health":")";
+        _text += entry.IsHealthy() ? "Healthy" : "Unhealthy";
+        AddNumber(R"(","revision":")", entry.revision);
+        _text += R"(","type":")";
+        _text += QuilmEntryTypeToString(entry.Type());
+        AddNumber(R"(","flag":")", entry.flags);
+        AddNumber(R"(","minHostVersion":")", entry.MinimumHostVersion());
+        _text += R"(","md5sum":")";
+        for (const uint8_t byte : entry.md5sum) AddByte(byte);
+        AddNumber(R"(","valueLen":")", entry.payloadLength);
+        _text += R"(","content":)";
+        AddContent(Convert(entry));
+        _text += '}';
+        if (_text.size() + kReserve <= _memoryMax) return true;
+        Log().Log(Welmo::LEVEL_ERROR,
+                  "Current entry is %1 bytes and query is too big, it is %2 bytes and exceeds %3 bytes limit, skip "
+                  "remaining entries",
+                  _text.size() - before, before, _memoryMax);
+        _text.resize(before);
+        _isFull = true;
+        return false;
+    }
+
+    void AddByte(uint8_t byte) {
+        constexpr const char* kDigits = "0123456789abcdef";
+        _text += kDigits[byte >> 4];
+        _text += kDigits[byte & 15];
+    }
+    void AddUuid(const char* name, const PEXAUUID& uuid) { (_text += name) += PexaUuidToText(uuid); }
+    void AddNumber(const char* name, uint64_t number) {
+        char digits[20];
+        (_text += name).append(digits, std::to_chars(digits, digits + sizeof digits, number).ptr);
+    }
+
+    /// A JSON object stands as it is, anything else as a text.
+    void AddContent(std::string_view content) {
+        if (content.starts_with('{') && content.ends_with('}')) {
+            _text += content;
+            return;
+        }
+        _text += '"';
+        for (const char c : content) {
+            if (c == '"' || c == '\\') _text += '\\';
+            _text += c;
+        }
+        _text += '"';
+    }
+
+    /// Good until the next one. Empty for a payload that isn't what it should be.
+    std::string_view Convert(const QUILMEntryHeader& entry) {
+        if (entry.payloadLength == 0) return {};
+        if (_content.size() < 4 * size_t{entry.payloadLength}) _content.resize(4 * size_t{entry.payloadLength});
+        while (true) {
+            auto size = static_cast<uint32_t>(_content.size());
+            const KELM_ReturnStatus status =
+                PexaExprConv_BinToText(entry.Payload(), entry.payloadLength, 1, _content.data(), &size,
+                                       QuilmPayloadSchemaTable, QuilmPayloadRecordName(entry), 1);
+            if (status == KELM_OK) return {_content.data(), size};
+            if (status != KELM_BUFFER_TOO_SMALL) {
+                Log().Log(Welmo::LEVEL_ERROR, "%1: Error encountered while converting entry",
+                          KelmStatusToString(status));
+                return {};
+            }
+            _content.resize(2 * _content.size());
+        }
+    }
+
+    const DumpRequest& _request;
+    const uint32_t _memoryMax;
+    std::string _text;
+    std::string _content;
+    int _total = 0;
+    int _returned = 0;
+    int _left = 0;
+    bool _isFull = false;
+};
+
+}  // namespace
+
+std::string DumpDirectory(const DumpRequest& request, uint32_t memoryMax) {
+    return DirectoryDump(request, memoryMax).Make();
+}
+
+std::string GzipBase64Encode(const std::string& text) {
+    std::string archive;
+    {
+        boost::iostreams::filtering_ostream stream;
+        stream.push(boost::iostreams::gzip_compressor(boost::iostreams::gzip_params(9)));
+        stream.push(boost::iostreams::back_inserter(archive));
+        stream.write(text.data(), static_cast<std::streamsize>(text.size()));
+    }
+    return Welmo::StringUtil::Base64Encode(archive);
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,86 @@
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+
+#include "platform/runtime/log.h"
+#include "platform/runtime/string_util.h"
+#include "provider/managed_objects/directory_dump.h"
+
+namespace Hostsvc {
+
+namespace {
+
+constexpr uint8_t kLastType = 92;
+
+const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
+
+/// A number, which may have anything behind it, or a name. 0: neither.
+uint8_t ReadType(const std::string& text) {
+    char* end = nullptr;
+    errno = 0;
+    const long number = std::strtol(text.c_str(), &end, 10);
+    if (end != text.c_str() && errno == 0 && number >= INT_MIN && number <= INT_MAX) {
+        return number >= 1 && number <= kLastType ? static_cast<uint8_t>(number) : 0;
+    }
+    for (uint8_t type = 1; type <= kLastType; ++type) {
+        if (text == QuilmEntryTypeToString(type)) return type;
+    }
+    return 0;
+}
+
+/// False for an empty text, and for one that is no uuid.
+bool ReadUuid(const std::string& text, PEXAUUID& uuid) {
+    if (text == "PEXA_UUID_SELF") {
+        uuid = kThisHostUuid;
+    } else if (text == "PEXA_UUID_NULL") {
+        uuid = {};
+    } else {
+        return ScanPexaUuid(text, uuid);
+    }
+    return true;
+}
+
+/// False: the text is no such option.
+bool ReadOption(const std::string& text, const std::string& name, int& value) {
+    if (!text.starts_with(name)) return false;
+    try {
+        const int64_t number = Welmo::StringUtil::ParseInt(text.substr(name.size()));
+        if (number < INT_MIN || number > INT_MAX) throw Welmo::Exception("It is out of range");
+        value = static_cast<int>(number);
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "The option %1 has no effect: %2", text, e);
+    }
+    return true;
+}
+
+}  // namespace
+
+DumpRequest ReadDumpRequest(const DumpRequest::Items* items) {
+    DumpRequest request;
+    if (items == nullptr) return request;
+    for (const auto* item : *items) {
+        if (item == nullptr) continue;
+        const std::string type = item->type.GetValueOr("");
+        if (type == "GZIP") {
+            request.isGzip = true;
+            continue;
+        }
+        if (type.starts_with("Select:") || ReadOption(type, "offset:", request.offset) ||
+            ReadOption(type, "limit:", request.limit)) {
+            continue;
+        }
+        QuilmQuery query{};
+        query.type = ReadType(type);
+        if (query.type == 0) {
+            Log().Log(Welmo::LEVEL_ERROR, "Unknown quilm query type %1", type);
+            continue;
+        }
+        query.flags = 0x08;
+        if (!ReadUuid(item->uuid.GetValueOr(""), query.uuid)) query.flags |= QuilmQuery::kAnyUuid;
+        if (!ReadUuid(item->owner.GetValueOr(""), query.owner)) query.flags |= QuilmQuery::kAnyOwner;
+        request.queries.push_back(query);
+    }
+    return request;
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,193 @@
+// The objects of this host and its clusters: which there are, their I/O, and which are older than they could be.
+#include <map>
+
+#include "platform/directory/object_configuration.h"
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/pexa_info.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/managed_objects/system_ex.h"
+#include "provider/util/kernel_status.h"
+#include "types/kor/pexa/cluster_configuration.h"
+
+namespace Hostsvc {
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::PexaIoCounters;
+using HostCtl::PexaPluginFactory::GetPexaPlugin;
+using Kor::Pexa::ClusterRuntimeInfo;
+using Welmo::Ref;
+
+namespace {
+
+const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
+
+[[noreturn]] void ThrowSystemError(const std::string& reason) {
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
+}
+
+/// Does the work. What the kernel refuses is a SystemError.
+template <class Work>
+void CallKernel(const Work& work) {
+    try {
+        work();
+    } catch (const PexaCtlException& e) {
+        ThrowSystemError(e.GetMessage());
+    }
+}
+
+PEXAUUID ReadCluster(const std::string& text) {
+    PEXAUUID uuid{};
+    if (!PexaUuidFromText(text, uuid)) ThrowSystemError("There can be no cluster " + text);
+    return uuid;
+}
+
+/// In the order of their names.
+void Describe(const PexaIoCounters& counters, Ref<PexaSystemExImpl::Pairs>& pairs) {
+    const std::map<std::string, uint64_t> sorted = {
+#define COUNTER(name) {#name, counters.name},
+#define UNNAMED(count)
+#include "platform/kernel_control/io_counters.def"
+#undef UNNAMED
+#undef COUNTER
+    };
+    pairs = new PexaSystemExImpl::Pairs;
+    for (const auto& [name, value] : sorted) {
+        const Ref<Kor::KeyValue> pair(new Kor::KeyValue);
+        pair->key = name;
+        pair->value = std::to_string(value);
+        pairs->push_back(pair);
+    }
+}
+
+/// Fills a query for entries of this type in one cluster, or in all without one.
+QuilmQuery QueryIn(const Welmo::Optional<PEXAUUID>& cluster, uint8_t type) {
+    QuilmQuery query{};
+    query.type = type;
+    query.flags = 0x08 | QuilmQuery::kAnyOwner;
+    if (cluster.IsSet()) {
+        query.cluster = cluster.GetValue();
+    } else {
+        query.flags |= QuilmQuery::kAnyCluster;
+    }
+    return query;
+}
+
+/// False for an object that nobody owns and nobody has a copy of.
+bool IsAnywhere(const QUILMEntryHeader& object, const Welmo::Optional<PEXAUUID>& cluster) {
+    if (!object.owner.IsZero()) return true;
+    QuilmQuery query = QueryIn(cluster, QUILM_TYPE_DOBM_ALLABSENT);
+    query.uuid = object.uuid;
+    QUILMEntryHeader found;
+    const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &found, sizeof found, nullptr);
+    if (status != KELM_OK && status != KELM_NOT_FOUND) ThrowSystemError(KelmStatusToString(status));
+    return status == KELM_NOT_FOUND;
+}
+
+/// False also for one whose configuration can't be read.
+bool IsOlderThan(uint32_t version, const QUILMEntryHeader& object) {
+    PexaDobmNode* root = nullptr;
+    if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, object.Payload(), object.payloadLength, &root) != KELM_OK) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to get info for DOBM_OBJECT: %1.", PexaUuidToText(object.uuid));
+        return false;
+    }
+    const bool isOlder = root->objectVersion < version;
+    PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+    return isOlder;
+}
+
+/// The copies on this host's disks.
+int CountComponents(const PEXAUUID& cluster) {
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_NODE_USAGE;
+    query.flags = 0x08;
+    query.uuid = query.owner = kThisHostUuid;
+    query.cluster = cluster;
+    QuilmFullEntry entry;
+    const KELM_ReturnStatus status =
+        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), nullptr);
+    if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return 0;
+    if (status != KELM_OK) ThrowSystemError(KelmStatusToString(status));
+    QuilmPayload<QuilmNodeUsage> usage;
+    return usage.Read(*entry) == KELM_OK ? static_cast<int>(usage->componentsReserved) : 0;
+}
+
+}  // namespace
+
+void PexaSystemExImpl::GetDobmObjects(Ref<Names>& uuids) {
+    uuids = new Names;
+    CallKernel([&] { GetPexaPlugin()->GetObjectUuids(*uuids); });
+}
+
+void PexaSystemExImpl::GetDobmObjectStats(const std::string& object, Ref<Pairs>& pairs) {
+    PexaIoCounters counters{};
+    CallKernel([&] { GetPexaPlugin()->GetObjectStats(object, counters); });
+    Describe(counters, pairs);
+}
+
+void PexaSystemExImpl::GetDobmClientRoleStats(Ref<Pairs>& pairs) {
+    PexaIoCounters counters{};
+    CallKernel([&] { GetPexaPlugin()->GetClientRoleStats(counters); });
+    Describe(counters, pairs);
+}
+
+void PexaSystemExImpl::QueryObjectsNeedUpgrade(int targetVersion, const Welmo::Optional<int>& limit,
+                                               const OptionalText& clusterUuid, Ref<Names>& uuids) {
+    constexpr int kDefaultLimit = 3000;
+    const auto most = static_cast<uint32_t>(limit.IsSet() ? limit.GetValue() : kDefaultLimit);
+    Welmo::Optional<PEXAUUID> cluster;
+    if (clusterUuid.IsSet()) cluster = ReadCluster(clusterUuid.GetValue());
+    const PexaQuilmUtil::QuilmUtil directory;
+    QuilmQuery query = QueryIn(cluster, QUILM_TYPE_DOBM_OBJECT);
+    query.flags |= QuilmQuery::kAnyUuid;
+    const Ref<Names> found(new Names);
+    QuilmFullEntry entry;
+    for (int next = 0; found->size() < most; next = 1) {
+        const KELM_ReturnStatus status =
+            QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), nullptr);
+        if (status == KELM_NOT_FOUND) break;
+        if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
+            found->clear();
+            break;
+        }
+        if (status != KELM_OK) ThrowSystemError(KelmStatusToString(status));
+        if (IsOlderThan(static_cast<uint32_t>(targetVersion), *entry) && IsAnywhere(*entry, cluster)) {
+            found->push_back(PexaUuidToText(entry->uuid));
+        }
+    }
+    uuids = found;
+}
+
+void PexaSystemExImpl::QueryClusterRuntimeInfo(Names* clusterUuids,
+                                               Ref<Ardel::DataArray<ClusterRuntimeInfo>>& clusters) {
+    std::vector<std::string> uuids;
+    if (clusterUuids != nullptr) uuids = *clusterUuids;
+    if (uuids.empty()) {
+        CallKernel([&] { uuids = GetPexaPlugin()->GetInfoCluster().GetPexaClusterUuidList(); });
+    }
+    const PexaQuilmUtil::QuilmUtil directory;
+    const Ref<Ardel::DataArray<ClusterRuntimeInfo>> infos(new Ardel::DataArray<ClusterRuntimeInfo>);
+    for (const std::string& uuid : uuids) {
+        Log().Log(Welmo::LEVEL_INFO, "Query components count for cluster %1", uuid);
+        const Ref<ClusterRuntimeInfo> info(new ClusterRuntimeInfo);
+        info->clusterUuid = uuid;
+        info->totalComponentsCount = CountComponents(ReadCluster(uuid));
+        infos->push_back(info);
+    }
+    clusters = infos;
+}
+
+void PexaSystemExImpl::QueryPexaAwsCredentials(Ref<Kor::Pexa::Host::PexaAwsCredentials>& credentials) {
+    const Ref<Kor::Pexa::Host::PexaAwsCredentials> known(new Kor::Pexa::Host::PexaAwsCredentials);
+    std::string token;
+    std::string region;
+    GetPexaPlugin()->GetInfoEncrypt().QueryPexaAwsCredentials(known->accessKeyId, known->secretAccessKey, token,
+                                                              region);
+    known->sessionToken = token;
+    known->region = region;
+    credentials = known;
+}
+
+}  // namespace Hostsvc

@@ -1,0 +1,191 @@
+"""What clients learn of a host's objects and of its cluster's directory."""
+import base64
+import gzip
+import json
+
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import disks, entries, evacuation, kernel_state, pool_disks, provider
+
+C = "0c000000-0000-0000-0000-000000000001"
+O1, O2, O3 = (f"0e000000-0000-0000-0000-00000000000{number}" for number in (1, 2, 3))
+STORE = "0d000000-0000-0000-0000-000000000001"
+NOBODY = "00000000-0000-0000-0000-000000000000"
+SOCKET = "/var/run/orvanta/pexamgmtd.sock"
+client = ardelbridge.connect(SOCKET, user="root")
+
+
+def call(name, *arguments):
+    return client.call("pexaSystemEx", name, *arguments)
+
+
+def dump_text(*items):
+    """Each item is a type or an option, or a type with an owner."""
+    queries = []
+    for item in items:
+        type, owner = item if isinstance(item, tuple) else (item, None)
+        queries.append(types.Kor.Host.PexaInternalSystem.QuilmQuery(type=type, owner=owner))
+    return client.call("ha-pexa-internal-system", "QueryQuilm", queries)
+
+
+def dump(*items):
+    """(how many were returned, left, and counted, the entries)"""
+    answer = json.loads(dump_text(*items))
+    assert len(answer["result"]) == answer["entriesReturned"]
+    return answer["entriesReturned"], answer["entriesLeft"], answer["totalCount"], answer["result"]
+
+
+class Listing(scenario.Scenario):
+    """The host shares cluster C with b, and has a disk group of three disks."""
+
+    def setUp(self):
+        provider.JoinCluster(C, 0, "", 0)
+        control("addNode", cluster=C, name="b", disks=0)
+        self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1 h2"))[1])
+        ardelbridge.advance_time(60)
+
+    def tearDown(self):
+        for object in kernel_state()["objects"]:
+            control("removeObject", uuid=object["uuid"])
+        control("removeNode", name="b")
+        provider.LeaveCluster()
+        ardelbridge.advance_time(60)
+        super().tearDown()
+
+    def test_the_directory(self):
+        self.assertEqual(dump("DISK", "NODE", "offset:2")[:3], (3, 0, 5))
+        self.assertEqual(dump("limit:1", "4 and more", "NODE", "offset:2", "offset:x", "disk")[:3], (1, 2, 5))
+        self.assertEqual(dump("DISK", "limit:0")[:3], (0, 3, 3))
+        self.assertEqual(dump_text(), '{"result":[], "entriesReturned": 0, "entriesLeft": 0, "totalCount": 0}')
+        self.assertEqual(gzip.decompress(base64.b64decode(dump_text("DISK", "GZIP"))).decode(), dump_text("DISK"))
+        disk, *_ = dump("DISK")[3]
+        known, *_ = entries("DISK")
+        self.assertEqual((disk["uuid"], disk["type"], disk["health"]), (known["uuid"], "DISK", "Healthy"))
+        self.assertEqual(disk["content"], {name: known[name] for name in disk["content"]})
+
+    def test_the_directory_in_maintenance(self):
+        call("PexaEnterMaintenanceMode", evacuation("noAction"), None)
+        ardelbridge.advance_time(10)
+        (entry,) = dump(("NODE_DECOM_STATE", "PEXA_UUID_SELF"))[3]
+        self.assertEqual((entry["owner"], entry["content"]["decomState"]), (kernel_state()["nodeUuid"], 6))
+        call("PexaExitMaintenanceMode", None)
+        ardelbridge.advance_time(10)
+
+    def test_objects_and_their_io(self):
+        control("addObject", uuid=O1, on="h1")
+        control("addObject", uuid=O2, on="h2", owner="b")
+        self.assertEqual(call("GetDobmObjects"), [O1])
+        control("setStats", object=O1, readCount=7)
+        stats = call("GetDobmObjectStats", O1)
+        names = [pair.key for pair in stats]
+        self.assertEqual((len(names), names), (26, sorted(names)))
+        self.assertEqual({pair.key: pair.value for pair in stats if pair.value != "0"}, {"readCount": "7"})
+        self.assertEqual({pair.value for pair in call("GetDobmClientRoleStats")}, {"0"})
+        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "nope"):
+            call("GetDobmObjectStats", "nope")
+
+    def test_objects_that_need_an_upgrade(self):
+        for uuid, version in (O1, 10), (O2, 15), (O3, 20):
+            control("addObject", uuid=uuid, on="h1", version=version)
+
+        def old(version=99, limit=None, cluster=None):
+            return call("QueryObjectsNeedUpgrade", version, limit, cluster)
+
+        self.assertEqual((old(), old(limit=1), old(limit=0), old(limit=-1)), ([O1, O2, O3], [O1], [], [O1, O2, O3]))
+        self.assertEqual((old(0), old(16), old(cluster=C), old(cluster=STORE)), ([], [O1, O2], [O1, O2, O3], []))
+        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "nope"):
+            old(cluster="nope")
+
+        control("setObject", uuid=O1, field="owner", value=NOBODY)
+        self.assertEqual(sorted(old(16)), [O1, O2], "nobody owns it, but there is a copy")
+        control("pullDisk", name="h1")
+        self.assertEqual(old(16), [O2])
+        control("returnDisk", name="h1")
+
+        control("fail", call="QUILM_FindFullEntryByQueryForCluster", what=0xbad0014, skip=1)
+        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "Out of memory"):
+            old()
+
+    def test_clusters(self):
+        control("addObject", uuid=O1, on="h1")
+        control("addObject", uuid=O2, on="h1")
+        (cluster,) = call("QueryClusterRuntimeInfo", None)
+        self.assertEqual((cluster.clusterUuid, cluster.totalComponentsCount), (C, 2))
+        self.assertEqual(provider.QueryClusterRuntimeInfo(), [cluster])
+        (other,) = call("QueryClusterRuntimeInfo", [STORE])
+        self.assertEqual((other.clusterUuid, other.totalComponentsCount), (STORE, 0))
+        control("fail", call="QUILM_FindFullEntryByQueryForCluster", what=0xbad0014)
+        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "Out of memory"):
+            call("QueryClusterRuntimeInfo", [])
+
+    def test_secrets(self):
+        names = "sharedSecret", "accessKeyId", "secretAccessKey", "sessionToken", "region"
+        with self.assertRaises(types.Ardel.MethodFault):
+            client.call("pexaSystem", "FetchPexaSharedSecret")
+        for name in names:
+            control("setSecret", name=name, value=f"the {name}")
+        self.assertEqual(client.call("pexaSystem", "FetchPexaSharedSecret"), "the sharedSecret")
+        credentials = call("QueryPexaAwsCredentials")
+        self.assertEqual([getattr(credentials, name) for name in names[1:]], [f"the {name}" for name in names[1:]])
+        self.assertNotIn("the s", repr(credentials))
+        for path in "/var/log/pexamgmtd.log", "/etc/orvanta/simulated_host.json":
+            with open(ardelbridge.real_path(path)) as file:
+                self.assertNotRegex(file.read(), "the (sharedSecret|accessKeyId|secretAccessKey)")
+        self.assertNotIn("the sharedSecret", " ".join(control("calls")))
+
+
+class DedupStores(scenario.Scenario):
+    """The host's disks stand alone."""
+
+    def tearDown(self):
+        for object in kernel_state()["objects"]:
+            control("removeObject", uuid=object["uuid"])
+        specification = scenario.deletion(scenario.uuid("h1"))
+        self.assertIsNone(self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, specification, 0))[1])
+        control("removeNode", name="b")
+        provider.LeaveCluster()
+        control("set", name="personality", value=0)
+        ardelbridge.advance_time(60)
+
+    def view(self, *uuids, **options):
+        options = types.Kor.Pexa.DedupInfoQueryOptions(**options)
+        return client.call("pexa-object-system", "GetDedupStoreView", None, list(uuids), options)
+
+    def test_a_store_and_its_objects(self):
+        self.assertFalse(self.view(), "in no cluster")
+        control("set", name="IsPexa2GlobalDedupVornelEnabled", value=True)
+        control("set", name="personality", value=2)
+        provider.JoinCluster(C, 0, "", 0)
+        self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1")))[1])
+        control("addNode", cluster=C, name="b", disks=1, gb=1000)
+        self.assertFalse(self.view(), "without a store")
+        task = call("CreateDedupStore", STORE)
+        ardelbridge.advance_time(0)
+        self.assertEqual(client.call(task, "GetInfo").state, scenario.SUCCESS)
+
+        (store,) = self.view()
+        self.assertEqual((store.dedupStoreUuid, store.configuredChunkObjNum, store.configuredHashObjNum, store.detail),
+                         (STORE, 2, 1, None))
+        uuids = [object.uuid for object in store.chunkObjects + store.hashObjects]
+        self.assertEqual(uuids, call("GetDobmObjects"))
+        self.assertFalse(self.view(O1))
+
+        (store,) = self.view(STORE, includeResyncInfo=True)
+        self.assertEqual((store.detail.resyncInfo.totalBytesToSync, store.detail.resyncInfo.objects), (None, None))
+        control("set", name="resyncRate", value=1)
+        control("setCopy", uuid=uuids[1], on="h1", field="bytesToSync", value=5)
+        (store,) = self.view(STORE, includeResyncInfo=True)
+        self.assertEqual(store.detail.resyncInfo.totalBytesToSync, 5)
+
+        control("fail", call="PexaUtilDataEfficiency.GetDedupStoreView", what="PexaCtlException")
+        with self.assertRaises(types.Kor.Fault.PexaFault) as refused:
+            self.view()
+        self.assertEqual(scenario.messages(refused.exception),
+                         ["orvanta.pexa.objectsystem.msg.getdedupstoreviewfailed("
+                          "Injected failure of PexaUtilDataEfficiency.GetDedupStoreView)"])
+
+
+if __name__ == "__main__":
+    scenario.main()
