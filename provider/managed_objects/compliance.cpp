@@ -162,11 +162,12 @@ void AskLibrary(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uin
 /// The object's uuid may be followed by "::" and more.
 Answer CheckObjectCompliance(const std::string& text, const PexaComplianceQuerySpec& spec, uint64_t handle) {
     Answer answer(spec, text);
+    const std::string uuid = text.substr(0, text.rfind("::"));
     PEXAUUID object{};
     try {
-        object = PexaUtil::ConvertFromPexaUuidStr(text.substr(0, text.rfind("::")));
+        object = PexaUtil::ConvertFromPexaUuidStr(uuid);
     } catch (const PexaCtlException& e) {
-        Log().Log(LEVEL_ERROR, "Failed to convert uuid for object %1, error message: %2", text, e.GetMessage());
+        Log().Log(LEVEL_ERROR, "Failed to convert uuid for object %1, error message: %2", uuid, e.GetMessage());
         return answer;
     }
     try {

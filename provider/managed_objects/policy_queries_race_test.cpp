@@ -15,6 +15,7 @@
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/world.h"
+#include "provider/managed_objects/directory_dump.h"
 #include "provider/managed_objects/system_ex.h"
 #include "types/kor/host/object_health.h"
 
@@ -23,6 +24,7 @@ namespace {
 
 using Quilm::Directory;
 using Quilm::Test::Header;
+using Quilm::Test::Query;
 using Quilm::Test::Uuid;
 using Welmo::Ref;
 
@@ -117,6 +119,8 @@ TEST(PolicyQueriesRace, WhatStaysIsInEveryListingOnce) {
             Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectProfileInfo>> infos;
             system->GetAssociatedGavroProfile(&uuids, infos);
             for (const auto* info : *infos) EXPECT_EQ(info->gavroProfileId, "P");
+            const std::string dump = DumpDirectory({.queries = {Query(QUILM_TYPE_POLICY, 0x0b)}}, 1 << 20);
+            for (const std::string& uuid : uuids) EXPECT_NE(dump.find(uuid), dump.npos) << uuid;
             Search(*system);
         } while (!isOver);
     };
