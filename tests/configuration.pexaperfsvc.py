@@ -33,6 +33,26 @@ def membership(enabled, uuid=C1, **properties):
     return ConfigInfoEx(enabled=enabled, clusterInfo=ClusterInfo(uuid=uuid), **properties)
 
 
+def every_setting():
+    """For a member of C1 that uses C2 too."""
+    host, pexa, cluster = types.Kor.Pexa.Host, types.Kor.Pexa, types.Kor.Cluster
+    addresses = [cluster.PexaUnicastAddressInfo(address="10.0.0.1"),
+                 cluster.PexaUnicastAddressInfo(address="10.0.0.2", port=7)]
+    return ConfigInfoEx(
+        clusterInfo=ClusterInfo(uuid=C1),
+        resyncIopsLimitInfo=pexa.ResyncIopsInfo(resyncIops=50), unmapConfig=pexa.PexaUnmapConfig(enable=True),
+        extendedConfig=pexa.PexaExtendedConfig(objectRepairTimer=90),
+        datastoreInfo=pexa.DatastoreConfig(datastores=[pexa.RemoteDatastoreConfig(
+            uuid="0d000000-0000-0000-0000-000000000001", name="shared", clusterUuid=C2, pexaConfig="pexa")]),
+        unicastConfig=host.ServerClusterUnicastConfig(remoteUnicastConfig=[host.ServerClusterUnicastInfo(
+            clusterUuid=C2, unicastInfo=[pexa.ServerHostUnicastInfo(hostUuid="host-of-c2", unicastSpec=addresses)])]),
+        serverClusterConfigs=[host.RemotePexaServerClusterConfig(
+            clusterUuid=C2, siteAffinity=host.SiteAffinityInfo(name="left", siteId="site-1"))],
+        dataInTransitEncryptionInfo=host.DataInTransitEncryptionInfo(enabled=True, rekeyInterval=60),
+        snapServiceConfig=pexa.SnapServiceConfig(enabled=True),
+        metricsConfig=pexa.MetricsConfig(profiles=[pexa.MetricProfile(authToken="very-secret")]))
+
+
 def groups(nic):
     """The multicast groups of the kernel's interface."""
     return next((found["primaryGroup"], found["agentGroup"]) for found in kernel_state()["nics"] if found["name"] == nic)
@@ -61,6 +81,30 @@ class Configuration(scenario.Scenario):
         config = client.call("pexaSystem", "GetConfig")
         self.assertEqual((config.enabled, config.clusterInfo.uuid, config.faultDomainInfo.name), (True, C1, "site-a"))
 
+    def test_every_setting_is_read_back(self):
+        control("set", name="IsPexaSnapServiceVornelEnabled", value=True)
+        self.assertEqual(outcome(update(membership(True))), "success")
+        wanted = every_setting()
+        self.assertEqual(outcome(update(wanted)), "success")
+        config = client.call("pexaSystem", "GetConfig")
+        for name in "resyncIopsLimitInfo", "unmapConfig", "snapServiceConfig":
+            self.assertEqual(getattr(config, name), getattr(wanted, name))
+        self.assertEqual(config.extendedConfig.objectRepairTimer, 90)
+        self.assertEqual(config.datastoreInfo.datastores[1:], wanted.datastoreInfo.datastores)
+        peer, = config.unicastConfig.remoteUnicastConfig
+        self.assertEqual([(address.address, address.port) for address in peer.unicastInfo[0].unicastSpec],
+                         [("10.0.0.1", 12321), ("10.0.0.2", 7)])
+        self.assertEqual(config.serverClusterConfigs[0].siteAffinity.name, "site-1")
+        encryption = config.dataInTransitEncryptionInfo
+        self.assertEqual((encryption.enabled, encryption.rekeyInterval, encryption.transitionState), (True, 60, "settled"))
+        self.assertEqual([profile.authToken for profile in provider.GetPexaMetricsConfig().profiles], ["very-secret"])
+        self.assertNotIn("very-secret", repr(config) + "".join(ardelbridge.log_lines() + control("calls")))
+        # What was read can be requested, but for the node's uuid.
+        before = kernel_state()
+        config.clusterInfo.nodeUuid = config.encryptionInfo = None
+        self.assertEqual(outcome(update(config)), "success")
+        self.assertEqual(kernel_state(), before)
+
     def test_a_script_sets_the_network(self):
         task = ReadingTask()
         provider.Update(membership(True), task.id, {"port": [{"kelmnicName": "kelm1"}]})
@@ -71,6 +115,16 @@ class Configuration(scenario.Scenario):
         # Interfaces of which one has no name are left alone.
         self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": [{"kelmnicName": "kelm2"}, {}]}))
         self.assertEqual([nic["name"] for nic in kernel_state()["nics"]], ["kelm1"])
+
+    def test_ports_say_what_they_carry(self):
+        ports = [types.Kor.Pexa.Host.PortConfigEx(device="kelm1", trafficTypes=["witness"]),
+                 types.Kor.Pexa.Host.PortConfigEx(device="kelm2", trafficTypes=["pexa", "witness"], ipConfig=types.Kor.Pexa.Host.IpConfigEx(
+                     upstreamIpAddress="224.1.2.9", downstreamIpAddress="224.2.3.9", upstreamIpV6Address="FF19:0:0:0:0:1:2:9"))]
+        self.assertEqual(outcome(update(ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=ports)))), "success")
+        self.assertEqual([(nic["name"], nic["pexa"], nic["witness"], nic["primaryGroup"], nic["primaryGroupV6"])
+                          for nic in kernel_state()["nics"]],
+                         [("kelm1", False, True, "224.1.2.3", "FF19:0:0:0:0:1:2:3"),
+                          ("kelm2", True, True, "224.1.2.9", "FF19:0:0:0:0:1:2:9")])
 
     def test_what_a_script_may_not_pass(self):
         task = scenario.Task()

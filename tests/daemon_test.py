@@ -285,6 +285,19 @@ show()
 """, before=REFUSE_ENTRY)
         self.assertEqual(lines, ["1 []", "1 [6]", "0 [0]"])
 
+    def test_settings_outlive_a_restart(self):
+        self.run_daemon(0, f"""
+provider.Update(types.Kor.Pexa.Host.ConfigInfoEx(
+    enabled=True, clusterInfo=types.Kor.Pexa.Host.ConfigInfo.ClusterInfo(uuid={CLUSTER!r}),
+    extendedConfig=types.Kor.Pexa.PexaExtendedConfig(objectRepairTimer=90)), "unknown", {{}})
+ardelbridge.advance_time(200)
+""")
+        lines, _ = self.run_daemon(300, """
+config = provider.GetConfig()
+print(config.enabled, config.clusterInfo.uuid, config.extendedConfig.objectRepairTimer)
+""")
+        self.assertEqual(lines, [f"True {CLUSTER} 90"])
+
     def test_a_conversion_is_taken_up_after_a_kill(self):
         self.run_daemon(0, f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)

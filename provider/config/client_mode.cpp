@@ -57,10 +57,11 @@ void ClientMode::Update(const ConfigInfo& requested, const NicConfigs& nics) {
     const auto& internal = extended->internalExtendedConfig;
     if (internal && internal->stretchedClient.IsSet() && KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) {
         _kernel->SetStretchedClient(internal->stretchedClient.GetValue());
+        _readLocality->RefreshLocked();
     }
 }
 
-void ClientMode::Join(const ConfigInfo& requested) {
+void ClientMode::Join(const ConfigInfo& requested) const {
     if (!requested.clusterInfo || requested.clusterInfo->uuid.GetValueOr("").empty()) {
         Ardel::ThrowInvalidArgument("clusterInfo.uuid");
     }
@@ -69,7 +70,10 @@ void ClientMode::Join(const ConfigInfo& requested) {
 
 void ClientMode::Leave() {
     _kernel->GetInfoDatastore().ClearDatastoreConfig(true);
-    if (KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) _kernel->SetStretchedClient(false);
+    if (KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) {
+        _kernel->SetStretchedClient(false);
+        _readLocality->RefreshLocked();
+    }
     _kernel->ClearComputeMode();
     _logger->Log(Welmo::LEVEL_INFO, "Notify disable waiter after clearing Pexa mode");
     NotifyDisableWaiter();

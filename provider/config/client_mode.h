@@ -6,6 +6,7 @@
 #include "provider/cluster/membership.h"
 #include "provider/cluster/network.h"
 #include "provider/config/settings.h"
+#include "provider/objects/read_locality.h"
 
 namespace Hostsvc {
 
@@ -13,12 +14,13 @@ class ClientMode : public Component {
 public:
     ClientMode(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Membership>& membership,
-               const Welmo::Ref<Network>& network, const Settings& settings,
-               const Welmo::Ref<Welmo::Service::Logger>& logger)
+               const Welmo::Ref<Network>& network, const Welmo::Ref<ReadLocality>& readLocality,
+               const Settings& settings, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock),
           _kernel(kernel),
           _membership(membership),
           _network(network),
+          _readLocality(readLocality),
           _settings(settings),
           _logger(logger) {}
 
@@ -36,17 +38,17 @@ public:
 
 private:
     void Update(const Kor::Pexa::Host::ConfigInfo& requested, const NicConfigs& nics) REQUIRES(theProviderLock);
-    void Join(const Kor::Pexa::Host::ConfigInfo& requested);
+    void Join(const Kor::Pexa::Host::ConfigInfo& requested) const;
     void Leave() REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Membership> _membership;
     const Welmo::Ref<Network> _network;
+    const Welmo::Ref<ReadLocality> _readLocality;
     const Settings _settings;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::function<void()> _disableWaiter GUARDED_BY(theProviderLock);
-    bool _isStopped GUARDED_BY(theProviderLock) = false;
     DelayedWork _waiterTimeout{180};
 };
 

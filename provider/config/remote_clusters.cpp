@@ -26,7 +26,9 @@ void SiteAffinities::AddSiteAffinity(const ServerClusters* clusters) {
         for (const auto& [cluster, site] : wanted) {
             const std::string& siteId = site.second;
             const auto known = stored.find(cluster);
-            if (known != stored.end() && known->second.second == siteId) continue;
+            // A configuration that was read names the site by its id, and has no other.
+            const std::string& wantedId = siteId.empty() ? site.first : siteId;
+            if (known != stored.end() && (known->second.second == siteId || known->second.second == wantedId)) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding site affinity for cluster: %1", cluster);
             // What is stored isn't set again: so it goes first, and comes last.
             if (known != stored.end()) _kernel->RemoveStoredSiteAffinities({cluster});

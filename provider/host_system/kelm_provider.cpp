@@ -191,7 +191,9 @@ Ref<ConfigReader> PexaSystemKelmProvider::AddConfigReader() {
 }
 
 Ref<ConfigUpdate> PexaSystemKelmProvider::AddConfigUpdate(const Ref<Membership>& membership) {
-    const auto client = _components.Add<ClientMode>(_lock, _pexaInfo, membership, _network, _settings, _logger);
+    const auto client =
+        _components.Add<ClientMode>(_lock, _pexaInfo, membership, _network,
+                                    Ref<ReadLocality>(&_components.Get<ReadLocality>()), _settings, _logger);
     const Ref<HostUpdate> host(new HostUpdate(_pexaInfo, _datastoreRefresh, _encryption, _objectConversions,
                                               _objectProfiles, membership, _network, _settings, _logger));
     return _components.Add<ConfigUpdate>(_lock, _pexaInfo, _state, _datastoreRefresh, _announcements, membership,

@@ -20,7 +20,7 @@ PyObject* PyGetConfig(PyObject*) {
         const CountedCall call(counter);
         const Module& module = GetModule();
         const PyCppArdel::OpTracer tracer("PyGetConfig", module.logger.Get());
-        module.provider->GetConfig(config, false, false);
+        module.provider->GetConfig(config, false, true);
         module.logger->Log(Welmo::LEVEL_TRIVIA, "PyGetConfig - config:%1", SkipUnsetFormatter(config.Get()));
     }
     return PyObject_FromArdelAny(config.Get());
