@@ -101,7 +101,7 @@ class Configuration(scenario.Scenario):
         self.assertNotIn("very-secret", repr(config) + "".join(ardelbridge.log_lines() + control("calls")))
         # What was read can be requested, but for the node's uuid.
         before = kernel_state()
-        config.clusterInfo.nodeUuid = config.encryptionInfo = None
+        config.clusterInfo.nodeUuid = None
         self.assertEqual(outcome(update(config)), "success")
         self.assertEqual(kernel_state(), before)
 

@@ -298,6 +298,28 @@ print(config.enabled, config.clusterInfo.uuid, config.extendedConfig.objectRepai
 """)
         self.assertEqual(lines, [f"True {CLUSTER} 90"])
 
+    def test_secrets_are_for_those_who_manage_keys(self):
+        path = self.root + "/etc/orvanta/pexa/pexamgmt-config.xml"
+        with open(path) as file:
+            config = file.read()
+        with open(path, "w") as file:
+            file.write(config.replace("</users>", "<reader>System.Read</reader></users>"))
+        lines, _ = self.run_daemon(0, f"""
+config = provider.GetConfig()
+settings = [types.Ardel.KeyAnyValue(key="password", value="hidden 1")]
+server = types.Kor.Encryption.KmipServerInfo(name="one", address="a", port=1, settings=settings)
+config.encryptionInfo = types.Kor.Pexa.Host.EncryptionInfo(
+    kekId="k1", clientKey="hidden 2", wrappedDek="hidden 3", oldWrappedDek="hidden 4",
+    kmipServers=[types.Kor.Encryption.KmipServerSpec(clusterId=types.Kor.Encryption.KeyProviderId(id="a"), info=server)])
+assert "hidden" not in repr(config)
+provider.GetConfig = lambda: config
+for user in "root", "reader":
+    info = ardelbridge.connect({SOCKET!r}, user=user).call("pexaSystem", "GetConfig").encryptionInfo
+    server = info.kmipServers[0].info
+    print(info.kekId, info.clientKey, info.wrappedDek, info.oldWrappedDek, server.name, len(server.settings or []))
+""")
+        self.assertEqual(lines, ["k1 hidden 2 hidden 3 hidden 4 one 1", "k1 None None None one 0"])
+
     def test_a_conversion_is_taken_up_after_a_kill(self):
         self.run_daemon(0, f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
