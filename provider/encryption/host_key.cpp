@@ -1,7 +1,5 @@
 #include "provider/encryption/host_key.h"
 
-#include <functional>
-
 #include "platform/base_types/faults.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/clock.h"
@@ -42,15 +40,6 @@ Ref<CryptoKeyId> MakeKeyId(const std::string& keyId, const std::string& cluster)
     id->providerId = new Kor::Encryption::KeyProviderId;
     id->providerId->id = cluster;
     return id;
-}
-
-/// Of a kernel operation that its caller can do without.
-void Try(const Welmo::Service::Logger& logger, const char* failure, const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const PexaCtlException& e) {
-        logger.Log(Welmo::LEVEL_ERROR, failure, e);
-    }
 }
 
 }  // namespace
@@ -196,13 +185,12 @@ bool HostKey::CheckAndLoadKeys() const {
     return isLoaded;
 }
 
-void HostKey::RefreshKekInKeyCache() const {
-    Try(*_logger, "Failed to refresh kek in key cache: %1", [&] { _kernel->GetInfoEncrypt().RefreshKekInKeyCache(); });
-}
-
 void HostKey::RemoveKeyFromKeyCache(const std::string& keyId) const {
-    Try(*_logger, "Failed to remove old key from key cache: %1",
-        [&] { _kernel->GetInfoEncrypt().RemoveKeyFromKeyCache(keyId); });
+    try {
+        _kernel->GetInfoEncrypt().RemoveKeyFromKeyCache(keyId);
+    } catch (const PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to remove old key from key cache: %1", e);
+    }
 }
 
 }  // namespace Hostsvc

@@ -28,9 +28,7 @@ public:
     /// all of them need aren't at hand. Throws nothing.
     bool CheckAndLoadKeys() const;
 
-    // What the kernel refuses here is logged.
-
-    void RefreshKekInKeyCache() const;
+    /// What the kernel refuses here is logged.
     void RemoveKeyFromKeyCache(const std::string& keyId) const;
 
 private:

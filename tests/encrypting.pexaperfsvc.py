@@ -1,0 +1,91 @@
+"""A remote client encrypts the host's storage pool, changes its keys and turns encryption off: no object is ever lost."""
+import ardelbridge
+from ardelbridge import control, types
+
+import scenario
+from scenario import entries, kernel_state, pool_disks, provider
+
+CLUSTER = "0c000000-0000-0000-0000-000000000001"
+Host = types.Kor.Pexa.Host
+client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+
+
+def key_servers(cluster):
+    return [types.Kor.Encryption.KmipServerSpec(
+        clusterId=types.Kor.Encryption.KeyProviderId(id=cluster),
+        info=types.Kor.Encryption.KmipServerInfo(name="one", address="10.0.0.1", port=5696))]
+
+
+def make_keys(operation, kms, kek, dek, generation, old=""):
+    """What the cluster is to be configured with."""
+    request = Host.EncryptionInfo(kekId=kek, hostKeyId="host key", kmipServers=key_servers(kms), clientKey="SECRET",
+                                  clientCert="certificate", iv=CLUSTER)
+    keys = client.call("pexaSystemEx", "GenerateClusterKeys", request, operation)
+    for name in "kekVerifier", "wrappedDek", "dekVerifier":
+        setattr(request, name, getattr(keys, name))
+    request.enabled, request.dekId, request.dekGenerationId = True, dek, generation
+    request.changing = request.syncing = False
+    request.oldDekId = old
+    request.oldWrappedDek = keys.oldWrappedDek if old else ""
+    request.oldDekVerifier = keys.oldDekVerifier if old else ""
+    return request
+
+
+def outcome(task):
+    info = client.call(task, "GetInfo")
+    return info.error.reason if info.error else {scenario.RUNNING: "running", scenario.SUCCESS: "success"}[info.state]
+
+
+def update(info):
+    task = client.call("pexaSystem", "Update", Host.ConfigInfoEx(encryptionInfo=info))
+    ardelbridge.advance_time(10)
+    return outcome(task)
+
+
+def convert():
+    task = client.call("pexaSystemEx", "ConvertObjectsForEncryption", None)
+    ardelbridge.advance_time(400)
+    return outcome(task)
+
+
+def object_keys():
+    return {item["dekId"] for item in kernel_state()["objects"]}
+
+
+def published():
+    entry, = entries("ENCR_DEK")
+    return entry["dekId"], entry["oldDekId"]
+
+
+class Encryption(scenario.Scenario):
+    def test_from_the_first_key_to_the_end(self):
+        control("set", name="personality", value=2)
+        provider.JoinCluster(CLUSTER, 0, "", 2)
+        self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1 h2")))[1])
+        for number, disk in enumerate(("h1", "h2")):
+            control("addObject", uuid=f"0b000000-0000-0000-0000-{number:012}", on=disk)
+        ardelbridge.advance_time(60)
+
+        self.assertEqual(update(make_keys("enablement", "kms-a", "k1", "d1", 1)), "success")
+        self.assertEqual((published(), kernel_state()["cached"]["cryptoState"]), (("d1", ""), "safe"))
+        self.assertEqual((convert(), object_keys()), ("success", {"d1"}))
+
+        self.assertEqual(update(make_keys("deepRekey", "kms-a", "k1", "d2", 2, old="d1")), "success")
+        dropping = make_keys("shallowRekey", "kms-a", "k1", "d2", 2)
+        self.assertRegex(update(dropping), "still needs the data key d1")
+        self.assertEqual((convert(), object_keys()), ("success", {"d2"}))
+        self.assertEqual((update(dropping), published()), ("success", ("d2", "")))
+
+        end = Host.EncryptionInfo(enabled=False, changing=True, syncing=False, dekGenerationId=3)
+        self.assertEqual((update(end), published()), ("success", ("", "d2")))
+        end.changing = False
+        self.assertRegex(update(end), "still needs the data key d2")
+        self.assertEqual((convert(), object_keys()), ("success", {""}))
+        self.assertEqual((update(end), published()), ("success", ("", "")))
+        state = kernel_state()
+        self.assertEqual((state["encryption"]["enabled"], state["cached"]["keys"]), (False, []))
+        self.assertEqual(entries("QUILM_CLUSTER_ENCR_STATE"), [])
+
+
+if __name__ == "__main__":
+    scenario.main()
