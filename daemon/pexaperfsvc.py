@@ -57,6 +57,13 @@ def port_settings(port):
         f"{kind}Traffic": kind in traffic for kind in ("pexa", "witness", "pexaExternal")}
 
 
+def config_generation(cluster):
+    """With signed numbers, as the API has them; scripts get unsigned ones."""
+    found = provider.GetConfigGeneration(cluster)
+    numbers = {name: (found[name] + 2**63) % 2**64 - 2**63 for name in ("genNum", "genTime")}
+    return types.Kor.Cluster.PexaConfigGeneration(saldUuid=found["saldUuid"], **numbers)
+
+
 class PexaSystem:
     """The host's storage."""
 
@@ -119,8 +126,7 @@ class PexaSystemEx:
         """Those of these names that this host has, or all of them."""
         known = {
             "resyncIopsInfo": provider.GetResyncIops,
-            "configGeneration": lambda: types.Kor.Cluster.PexaConfigGeneration(
-                **provider.GetConfigGeneration(clusterUuid or "")),
+            "configGeneration": lambda: config_generation(clusterUuid or ""),
             "supportedClusterSize": provider.GetPexaMaxClusterSize,
         }
         return types.Kor.Pexa.Host.RuntimeStats(

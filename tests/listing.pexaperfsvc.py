@@ -120,6 +120,21 @@ class Listing(scenario.Scenario):
         with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "Out of memory"):
             call("QueryClusterRuntimeInfo", [])
 
+    def test_the_host_in_its_cluster(self):
+        (status,) = call("QueryHostStatusEx", None)
+        self.assertEqual((status.clusterUuid, len(status.memberUuids)), (C, 2))
+        self.assertEqual(len(call("GetPexaRuntimeInfo").membershipList), 2)
+        call("RefreshPexaSystem")
+        provider.UpdateConfigGeneration(types.Kor.Cluster.PexaConfigGeneration(saldUuid="5a1d", genNum=-7, genTime=3), C)
+        stats = call("GetRuntimeStats", None, C)
+        self.assertEqual((stats.configGeneration.genNum, stats.supportedClusterSize), (-7, provider.GetPexaMaxClusterSize()))
+        self.assertIsNotNone(stats.resyncIopsInfo)
+        self.assertIsNone(call("GetRuntimeStats", ["supportedClusterSize", "unknown"], None).configGeneration)
+
+        task = call("UnmountDiskMappingEx", [scenario.mapping("s1 h1 h2")], evacuation("noAction"), None, "a test")
+        ardelbridge.advance_time(0)
+        self.assertEqual(client.call(task, "GetInfo").state, scenario.SUCCESS)
+
     def test_secrets(self):
         names = "sharedSecret", "accessKeyId", "secretAccessKey", "sessionToken", "region"
         with self.assertRaises(types.Ardel.MethodFault):
