@@ -1,6 +1,7 @@
 // What a host does for its cluster's objects, undisturbed and with each platform call failing once.
 #include <algorithm>
 
+#include "platform/directory/testing/directory.h"
 #include "platform/kernel_control/object_library.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/objects.h"
@@ -9,8 +10,10 @@
 #include "provider/backend/test_host.h"
 #include "provider/directory/entries.h"
 #include "provider/host_system/kelm_provider.h"
+#include "provider/monitors/object_states.h"
 #include "provider/objects/node_fitness.h"
 #include "provider/objects/object_policy.h"
+#include "provider/vm_metadata/change.h"
 
 namespace Hostsvc {
 namespace {
@@ -223,6 +226,89 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
         [&](bool isDisturbed) {
             if (isDisturbed) DrivenClock::Advance(5 * kSecond);
             EXPECT_EQ(fitness(), 1U);
+        });
+}
+
+TEST_F(ObjectServices, MachinesHaveTheOldOrTheNewNotes) {
+    using namespace Pexa::PyQuilmUtil;
+    ASSERT_EQ(ObjLib_Init(), 0);
+    const std::vector<std::string> objects = {kObject, "0e000000-0000-0000-0000-000000000002"};
+    VmMetadataInputs inputs;
+    for (const std::string& object : objects) {
+        AddObject(object, "h1");
+        const Ref<Kor::Vm::MetadataManager::VmMetadataInput> input(new Kor::Vm::MetadataManager::VmMetadataInput);
+        input->operation = Kor::Vm::MetadataManager::VMMETADATAOP_UPDATE;
+        input->vmMetadata = new Kor::Vm::MetadataManager::VmMetadata;
+        input->vmMetadata->vmId = "[pexaDatastore] " + object + "/vm.zelt";
+        input->vmMetadata->metadata = std::string("new");
+        inputs.push_back(input);
+    }
+    const auto prepare = [&] {
+        ChangeHost([&](Host& state) {
+            for (std::size_t i = 0; i < objects.size(); ++i) {
+                SimulatedHost::GetObject(state, objects[i]).haMetadata = inputs[i]->vmMetadata->vmId + ";old";
+            }
+        });
+    };
+    bool isDone = false;
+    const auto change = [&](const std::function<void(Ref<VmMetadataResults> & results)>& operation) {
+        Ref<VmMetadataResults> results;
+        try {
+            operation(results);
+            isDone = results->size() == objects.size() &&
+                     std::ranges::none_of(*results, [](const auto* one) { return bool(one->error); });
+        } catch (const std::exception&) {  // for the caller
+            isDone = false;
+        }
+    };
+    const auto check = [&](const std::string& expected) {
+        return [&, expected](bool isDisturbed) {
+            EXPECT_TRUE(isDone || isDisturbed);
+            for (const SimulatedHost::Object& object : World::Get().Read()->objects) {
+                const std::string text = object.haMetadata.substr(object.haMetadata.find(';') + 1);
+                EXPECT_TRUE(text == expected || (!isDone && text == "old")) << text;
+            }
+        };
+    };
+    FailEachCall(
+        prepare, [&] { change([&](auto& results) { UpdateMetadata(GetLogger(), 1000, inputs, results); }); },
+        check("new"));
+    FailEachCall(prepare, [&] { change([](auto& results) { ClearMetadata(GetLogger(), 1000, results); }); }, check(""));
+}
+
+TEST_F(ObjectServices, AWatchedStateIsRightAfterTheNextNotice) {
+    PEXAUUID cluster{};
+    PEXAUUID object{};
+    PexaUuidFromText(kCluster, cluster);
+    PexaUuidFromText(kObject, object);
+    const auto writeState = [&](std::uint32_t word) {
+        PexaConfigurationPolicyState state{};
+        state.state = word;
+        state.statePresent = 1;
+        Quilm::Directory::Get().WriteEntry(
+            cluster, Quilm::Test::Header(QUILM_TYPE_CONFIG_STATUS, object, Quilm::Test::kOtherNode),
+            MakePayload(state));
+    };
+    const auto isAccessible = [&] {
+        const Ref<Ardel::Any> notice = agent->State().updates["vm.objectMonitor.objStatusChanged"];
+        const auto& last = dynamic_cast<const Ardel::DataArray<Ardel::KeyAnyValue>&>(*notice);
+        return dynamic_cast<const Ardel::Array<bool>&>(*last.back()->value).front();
+    };
+    writeState(7);
+    PexaObjectStateMonitor::GetInstance()->WatchObject({}, object);
+    FailEachCall(
+        [&] {
+            writeState(7);
+            DrivenClock::Advance(5 * kSecond);
+            EXPECT_TRUE(isAccessible());
+        },
+        [&] {
+            writeState(0x20);
+            DrivenClock::Advance(5 * kSecond);
+        },
+        [&](bool isDisturbed) {
+            if (isDisturbed) DrivenClock::Advance(5 * kSecond);
+            EXPECT_FALSE(isAccessible());
         });
 }
 
