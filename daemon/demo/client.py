@@ -9,8 +9,8 @@ SUCCESS = 2
 client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
 
-def follow(title, task, describe=lambda info: f"{info.progress or 0}%"):
-    """Shows how far the task is as it moves; returns its result."""
+def follow(title, task, describe=lambda info: f"{info.progress or 0}%", until=None):
+    """Shows how far the task is as it moves, to its end or to so many percent; returns its result."""
     print(title, end=" ", flush=True)
     shown = None
     while True:
@@ -18,7 +18,7 @@ def follow(title, task, describe=lambda info: f"{info.progress or 0}%"):
         if describe(info) != shown:
             shown = describe(info)
             print(shown, end=" ", flush=True)
-        if info.state >= SUCCESS:
+        if info.state >= SUCCESS or (info.progress or 0) == until:
             break
         time.sleep(0.02)
     print()

@@ -88,4 +88,4 @@ show_what_if()
 follow("Entering maintenance, all data moves (objects/MB):",
        client.call("pexaSystemEx", "PexaEnterMaintenanceMode", evacuation(), None), moved)
 follow("Leaving maintenance:", client.call("pexaSystemEx", "PexaExitMaintenanceMode", None))
-print("More: ./dev run daemon/demo/storage_pool.py")
+print("More: ./dev run daemon/demo/storage_pool.py, ./dev run daemon/demo/encryption.py")
