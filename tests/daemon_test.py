@@ -110,6 +110,10 @@ class Daemon:
             self.process.kill()
             self.process.communicate()
 
+    def kill_and_start(self):
+        self.__exit__()
+        self.__enter__()
+
 
 class DaemonTest(unittest.TestCase):
     def setUp(self):
