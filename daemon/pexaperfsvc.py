@@ -43,7 +43,7 @@ def without_secrets(value):
 
 def network_settings(network):
     """What a configuration's ports say beyond the basic form, in which they carry the product's own traffic."""
-    ports = network.port if network else []
+    ports = (network and network.port) or []
     if not any(isinstance(port, types.Kor.Pexa.Host.PortConfigEx) and port.trafficTypes for port in ports):
         return {}
     return {"port": [port_settings(port) for port in ports]}

@@ -116,6 +116,9 @@ class Configuration(scenario.Scenario):
         self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": [{"kelmnicName": "kelm2"}, {}]}))
         self.assertEqual([nic["name"] for nic in kernel_state()["nics"]], ["kelm1"])
 
+    def test_a_network_without_ports(self):
+        self.assertEqual(outcome(update(ConfigInfo(networkInfo=ConfigInfo.NetworkInfo()))), "success")
+
     def test_ports_say_what_they_carry(self):
         ports = [types.Kor.Pexa.Host.PortConfigEx(device="kelm1", trafficTypes=["witness"]),
                  types.Kor.Pexa.Host.PortConfigEx(device="kelm2", trafficTypes=["pexa", "witness"], ipConfig=types.Kor.Pexa.Host.IpConfigEx(

@@ -108,6 +108,12 @@ class Conversion(scenario.Scenario):
         self.assertEqual((entry["state"], entry["arbiHost"]), (3, A))
 
 
+class Refused(scenario.Scenario):
+    def test_on_a_host_in_no_cluster(self):
+        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "in no cluster"):
+            convert()
+
+
 class Keys(scenario.Scenario):
     """Whoever has them can read the cluster's data."""
 

@@ -65,6 +65,7 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
         key = {_kernel->GetInfoEncrypt().GetDekId(), _kernel->GetInfoEncrypt().GetDekGenerationId()};
         clusterUuid = _kernel->GetInfoCluster().GetFirstClusterUuid();
     }
+    if (clusterUuid.empty()) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host is in no cluster");
     Ending ended;
     const Welmo::OnExit tell([&] { Tell(ended); });
     {
