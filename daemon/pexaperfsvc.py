@@ -145,7 +145,10 @@ class PexaSystemEx:
         return start("kor.host.PexaSystemEx.createDedupStore", provider.CreateDedupStore, dedupStoreUuid)
 
     def QueryWhatIfEvacuationResult(self, evacEntityUuid):
-        return provider.QueryWhatIfDecommission(evacEntityUuid)
+        try:
+            return provider.QueryWhatIfDecommission(evacEntityUuid)
+        except RuntimeError as error:  # it is no uuid
+            raise types.Ardel.Fault.InvalidArgument(invalidProperty=f"evacEntityUuid: {evacEntityUuid}") from error
 
     def WipeDisk(self, disks):
         return start("kor.host.PexaSystemEx.wipeDisk", provider.WipeDisk, disks, cancelable=True)

@@ -302,12 +302,37 @@ print(config.enabled, config.clusterInfo.uuid, config.extendedConfig.objectRepai
 """)
         self.assertEqual(lines, [f"True {CLUSTER} 90"])
 
-    def test_secrets_are_for_those_who_manage_keys(self):
+    def add_reader(self):
+        """A user who may only read."""
         path = self.root + "/etc/orvanta/pexa/pexamgmt-config.xml"
         with open(path) as file:
             config = file.read()
         with open(path, "w") as file:
             file.write(config.replace("</users>", "<reader>System.Read</reader></users>"))
+
+    def test_the_hosts_own_secrets(self):
+        """Who may only read gets none, and they are written nowhere."""
+        self.add_reader()
+        lines, _ = self.run_daemon(0, f"""
+secret = "hid" + "den"
+for name in "sharedSecret", "accessKeyId", "secretAccessKey", "sessionToken", "region":
+    control("setSecret", name=name, value=secret)
+for user in "root", "reader":
+    client = ardelbridge.connect({SOCKET!r}, user=user)
+    for object, method, read in (("pexaSystem", "FetchPexaSharedSecret", lambda answer: answer),
+                                 ("pexaSystemEx", "QueryPexaAwsCredentials", lambda answer: answer.secretAccessKey)):
+        try:
+            print(read(client.call(object, method)))
+        except types.Ardel.MethodFault as fault:
+            print(type(fault).__name__)
+print(secret in " ".join(control("calls")))
+""")
+        self.assertEqual(lines, ["hidden", "hidden", "AccessDenied", "AccessDenied", "False"])
+        found = subprocess.run(["grep", "-rl", "hidden", self.root], capture_output=True, text=True)
+        self.assertEqual((found.stdout, found.returncode), ("", 1))
+
+    def test_secrets_are_for_those_who_manage_keys(self):
+        self.add_reader()
         lines, _ = self.run_daemon(0, f"""
 config = provider.GetConfig()
 settings = [types.Ardel.KeyAnyValue(key="password", value="hidden 1")]

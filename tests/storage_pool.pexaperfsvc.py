@@ -39,6 +39,10 @@ class Pool(scenario.Scenario):
         self.assertEqual((pool(), uuid("h2")), ({"h1": True, "h2": True}, before))
         _, fault = self.add("h3 nope")
         self.assertEqual((fault.device, pool()), ("nope", {"h1": True, "h2": True, "h3": True}))
+        nameless = pool_disks("h4")
+        nameless.disks[0].diskName = ""
+        _, fault = self.run_task(lambda task: provider.AddStoragePoolDisk(task, nameless))
+        self.assertIn("unknown on this host", str(fault))
 
     def test_removals_take_turns(self):
         self.add("h1 h2 h3")

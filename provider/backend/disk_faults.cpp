@@ -98,6 +98,12 @@ void AccumulateDiskOpFault(MethodFault* fault, Ref<MethodFault>& collected) {
     collected = joined;
 }
 
+Ref<MethodFault> MakeUnknownDiskFault(const std::string& disk) {
+    Ref<MethodFault> fault = MakeDiskFault<PexaDiskFault>(disk);
+    fault->GetFaultMessages()->push_back(DescribeFault(*fault, disk, "Disk " + disk + " is unknown on this host"));
+    return fault;
+}
+
 Ref<MethodFault> CheckDiskName(const std::string& name) {
     if (!HasPexaDiskPrefix(name) || !ExtractPexaDiskUuid(name).empty()) return nullptr;
     Log().Log(Welmo::LEVEL_ERROR, "Disk name without a storage uuid: %1", name);

@@ -27,6 +27,8 @@ Welmo::Ref<Ardel::MethodFault> MakeDiskFault(const std::string& disk) {
     return fault;
 }
 
+/// For a disk that this host hasn't.
+Welmo::Ref<Ardel::MethodFault> MakeUnknownDiskFault(const std::string& disk);
 /// InvalidArgument for a "pexa:" name without a storage uuid behind it, null for any other.
 Welmo::Ref<Ardel::MethodFault> CheckDiskName(const std::string& name);
 /// InvalidArgument for a disk mapping that no disk group has. Takes the mapping in words.

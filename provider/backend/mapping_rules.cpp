@@ -55,7 +55,10 @@ Ref<MethodFault> CheckDiskTypes(const DiskMapping& mapping) {
                   cacheDisk.empty() ? "<unset>" : cacheDisk);
     }
     Log().Log(Welmo::LEVEL_INFO, "Done checking disk types: %1", isValid ? "OK" : "FAIL");
-    return isValid ? nullptr : new Ardel::Fault::InvalidArgument;
+    if (isValid) return nullptr;
+    const Ref<Ardel::Fault::InvalidArgument> fault(new Ardel::Fault::InvalidArgument);
+    fault->invalidProperty = "ssd: " + cacheDisk;
+    return fault;
 }
 
 Ref<MethodFault> CheckRecords(const DiskMapping& mapping, const DiskRecordList& records) {
@@ -64,7 +67,7 @@ Ref<MethodFault> CheckRecords(const DiskMapping& mapping, const DiskRecordList& 
         const PexaDiskRecord* record = FindDiskRecord(records, name);
         if (record == nullptr) {
             Log().Log(Welmo::LEVEL_ERROR, "Found unknown disk in mapping: %1", name);
-            return MakeDiskFault<Kor::Fault::PexaDiskFault>(name);
+            return MakeUnknownDiskFault(name);
         }
         if (record->state == PexaDiskRecord::IN_USE || record->state == PexaDiskRecord::ELIGIBLE) continue;
         if (Ref<MethodFault> fault = DiskReasonToFault(name, record->reason)) {

@@ -1,5 +1,6 @@
 // The disks of the storage pool, which stand alone.
 #include <algorithm>
+#include <optional>
 
 #include "platform/object_framework/base_faults.h"
 #include "provider/backend/backend_log.h"
@@ -31,7 +32,7 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
     std::vector<std::string> lost;
     PoolDisks returned;
     PoolDisks fresh;
-    std::string unknown;
+    std::optional<std::string> unknown;
     uint32_t steps = 0;
     uint32_t step = 0;
     {
@@ -45,7 +46,7 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
                 lost.push_back(ExtractPexaDiskUuid(name));
                 Log().Log(Welmo::LEVEL_INFO, "Given PDL'd disk input (PEXA UUID: '%1')", lost.back());
             } else if (record == records.end()) {
-                if (unknown.empty()) unknown = name;
+                if (!unknown) unknown = name;
             } else if (record->reason2 == PexaDiskRecord::OFF) {
                 returned.push_back(disk);
             } else {
@@ -64,7 +65,7 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
     // The kernel alone decides about new disks. It may have to erase them first, which takes hours.
     const EqualSequentialProgress progress{task, steps};
     if (!fresh.empty()) _info->AddStoragePoolDisks(fresh, SequentialProgressStep(step, progress));
-    if (!unknown.empty()) MakeDiskFault<Kor::Fault::PexaDiskFault>(unknown)->Raise();
+    if (unknown) MakeUnknownDiskFault(*unknown)->Raise();
 }
 
 Ref<MethodFault> PexaManagerImpl::RemoveStoragePoolDisks(const std::string& uuid, const std::string& mode,

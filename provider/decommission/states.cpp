@@ -76,8 +76,7 @@ std::optional<HostDecommissionMode> ToHostDecommissionMode(const Kor::Host::Main
     if (!isWitness && action == DecommissionMode::OBJECTACTION_EVACUATEALLDATA) {
         return HostDecommissionMode::EvacuateAllData;
     }
-    const Welmo::Ref<Ardel::MethodFault> fault(new Ardel::Fault::InvalidArgument);
-    fault->Raise();
+    Ardel::ThrowInvalidArgument("objectAction");
 }
 
 HostDecommissionMode ToDefaultMode(const std::string& option) {

@@ -96,6 +96,7 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
             !PEXA_IsObjectDeleted(&foundIn, &name->uuid))
             names.emplace_back(PexaUuidToText(name->uuid), name->ufn);
     }
+    if (status == KELM_SHUTTING_DOWN) return names.clear();  // in no cluster, perhaps since this began
     if (status != KELM_NOT_FOUND)
         Fail(_handles->Log(), std::string("Error reading directory entries: ") + KelmStatusToString(status));
 }

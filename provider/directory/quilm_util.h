@@ -53,8 +53,8 @@ public:
     uint64_t GetComplianceHandle() const { return _handles->GetComplianceHandle(); }
 
     using NamedObject = std::pair<std::string, std::string>;  // uuid, name
-    /// Appends the objects that have a name directly below the parent. Throws the system-error fault when the directory
-    /// cannot be read.
+    /// Appends the objects that have a name directly below the parent; leaves none on a host in no cluster. Throws the
+    /// system-error fault when the directory cannot be read.
     void GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& cluster, std::vector<NamedObject>& names) const;
 
     // Machines are named by their configuration file: "[datastore] home/name.zelt", or with the path under which the

@@ -143,6 +143,26 @@ private:
     DiskContexts _disks;
 };
 
+Ref<PexaSyncingObjectQueryResult> Describe(const Walk& walk, const Total& queued) {
+    Ref<PexaSyncingObjectQueryResult> result(new PexaSyncingObjectQueryResult);
+    result->totalObjectsToSync = walk.objectCount + queued.objects;
+    result->totalBytesToSync = walk.active.bytes + walk.suspended.bytes + queued.bytes;
+    result->totalRecoveryETA = walk.active.seconds + walk.suspended.seconds + queued.seconds;
+    for (const Ref<PexaObjectSyncState>& object : walk.objects) result->GetObjects()->push_back(object);
+    const Ref<PexaSyncingObjectRecoveryDetails> details(new PexaSyncingObjectRecoveryDetails);
+    details->activelySyncingObjectRecoveryETA = walk.active.seconds;
+    details->queuedForSyncObjectRecoveryETA = queued.seconds;
+    details->suspendedObjectRecoveryETA = walk.suspended.seconds;
+    details->activeObjectsToSync = walk.active.objects;
+    details->queuedObjectsToSync = queued.objects;
+    details->suspendedObjectsToSync = walk.suspended.objects;
+    details->bytesToSyncForActiveObjects = walk.active.bytes;
+    details->bytesToSyncForQueuedObjects = queued.bytes;
+    details->bytesToSyncForSuspendedObjects = walk.suspended.bytes;
+    result->syncingObjectRecoveryDetails = details;
+    return result;
+}
+
 }  // namespace
 
 QueuedWork ReadQueuedWork(const std::string& resyncType) {
@@ -189,6 +209,7 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
             walk.Add(entry, root);
             return true;
         });
+    if (status == KELM_SHUTTING_DOWN) return Describe(Walk(filter), {});  // in no cluster, perhaps since this began
     if (status != KELM_OK) {
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query syncing objects: ") +
                                                             KelmStatusToString(status));
@@ -213,24 +234,8 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     }
     if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;
 
-    Ref<PexaSyncingObjectQueryResult> result(new PexaSyncingObjectQueryResult);
-    result->totalObjectsToSync = walk.objectCount + queued.objects;
-    result->totalBytesToSync = walk.active.bytes + walk.suspended.bytes + queued.bytes;
-    result->totalRecoveryETA = walk.active.seconds + walk.suspended.seconds + queued.seconds;
-    for (const Ref<PexaObjectSyncState>& object : walk.objects) result->GetObjects()->push_back(object);
-    const Ref<PexaSyncingObjectRecoveryDetails> details(new PexaSyncingObjectRecoveryDetails);
-    details->activelySyncingObjectRecoveryETA = walk.active.seconds;
-    details->queuedForSyncObjectRecoveryETA = queued.seconds;
-    details->suspendedObjectRecoveryETA = walk.suspended.seconds;
-    details->activeObjectsToSync = walk.active.objects;
-    details->queuedObjectsToSync = queued.objects;
-    details->suspendedObjectsToSync = walk.suspended.objects;
-    details->bytesToSyncForActiveObjects = walk.active.bytes;
-    details->bytesToSyncForQueuedObjects = queued.bytes;
-    details->bytesToSyncForSuspendedObjects = walk.suspended.bytes;
-    result->syncingObjectRecoveryDetails = details;
     walk.topComponents.Write();
-    return result;
+    return Describe(walk, queued);
 }
 
 }  // namespace PexaResync

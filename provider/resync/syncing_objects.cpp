@@ -162,6 +162,10 @@ void QuerySyncingPexaObjects(SyncingObjectPageQuery& query) {
     const KELM_ReturnStatus status = VisitQuilmObjects(
         false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) { return page.Add(entry, root); });
     if (status == KELM_OK) return;
+    if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
+        query = {.start = query.start, .limit = query.limit, .includeSummary = query.includeSummary};
+        return;
+    }
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query syncing objects: ") +
                                                         KelmStatusToString(status));
 }
@@ -176,7 +180,7 @@ void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, Syncin
     for (std::size_t i = 0; i < uuids.size() && goesOn; ++i) {
         const KELM_ReturnStatus status = VisitQuilmObject(
             objects[i], [&](const auto& entry, const PexaDobmNode& root) { return goesOn = page.Add(entry, root); });
-        if (status == KELM_OK || status == KELM_NOT_FOUND) continue;
+        if (status == KELM_OK || status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) continue;
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to query object: " + uuids[i] +
                                                             ", status: " + KelmStatusToString(status));
     }

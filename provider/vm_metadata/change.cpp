@@ -144,6 +144,7 @@ void ClearMetadata(const Logger& logger, int timeout, Ref<VmMetadataResults>& re
     const KELM_ReturnStatus status = VisitMetadata(
         logger, kOperation,
         [&](const PEXAUUID& object, const std::string& vmId, const auto&) { machines.Add(object, vmId, nullptr); });
+    if (status == KELM_SHUTTING_DOWN) return;  // in no cluster, perhaps since this began
     if (status != KELM_OK) {
         const std::string reason = std::string("Error populating metadata: ") + KelmStatusToString(status);
         logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: %2", kOperation, reason);

@@ -56,7 +56,7 @@ Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array
         QuilmFullEntry entry;
         QuilmPayload<QuilmHAMetadata> record;
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
-        if (status != KELM_OK && status != KELM_NOT_FOUND) {
+        if (status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
             Fail(logger, kOperation, "Error getting HAMD entry: ", status);
         }
         if (status == KELM_OK) {
@@ -97,7 +97,11 @@ Ref<VmMetadataResults> RetrieveAllMetadata(const Logger& logger, const std::stri
         VisitMetadata(logger, kOperation, [&](const PEXAUUID&, const std::string& vmId, const std::string& metadata) {
             if (isWanted(vmId)) results->push_back(MakeResult(vmId, metadata, nullptr));
         });
-    if (status != KELM_OK) Fail(logger, kOperation, "Error retrieving all metadata: ", status);
+    if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
+        results->clear();
+    } else if (status != KELM_OK) {
+        Fail(logger, kOperation, "Error retrieving all metadata: ", status);
+    }
     logger.Log(Welmo::LEVEL_INFO, "MDMgr : %1: Complete (%2 results)", kOperation, results->size());
     return results;
 }
