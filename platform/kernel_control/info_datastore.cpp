@@ -2,6 +2,7 @@
 
 #include "platform/kernel_control/operation.h"
 #include "platform/simulated_host/datastores.h"
+#include "types/directory/container_id.h"
 
 namespace KelmCtl::Pexa {
 
@@ -13,7 +14,7 @@ std::vector<std::string> PexaUtil::GetPexaContainerIds() {
     EnterGate("PexaUtil.GetPexaContainerIds");
     std::vector<std::string> ids;
     for (const SimulatedHost::Datastore& known : SimulatedHost::ListDatastores(*World::Get().Read())) {
-        ids.push_back("pexa:" + known.containerId);
+        ids.push_back(kContainerPrefix + known.containerId);
     }
     return ids;
 }

@@ -6,6 +6,7 @@
 
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/call_gate.h"
+#include "types/directory/container_id.h"
 
 char* UUID_CreateRandom() {
     if (Welmo::CallGate::Enter("UUID_CreateRandom") != 0) return nullptr;
@@ -42,7 +43,7 @@ std::string PexaFmtUuidToNuvkoFmtStr(const PEXAUUID& uuid) {
     constexpr std::size_t kHalf = 16;
     std::string digits = PexaUuidToText(uuid);
     std::erase(digits, '-');
-    return "pexa:" + digits.substr(0, kHalf) + "-" + digits.substr(kHalf);
+    return kContainerPrefix + digits.substr(0, kHalf) + "-" + digits.substr(kHalf);
 }
 
 }  // namespace KelmCtl::Pexa::PexaUtil

@@ -8,15 +8,13 @@
 #include "platform/runtime/files.h"
 #include "platform/runtime/log.h"
 #include "platform/simulated_host/clusters.h"
-#include "types/directory/pexa_uuid.h"
+#include "types/directory/container_id.h"
 
 namespace SimulatedHost {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 
 namespace {
-
-constexpr const char* kContainerPrefix = "pexa:";
 
 bool HasDefaultDatastore(const Host& state, const Cluster& cluster) {
     return FindSelf(state, cluster) != nullptr ? GetNodeType(state, cluster) == DATA_NODE : cluster.client;

@@ -1,7 +1,5 @@
 #include "provider/cluster/membership.h"
 
-#include <algorithm>
-
 #include "platform/base_types/hosts.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"

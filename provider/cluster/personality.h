@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "platform/base_types/pexa_configuration.h"
+#include "platform/kernel_control/host_roles.h"
 
 namespace Hostsvc {
 
-/// A host's part in its cluster, and its architecture.
-enum NodeType : int32_t { DATA_NODE = 0, WITNESS = 1, METADATA_NODE = 2 };
-enum Personality : int32_t { PERSONALITY_NONE = 0, PERSONALITY_DISK_GROUPS = 1, PERSONALITY_KRENN = 2 };
+using enum KelmCtl::Pexa::NodeType;
+using enum KelmCtl::Pexa::Personality;
 
 /// A cluster that the host is to join or to leave; an empty uuid stands for a new one.
 struct ClusterTarget {

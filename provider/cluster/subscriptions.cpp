@@ -1,5 +1,6 @@
 #include "provider/cluster/subscriptions.h"
 
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/decommission_entry.h"
@@ -177,7 +178,7 @@ bool DirectorySubscriptions::Subscribe() {
         const Welmo::System::ScopedLock guard(_selfLock);
         _self = self;
     }
-    if (_kernel->GetNodeType() != 0) return true;
+    if (_kernel->GetNodeType() != KelmCtl::Pexa::DATA_NODE) return true;
     _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
     bool isComplete = true;
     for (const auto& row : _rows) {

@@ -1,6 +1,7 @@
 #include "provider/config/read_config.h"
 
 #include "platform/kernel_control/decommission.h"
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/switches.h"
 #include "provider/config/feature_settings.h"
 #include "types/kor/pexa/lifecycle.h"
@@ -32,7 +33,7 @@ void ConfigReader::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extende
 void ConfigReader::FillSettingsLocked(ConfigInfoEx& config) const {
     const bool isEnabled = _parts.state->IsPexaEnabledCachedLocked();
     const bool hasRemoteEncryption = PexaUtil::IsPexaWevraDITVornelEnabled();
-    const bool isMember = isEnabled && _kernel->GetNodeType() == 0;  // of a cluster, with data
+    const bool isMember = isEnabled && _kernel->GetNodeType() == KelmCtl::Pexa::DATA_NODE;  // of a cluster, with data
 
     config.mode = _kernel->GetInfoCluster().GetModeConfig();
     const bool isClient = config.mode.GetValue() == Kor::Pexa::MODE_MODE_COMPUTE;
@@ -133,7 +134,7 @@ void ConfigReader::FillExtendedConfig(ConfigInfoEx& config) const {
 }
 
 void ConfigReader::FillWitnessHostConfig(ConfigInfoEx& config) const {
-    if (_kernel->GetNodeType() == 0) return;
+    if (_kernel->GetNodeType() == KelmCtl::Pexa::DATA_NODE) return;
     const Ref<Ardel::DataArray<Kor::Pexa::WitnessHostConfig>> clusters(
         new Ardel::DataArray<Kor::Pexa::WitnessHostConfig>);
     for (const std::string& uuid : _kernel->GetInfoCluster().GetPexaClusterUuidList()) {

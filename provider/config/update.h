@@ -16,6 +16,7 @@ enum class UpdateCourse {
 };
 /// Pure. With isLast nothing is waited for any more. Throws InvalidArgument for a change that the mode forbids.
 UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast);
+
 /// What an update changed before it failed stays changed, and the same update again does the rest.
 class ConfigUpdate : public Component {
 public:

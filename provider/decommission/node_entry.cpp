@@ -3,16 +3,14 @@
 #include <algorithm>
 
 #include "platform/kernel_control/decommission.h"
+#include "platform/kernel_control/host_roles.h"
 
 namespace Hostsvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
-bool NodeEntry::IsWitness() const {
-    constexpr uint32_t kWitness = 1;
-    return _kernel->GetNodeType() == kWitness;
-}
+bool NodeEntry::IsWitness() const { return _kernel->GetNodeType() == KelmCtl::Pexa::WITNESS; }
 
 KELM_ReturnStatus NodeEntry::Publish(QuilmDecomStateEntry record, const std::string& cluster) const {
     try {

@@ -21,9 +21,7 @@ void Check(KELM_ReturnStatus status, const std::string& what) {
 }
 
 QuilmQuery MakeQuery(std::uint8_t type, const PEXAUUID& cluster) {
-    QuilmQuery query{};
-    query.type = type;
-    query.flags = 0x0b;
+    QuilmQuery query = MakeSubscriptionQuery(type, false);
     query.cluster = cluster;
     return query;
 }

@@ -1,6 +1,7 @@
 #include "provider/encryption/host_key.h"
 
 #include "platform/base_types/faults.h"
+#include "platform/kernel_control/host_roles.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/string_util.h"
@@ -158,7 +159,7 @@ bool HostKey::CheckAndLoadKeys() const {
             const ProviderGuard guard(_lock);
             isEnabled = _state->IsPexaEnabledCachedLocked();
         }
-        const bool isWitness = _kernel->GetNodeType() != 0;
+        const bool isWitness = _kernel->GetNodeType() != KelmCtl::Pexa::DATA_NODE;
         const PexaInfoEncrypt& encrypt = _kernel->GetInfoEncrypt();
         const bool isEncrypted = encrypt.IsEncryptionEnabled();
         if (!isEnabled || isWitness || !isEncrypted) {

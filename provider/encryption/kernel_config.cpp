@@ -126,15 +126,16 @@ PexaEncryptionConfig PlanEnabling(const EncryptionUpdateSpec& specification) {
 
 PexaEncryptionConfig PlanChange(const EncryptionUpdateSpec& specification, const EncryptionConfig& present,
                                 const Logger& logger) {
-    const auto change = [&](const auto& wanted, const auto& now, auto& changed, const char* line) {
-        if (!wanted.IsSet() || wanted.GetValue() == now) return;
+    const auto takeOver = [](const auto& wanted, const auto& now, auto& changed) {
+        if (!wanted.IsSet() || wanted.GetValue() == now) return false;
         changed = wanted.GetValue();
-        logger.Log(Welmo::LEVEL_INFO, line, now, wanted.GetValue());
+        return true;
     };
-    const auto changeHidden = [&](const Text& wanted, const std::string& now, auto& changed, const char* line) {
-        if (!wanted.IsSet() || wanted.GetValue() == now) return;
-        changed = wanted.GetValue();
-        logger.Log(Welmo::LEVEL_INFO, line, kHidden, kHidden);
+    const auto change = [&](const auto& wanted, const auto& now, auto& changed, const char* line) {
+        if (takeOver(wanted, now, changed)) logger.Log(Welmo::LEVEL_INFO, line, now, wanted.GetValue());
+    };
+    const auto changeHidden = [&](const auto& wanted, const auto& now, auto& changed, const char* line) {
+        if (takeOver(wanted, now, changed)) logger.Log(Welmo::LEVEL_INFO, line, kHidden, kHidden);
     };
     PexaEncryptionConfig changes;
     const Text cluster = specification.kmsList.IsSet() ? Text(GetKeyProviderId(specification)) : Text();

@@ -6,6 +6,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/runtime/clock.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/entry_subscription.h"
 #include "provider/directory/object_entries.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
@@ -25,9 +26,7 @@ public:
     bool Run() const {
         _logger.Log(Welmo::LEVEL_VERBOSE, "%1", kCheck);
         const PexaQuilmUtil::QuilmUtil directory;
-        QuilmQuery query{};
-        query.type = QUILM_TYPE_CONFIG_STATUS;
-        query.flags = 0x0b;
+        QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_CONFIG_STATUS, false);
         QuilmFullEntry entry;
         for (int next = 0;; next = 1) {
             const KELM_ReturnStatus status =

@@ -4,6 +4,7 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/cluster/personality.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/deferred_work.h"
@@ -18,23 +19,18 @@ namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
 namespace {
 
-enum EncryptionAction : uint8_t { ACTION_NONE = 0, ACTION_DISK_GROUPS = 1, ACTION_KRENN = 2 };
-
-EncryptionAction DetermineEncryptionUpdateActions(uint32_t toBeNodePersonality, const Welmo::Service::Logger& logger) {
+/// The architecture whose encryption an update changes; PERSONALITY_NONE for one that has none.
+int32_t DetermineEncryptionUpdateActions(uint32_t toBeNodePersonality, const Welmo::Service::Logger& logger) {
     const uint32_t personality = toBeNodePersonality != 0 ? toBeNodePersonality : PexaUtil::GetPexaPersonality();
-    const uint8_t architecture = personality & 0xff;
-    const EncryptionAction action = architecture == 1   ? ACTION_DISK_GROUPS
-                                    : architecture == 2 ? ACTION_KRENN
-                                                        : ACTION_NONE;
+    const int32_t architecture = personality & 0xff;
+    const int32_t action = architecture <= PERSONALITY_KRENN ? architecture : PERSONALITY_NONE;
     logger.Log(Welmo::LEVEL_INFO, "DetermineEncryptionUpdateActions nodePersonality %1 encAction %2", personality,
-               static_cast<int>(action));
+               action);
     return action;
 }
 
 /// The data keys that this host has told its cluster of.
 struct PublishedKeys {
-    bool Has(const std::string& id) const { return !id.empty() && (dekId == id || oldDekId == id); }
-
     std::string dekId, oldDekId;
 };
 
@@ -86,13 +82,13 @@ void EncryptionUpdate::ReconfigureEncryption(bool isEnabled, uint32_t toBeNodePe
         return;
     }
     const EncryptionUpdateSpec specification = ToEncryptionUpdateSpec(*config.encryptionInfo);
-    switch (const EncryptionAction action = DetermineEncryptionUpdateActions(toBeNodePersonality, *_logger)) {
-        case ACTION_DISK_GROUPS:
+    switch (const int32_t action = DetermineEncryptionUpdateActions(toBeNodePersonality, *_logger)) {
+        case PERSONALITY_DISK_GROUPS:
             return EnforceDiskGroupEncryption(specification);
-        case ACTION_KRENN:
+        case PERSONALITY_KRENN:
             return EnforcePexa2Encryption(specification);
-        case ACTION_NONE:
-            _logger->Log(Welmo::LEVEL_WARNING, "Ignore encryption reconfiguration %1.", static_cast<int>(action));
+        default:
+            _logger->Log(Welmo::LEVEL_WARNING, "Ignore encryption reconfiguration %1.", action);
     }
 }
 

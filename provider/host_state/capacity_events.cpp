@@ -1,6 +1,7 @@
 #include "provider/host_state/capacity_events.h"
 
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/uuids.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/deferred_work.h"
@@ -63,7 +64,7 @@ void CapacityEvents::PostDatatoreCapabilityUpdate(const PEXAUUID& cluster) {
 }
 
 bool CapacityEvents::UpdateCapability(const PEXAUUID& cluster) {
-    if (_kernel->GetNodeType() != 0) {
+    if (_kernel->GetNodeType() != KelmCtl::Pexa::DATA_NODE) {
         _logger->Log(Welmo::LEVEL_INFO, "Skip datastore capability update on non normal node.");
         return false;
     }

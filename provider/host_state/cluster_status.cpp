@@ -3,6 +3,7 @@
 #include <set>
 
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/host_roles.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
 #include "provider/host_state/member_counts.h"
@@ -79,7 +80,7 @@ Ref<Ardel::DataArray<Host::MembershipInfo>> ClusterQueries::GetMembershipList() 
     const Ref<Ardel::DataArray<Host::MembershipInfo>> members(new Ardel::DataArray<Host::MembershipInfo>);
     PexaClusterInfoDetailed cluster;
     _kernel->GetInfoCluster().GetClusterInfoDetailed(cluster, "");
-    if (_kernel->GetNodeType() != 0 || !cluster.enabled) return members;
+    if (_kernel->GetNodeType() != KelmCtl::Pexa::DATA_NODE || !cluster.enabled) return members;
     std::set<std::string> witnesses;
     KelmCtl::Pexa::PexaUtil::GetWitnessNodesFromQuilm(witnesses);
     if (witnesses.empty()) {

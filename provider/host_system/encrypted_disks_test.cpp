@@ -1,5 +1,4 @@
 // Encrypted disks come back after a reboot, whatever happened before.
-#include <algorithm>
 
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"

@@ -147,7 +147,7 @@ Ref<Membership> PexaSystemKelmProvider::AddClusterComponents() {
     using PexaDatastoreCapability::DatastoreCapabilityHelper;
     const auto capability =
         _components.Add<DatastoreCapabilityHelper>(_logger, [kernel = _pexaInfo](const PEXAUUID& cluster) {
-            if (kernel->GetNodeType() != 0) return;
+            if (kernel->GetNodeType() != DATA_NODE) return;
             PexaUtil::PublishQuilmDsCapEntry(cluster, kernel->GetInfoDatastore().CalcLocalDatastoreCapability());
         });
     _components.Add<CapacityEvents>(_lock, _pexaInfo, _capacity, _datastoreRefresh, _logger);

@@ -1,5 +1,4 @@
 // Whether objects keep to their policies, and where they don't.
-#include <algorithm>
 #include <set>
 
 #include "platform/directory/objects.h"
@@ -11,6 +10,7 @@
 #include "provider/directory/quilm_util.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace Hostsvc {
 
@@ -30,8 +30,6 @@ using Policy = QuilmPayload<PexaConfigurationPolicy>;
 
 constexpr int kHealthUnknown = 2;
 constexpr int kAnyGeneration = -1;
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 /// What is told of an object, and in the result of which policy. At first nothing is known.
 struct Answer {
@@ -87,7 +85,7 @@ void CheckStretchedLocality(const PexaConfigurationPolicy& expected, Violations&
     if (!isPresent(expected.hostFailuresToToleratePresent) || expected.hostFailuresToTolerate != 0) return;
     if (isPresent(expected.localityPresent) && Print(expected.locality) != "None") return;
     if (!PexaUtil::IsInStretchedClusterModeTelvi()) return;
-    Log().Log(Welmo::LEVEL_WARNING, "locality is None or unset while primary failures to tolerate  is 0");
+    MainLog().Log(Welmo::LEVEL_WARNING, "locality is None or unset while primary failures to tolerate  is 0");
     AddViolation(violations, "locality", "Preferred or NonePreferred", "None");
 }
 
@@ -100,10 +98,11 @@ bool IsOutOfDate(const PexaComplianceQuerySpec& spec, const std::string& policyI
         (askedGeneration == kAnyGeneration || askedGeneration == generation)) {
         return false;
     }
-    Log().Log(LEVEL_ERROR,
-              "Policy out of date detected. Expected policy id: %1, Expected generation id: %2, Received policy id: "
-              "%3, Received generation id: %4.",
-              policyId, generation, askedId, askedGeneration);
+    MainLog().Log(
+        LEVEL_ERROR,
+        "Policy out of date detected. Expected policy id: %1, Expected generation id: %2, Received policy id: "
+        "%3, Received generation id: %4.",
+        policyId, generation, askedId, askedGeneration);
     return true;
 }
 
@@ -117,12 +116,13 @@ void Judge(const PexaComplianceQuerySpec& spec, const std::string& uuid, bool is
     if (!violations->empty()) {
         detail.violatedPolicies = violations;
     } else if (!isCompliant) {
-        Log().Log(LEVEL_ERROR, "Unexpected result got, its objectCompliance is %1, but the violatedPolicies is empty.",
-                  isCompliant);
+        MainLog().Log(LEVEL_ERROR,
+                      "Unexpected result got, its objectCompliance is %1, but the violatedPolicies is empty.",
+                      isCompliant);
     }
     if (expected.gavroProfileId == nullptr) {
         detail.complianceStatus = "outOfDate";
-        Log().Log(LEVEL_ERROR, "Policy out of date detected: QUILM did not return a valid policy Id for: %1", uuid);
+        MainLog().Log(LEVEL_ERROR, "Policy out of date detected: QUILM did not return a valid policy Id for: %1", uuid);
         return;
     }
     answer.policyId = expected.gavroProfileId;
@@ -134,13 +134,13 @@ void Judge(const PexaComplianceQuerySpec& spec, const std::string& uuid, bool is
 void AskLibrary(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uint64_t handle, Answer& answer) {
     bool isAccessible = false;
     if (const auto status = PexaCompliance_IsObjectAccessible(handle, &object, &isAccessible)) {
-        Log().Log(LEVEL_ERROR, "Error returned by PexaCompliance_IsObjectAccessible. Detail: %1",
-                  KelmStatusToString(status));
+        MainLog().Log(LEVEL_ERROR, "Error returned by PexaCompliance_IsObjectAccessible. Detail: %1",
+                      KelmStatusToString(status));
         answer.isFinal = status != KELM_RETRY_OPERATION;
         return;
     }
     if (!isAccessible) {
-        Log().Log(LEVEL_ERROR, "Object is not accessible.");
+        MainLog().Log(LEVEL_ERROR, "Object is not accessible.");
         answer.detail->complianceStatus = "nonCompliant";
         return;
     }
@@ -151,8 +151,8 @@ void AskLibrary(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uin
         handle, &object, &*expected, &*current, &isCompliant, nullptr, nullptr, nullptr, &answer.detail->objectHealth,
         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
     if (status != KELM_OK) {
-        Log().Log(LEVEL_ERROR, "Error returned by PexaCompliance_GetCompliance. Detail: %1",
-                  KelmStatusToString(status));
+        MainLog().Log(LEVEL_ERROR, "Error returned by PexaCompliance_GetCompliance. Detail: %1",
+                      KelmStatusToString(status));
         answer.isFinal = status != KELM_RETRY_OPERATION;
         return;
     }
@@ -167,14 +167,15 @@ Answer CheckObjectCompliance(const std::string& text, const PexaComplianceQueryS
     try {
         object = PexaUtil::ConvertFromPexaUuidStr(uuid);
     } catch (const PexaCtlException& e) {
-        Log().Log(LEVEL_ERROR, "Failed to convert uuid for object %1, error message: %2", uuid, e.GetMessage());
+        MainLog().Log(LEVEL_ERROR, "Failed to convert uuid for object %1, error message: %2", uuid, e.GetMessage());
         return answer;
     }
     try {
         AskLibrary(spec, object, handle, answer);
         return answer;
     } catch (const PexaCtlException& e) {
-        Log().Log(LEVEL_ERROR, "Unexpected exception in GetObjectComplianceDetail, error message: %1", e.GetMessage());
+        MainLog().Log(LEVEL_ERROR, "Unexpected exception in GetObjectComplianceDetail, error message: %1",
+                      e.GetMessage());
         return {spec, text};
     }
 }

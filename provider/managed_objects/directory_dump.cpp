@@ -12,12 +12,11 @@
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace Hostsvc {
 
 namespace {
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 class DirectoryDump {
 public:
@@ -52,8 +51,8 @@ private:
                          : QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
             if (status != KELM_OK) {
                 if (status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
-                    Log().Log(Welmo::LEVEL_ERROR, "Failed to query quilm for type %1: %2", query.type,
-                              KelmStatusToString(status));
+                    MainLog().Log(Welmo::LEVEL_ERROR, "Failed to query quilm for type %1: %2", query.type,
+                                  KelmStatusToString(status));
                 }
                 return;
             }
@@ -86,10 +85,10 @@ private:
         AddContent(Convert(entry));
         _text += '}';
         if (_text.size() + kReserve <= _memoryMax) return true;
-        Log().Log(Welmo::LEVEL_ERROR,
-                  "Current entry is %1 bytes and query is too big, it is %2 bytes and exceeds %3 bytes limit, skip "
-                  "remaining entries",
-                  _text.size() - before, before, _memoryMax);
+        MainLog().Log(Welmo::LEVEL_ERROR,
+                      "Current entry is %1 bytes and query is too big, it is %2 bytes and exceeds %3 bytes limit, skip "
+                      "remaining entries",
+                      _text.size() - before, before, _memoryMax);
         _text.resize(before);
         _isFull = true;
         return false;
@@ -131,8 +130,8 @@ private:
                                        QuilmPayloadSchemaTable, QuilmPayloadRecordName(entry), 1);
             if (status == KELM_OK) return {_content.data(), size};
             if (status != KELM_BUFFER_TOO_SMALL) {
-                Log().Log(Welmo::LEVEL_ERROR, "%1: Error encountered while converting entry",
-                          KelmStatusToString(status));
+                MainLog().Log(Welmo::LEVEL_ERROR, "%1: Error encountered while converting entry",
+                              KelmStatusToString(status));
                 return {};
             }
             _content.resize(2 * _content.size());

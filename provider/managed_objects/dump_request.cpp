@@ -5,14 +5,13 @@
 #include "platform/runtime/log.h"
 #include "platform/runtime/string_util.h"
 #include "provider/managed_objects/directory_dump.h"
+#include "provider/util/main_log.h"
 
 namespace Hostsvc {
 
 namespace {
 
 constexpr uint8_t kLastType = 92;
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 /// A number, which may have anything behind it, or a name. 0: neither.
 uint8_t ReadType(const std::string& text) {
@@ -48,7 +47,7 @@ bool ReadOption(const std::string& text, const std::string& name, int& value) {
         if (number < INT_MIN || number > INT_MAX) throw Welmo::Exception("It is out of range");
         value = static_cast<int>(number);
     } catch (const std::exception& e) {
-        Log().Log(Welmo::LEVEL_ERROR, "The option %1 has no effect: %2", text, e);
+        MainLog().Log(Welmo::LEVEL_ERROR, "The option %1 has no effect: %2", text, e);
     }
     return true;
 }
@@ -72,7 +71,7 @@ DumpRequest ReadDumpRequest(const DumpRequest::Items* items) {
         QuilmQuery query{};
         query.type = ReadType(type);
         if (query.type == 0) {
-            Log().Log(Welmo::LEVEL_ERROR, "Unknown quilm query type %1", type);
+            MainLog().Log(Welmo::LEVEL_ERROR, "Unknown quilm query type %1", type);
             continue;
         }
         query.flags = 0x08;

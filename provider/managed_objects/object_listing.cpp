@@ -10,6 +10,7 @@
 #include "provider/directory/quilm_util.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 #include "types/kor/pexa/cluster_configuration.h"
 
 namespace Hostsvc {
@@ -21,8 +22,6 @@ using Kor::Pexa::ClusterRuntimeInfo;
 using Welmo::Ref;
 
 namespace {
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 [[noreturn]] void ThrowSystemError(const std::string& reason) {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
@@ -62,7 +61,7 @@ void Describe(const PexaIoCounters& counters, Ref<PexaSystemExImpl::Pairs>& pair
     }
 }
 
-/// Fills a query for entries of this type in one cluster, or in all without one.
+/// A query for entries of this type in one cluster, or in all without one.
 QuilmQuery QueryIn(const Welmo::Optional<PEXAUUID>& cluster, uint8_t type) {
     QuilmQuery query{};
     query.type = type;
@@ -90,7 +89,7 @@ bool IsAnywhere(const QUILMEntryHeader& object, const Welmo::Optional<PEXAUUID>&
 bool IsOlderThan(uint32_t version, const QUILMEntryHeader& object) {
     PexaDobmNode* root = nullptr;
     if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, object.Payload(), object.payloadLength, &root) != KELM_OK) {
-        Log().Log(Welmo::LEVEL_ERROR, "Failed to get info for DOBM_OBJECT: %1.", PexaUuidToText(object.uuid));
+        MainLog().Log(Welmo::LEVEL_ERROR, "Failed to get info for DOBM_OBJECT: %1.", PexaUuidToText(object.uuid));
         return false;
     }
     const bool isOlder = root->objectVersion < version;
@@ -170,7 +169,7 @@ void PexaSystemExImpl::QueryClusterRuntimeInfo(Names* clusterUuids,
     const PexaQuilmUtil::QuilmUtil directory;
     const Ref<Ardel::DataArray<ClusterRuntimeInfo>> infos(new Ardel::DataArray<ClusterRuntimeInfo>);
     for (const std::string& uuid : uuids) {
-        Log().Log(Welmo::LEVEL_INFO, "Query components count for cluster %1", uuid);
+        MainLog().Log(Welmo::LEVEL_INFO, "Query components count for cluster %1", uuid);
         const Ref<ClusterRuntimeInfo> info(new ClusterRuntimeInfo);
         info->clusterUuid = uuid;
         info->totalComponentsCount = CountComponents(ReadCluster(uuid));

@@ -1,7 +1,5 @@
 // Which objects have which storage policy profile, and which have a policy with certain rules.
-#include <cstdlib>
 #include <map>
-#include <memory>
 
 #include "platform/directory/expression.h"
 #include "platform/directory/policy_text.h"
@@ -12,6 +10,8 @@
 #include "provider/managed_objects/system_ex.h"
 #include "provider/objects/policy_cache.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
+#include "provider/util/owned_text.h"
 #include "types/kor/host/object_health.h"
 
 namespace Hostsvc {
@@ -21,8 +21,6 @@ using Kor::Host::PexaObjectPolicyFilterSpec;
 using Welmo::Ref;
 
 namespace {
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 /// As policies have texts.
 std::string Quote(const std::string& content) {
@@ -89,18 +87,19 @@ private:
     void Examine(const QUILMEntryHeader& entry) {
         const std::string uuid = PexaUuidToText(entry.uuid);
         if (!PexaExprScanner_IsValidExpr(entry.Payload(), entry.payloadLength)) {
-            return Log().Log(Welmo::LEVEL_WARNING, "Invalid pexa expression from entry:%1, skipping it", uuid);
+            return MainLog().Log(Welmo::LEVEL_WARNING, "Invalid pexa expression from entry:%1, skipping it", uuid);
         }
         char* converted = nullptr;
         if (const auto status = PEXA_PexaExpressionToGavro(entry.Payload(), entry.payloadLength, &converted)) {
-            return Log().Log(Welmo::LEVEL_WARNING,
-                             "Failed to convert policy expression to GAVRO from entry:%1, skipping it:%2", uuid,
-                             KelmStatusToString(status));
+            return MainLog().Log(Welmo::LEVEL_WARNING,
+                                 "Failed to convert policy expression to GAVRO from entry:%1, skipping it:%2", uuid,
+                                 KelmStatusToString(status));
         }
-        const std::unique_ptr<char, decltype(&std::free)> text(converted, &std::free);
+        const OwnedText text(converted);
         QuilmPayload<PexaConfigurationPolicy> policy;
         if (policy.Read(entry) != KELM_OK) {
-            return Log().Log(Welmo::LEVEL_WARNING, "Failed to unmarshal policy struct for entry:%1, skipping it", uuid);
+            return MainLog().Log(Welmo::LEVEL_WARNING, "Failed to unmarshal policy struct for entry:%1, skipping it",
+                                 uuid);
         }
         const auto orEmpty = [](const char* value) { return value != nullptr ? value : ""; };
         ProfileObjects& profile =

@@ -8,11 +8,11 @@ PexaSystemExImpl::PexaSystemExImpl(const std::string& id, const Welmo::Ref<PexaS
       _provider(provider) {}
 
 void PexaSystemExImpl::GetPexaNics(const OptionalText& trafficType, Welmo::Ref<Nics>& nics) {
-    _provider->GetPexaNics(trafficType.IsSet() ? trafficType.GetValue() : "", nics);
+    _provider->GetPexaNics(trafficType.GetValueOr(""), nics);
 }
 
 void PexaSystemExImpl::RefreshPexaKelmnics(const OptionalText& name) {
-    _provider->RefreshPexaKelmnics(name.IsSet() ? name.GetValue() : "");
+    _provider->RefreshPexaKelmnics(name.GetValueOr(""));
 }
 
 void PexaSystemExImpl::SelectPexaKelmnic(const std::string& trafficType, const std::string& name,

@@ -12,6 +12,7 @@
 #include "provider/managed_objects/container.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/util/kernel_status.h"
+#include "types/directory/container_id.h"
 
 namespace Hostsvc {
 
@@ -28,7 +29,7 @@ struct Place {
 
 /// Of "/bvfs/volumes/pexa:.../folder/file".
 std::optional<Place> SplitVolumePath(std::string_view path) {
-    if (!path.starts_with(kVolumes) || !path.substr(kVolumes.size()).starts_with("pexa:")) return {};
+    if (!path.starts_with(kVolumes) || !path.substr(kVolumes.size()).starts_with(kContainerPrefix)) return {};
     path.remove_prefix(kVolumes.size());
     const size_t container = path.find('/');
     if (container == path.npos) return {};
@@ -51,7 +52,7 @@ std::optional<Place> SplitPath(std::string_view path) {
     if (folder == path.npos) return {};
     std::string container = PexaQuilmUtil::FindDatastore(name);
     if (container.starts_with(kVolumes)) container.erase(0, kVolumes.size());
-    if (!container.starts_with("pexa:")) return {};
+    if (!container.starts_with(kContainerPrefix)) return {};
     return Place{container, std::string(path.substr(0, folder))};
 }
 

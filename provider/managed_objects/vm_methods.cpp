@@ -4,6 +4,7 @@
 #include "provider/monitors/object_states.h"
 #include "provider/vm_metadata/change.h"
 #include "provider/vm_metadata/query.h"
+#include "types/directory/container_id.h"
 
 namespace Hostsvc {
 
@@ -18,7 +19,7 @@ void CallForEach(const Ardel::Array<std::string>* objects, const Welmo::Optional
                  MonitorCall call, const char* failure, const Welmo::Service::Logger& logger) {
     PEXAUUID cluster{};
     if (const std::string id = datastore.GetValueOr(""); !id.empty()) {
-        cluster = FindContainer("pexa:" + id, "pexa:" + id, logger).cluster;
+        cluster = FindContainer(kContainerPrefix + id, kContainerPrefix + id, logger).cluster;
     }
     if (objects == nullptr) return;
     for (const std::string& text : *objects) {

@@ -1,7 +1,5 @@
 #include "provider/monitors/datastores.h"
 
-#include <algorithm>
-#include <charconv>
 #include <map>
 #include <mutex>
 #include <set>
@@ -32,7 +30,6 @@ namespace {
 
 constexpr std::int64_t kRetryMicros = 5'000'000;
 constexpr std::int64_t kDelayMicros = 30'000'000;
-constexpr const char* kDatastorePrefix = "pexa:";
 
 const Logger& Log() {
     static const auto& logger = *new Ref<Logger>(Welmo::Service::CreateLogger("DatastoreUpdater"));
@@ -160,7 +157,7 @@ void DatastoreUpdater::GetFilterSpec(Ref<PropertyCollector::FilterSpec>& filter,
 
 void DatastoreUpdater::OnObjectUpdates(PropertyCollector::ObjectUpdate* update) {
     const std::string datastore = update->object->GetId();
-    if (!datastore.starts_with(kDatastorePrefix)) return;
+    if (!datastore.starts_with(kContainerPrefix)) return;
     if (update->kind == PropertyCollectorService::LEAVE) return UponUnmount(datastore);
     if (update->kind != PropertyCollectorService::ENTER || !update->changeSet || update->changeSet->empty()) return;
     const auto* container = dynamic_cast<const Ardel::Primitive<std::string>*>(update->changeSet->front()->value.Get());
@@ -179,7 +176,7 @@ void DatastoreUpdater::UponUnmount(const std::string& datastore) {
 void DatastoreUpdater::UponMount(const std::string& datastore, const std::string& container) {
     PEXAUUID containerUuid{};
     PEXAUUID cluster{};
-    const KELM_ReturnStatus status = ScanContainerId(kDatastorePrefix + container, containerUuid)
+    const KELM_ReturnStatus status = ScanContainerId(kContainerPrefix + container, containerUuid)
                                          ? PEXA_GetClusterIdForContainerId(&containerUuid, &cluster)
                                          : KELM_BAD_PARAM;
     if (status != KELM_OK) {

@@ -13,6 +13,7 @@
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 using Welmo::Ref;
 using Welmo::Service::Logger;
@@ -21,8 +22,6 @@ using Welmo::System::ScopedLock;
 namespace {
 
 constexpr const char* kName = "ObjectMonitor";
-
-const Logger& MainLog() { return *Logger::sDefaultLogger; }
 
 Ref<Welmo::System::WorkQueue> GetQueue(const char* name) {
     return Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({name, 16, 1});

@@ -6,6 +6,7 @@
 #include "platform/directory/objects.h"
 #include "platform/directory/policy_text.h"
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/object_library.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/kernel_control/uuids.h"
@@ -94,7 +95,8 @@ void MetadataObjects::ReconfigureMetadataObject() {
         _logger->Log(Welmo::LEVEL_WARNING, "No available fault domain found");
         return;
     }
-    const bool isStretched = PexaUtil::IsInStretchedClusterModeTelvi() && PexaUtil::GetNodeType() == 0;
+    const bool isStretched =
+        PexaUtil::IsInStretchedClusterModeTelvi() && PexaUtil::GetNodeType() == KelmCtl::Pexa::DATA_NODE;
     for (const auto& [datastore, found] : objects) {
         const std::optional<uint32_t> defaultFailures = isStretched ? 0 : GetDatastoreDefaultHft(datastore);
         if (!defaultFailures) continue;

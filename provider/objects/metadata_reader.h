@@ -31,8 +31,6 @@ public:
     void Start(const Completion& completion);
     /// It ends with the next bytes.
     void Cancel() { _isCancelled = true; }
-    const std::string& GetName() const { return _name; }
-    const std::string& GetNewFile() const { return _newFile; }
 
 private:
     static void OnSize(void* context, DpStatus status, DpSyncData* data, uint32_t keyType, uint64_t index,

@@ -5,12 +5,11 @@
 #include "provider/resync/summary.h"
 #include "provider/resync/syncing_objects.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace PexaResync {
 
 namespace {
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 /// Adds the disks that this host publishes under this type: there is an entry for each, also with nothing to do.
 void PrepareLocalDiskResults(uint8_t entryType, std::map<std::string, uint8_t>& types) {
@@ -24,7 +23,7 @@ void PrepareLocalDiskResults(uint8_t entryType, std::map<std::string, uint8_t>& 
         types[PexaUuidToText(header.uuid)] = entryType;
     }
     if (status == KELM_NOT_FOUND) return;
-    Log().Log(Welmo::LEVEL_ERROR, "resyncMonitor: error with query for disk: %1", KelmStatusToString(status));
+    MainLog().Log(Welmo::LEVEL_ERROR, "resyncMonitor: error with query for disk: %1", KelmStatusToString(status));
 }
 
 /// An object counts once, on the disk of its first component of each status.
@@ -62,7 +61,7 @@ KELM_ReturnStatus QueryHostSyncingObjects(HostResyncStats& stats) {
             return true;
         });
     if (status != KELM_OK) {
-        Log().Log(Welmo::LEVEL_ERROR, "Error with walking the DOBM_OBJECT structure");
+        MainLog().Log(Welmo::LEVEL_ERROR, "Error with walking the DOBM_OBJECT structure");
         return status;
     }
     const QueuedWork queued = ReadQueuedWork("");

@@ -8,6 +8,7 @@
 #include "provider/directory/entries.h"
 #include "provider/resync/syncing_objects.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace PexaResync {
 
@@ -20,8 +21,6 @@ namespace {
 
 constexpr int32_t kMostObjects = 200;
 constexpr uint32_t kDedupClass = 11;
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 /// What the caller wants to know.
 struct Filter {
@@ -75,8 +74,8 @@ public:
     }
     void Write() const {
         for (const auto& [bytes, uuid] : _components) {
-            Log().Log(Welmo::LEVEL_VERBOSE, "resynceta: Top %1 components: UUID %2, BytesToSync = %3", kMost,
-                      PexaUuidToText(uuid), bytes);
+            MainLog().Log(Welmo::LEVEL_VERBOSE, "resynceta: Top %1 components: UUID %2, BytesToSync = %3", kMost,
+                          PexaUuidToText(uuid), bytes);
         }
     }
 
@@ -177,14 +176,14 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
         status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
         if (status != KELM_OK) break;
         if (!entry->IsHealthy()) {
-            Log().Log(Welmo::LEVEL_INFO, "skipping unhealty entry: %1 from queued obj calculations",
-                      PexaUuidToText(entry->uuid));
+            MainLog().Log(Welmo::LEVEL_INFO, "skipping unhealty entry: %1 from queued obj calculations",
+                          PexaUuidToText(entry->uuid));
             continue;
         }
         QuilmPayload<QuilmSlackSpaceResyncBytes> record;
         if (const KELM_ReturnStatus failure = record.Read(*entry)) {
-            Log().Log(Welmo::LEVEL_ERROR, "Failed ExprMsh_UmshSingleQuilmSlackSpaceResyncBytes %1",
-                      KelmStatusToString(failure));
+            MainLog().Log(Welmo::LEVEL_ERROR, "Failed ExprMsh_UmshSingleQuilmSlackSpaceResyncBytes %1",
+                          KelmStatusToString(failure));
             continue;
         }
         for (uint32_t i = 0; i < record->numEntries; ++i) {
@@ -195,7 +194,7 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
         }
     }
     if (status != KELM_NOT_FOUND) {
-        Log().Log(Welmo::LEVEL_ERROR, "Failed to find full object entry %1", KelmStatusToString(status));
+        MainLog().Log(Welmo::LEVEL_ERROR, "Failed to find full object entry %1", KelmStatusToString(status));
     }
     return queued;
 }

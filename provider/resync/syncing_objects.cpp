@@ -7,6 +7,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace PexaResync {
 
@@ -14,11 +15,7 @@ using Kor::Pexa::Host::PexaComponentSyncState;
 using Kor::Pexa::Host::PexaObjectSyncState;
 using Welmo::Ref;
 
-namespace {
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
-
-}  // namespace
+namespace {}  // namespace
 
 bool SkippableComponent(const PexaDobmNode& node) {
     return (node.type != DOBM_NODE_COMPONENT && node.type != DOBM_NODE_EXTRA_COMPONENT) ||
@@ -47,9 +44,10 @@ std::vector<std::string> GetSyncReasonsFromComponentFlags(uint32_t flags) {
         if ((flags & bit) != 0) reasons.emplace_back(reason);
     }
     if (!reasons.empty()) return reasons;
-    Log().Log(Welmo::LEVEL_ERROR, "No resyc reason found from PexaSyncReason values with component flag : %1", flags);
+    MainLog().Log(Welmo::LEVEL_ERROR, "No resyc reason found from PexaSyncReason values with component flag : %1",
+                  flags);
     if ((flags & kNotHandled) != 0) {
-        Log().Log(Welmo::LEVEL_ERROR, "FIXME: Component flags(%1) are not handled properly!", flags);
+        MainLog().Log(Welmo::LEVEL_ERROR, "FIXME: Component flags(%1) are not handled properly!", flags);
     }
     return {"stale"};
 }
@@ -100,7 +98,7 @@ const DiskContext* DiskContexts::QueryDiskContext(const PEXAUUID& disk) {
         context.hostUuid = PexaUuidToText(header.owner);
         return &context;
     }
-    Log().Log(Welmo::LEVEL_WARNING, "resynceta error with QueryDiskContext diskId: %1", PexaUuidToText(disk));
+    MainLog().Log(Welmo::LEVEL_WARNING, "resynceta error with QueryDiskContext diskId: %1", PexaUuidToText(disk));
     return nullptr;
 }
 

@@ -1,5 +1,6 @@
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/kernel_control/decommission.h"
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/managed_object_impl.h"
@@ -76,11 +77,8 @@ namespace {
 
 void CheckWhatIfIsSupported() {
     constexpr int kWhatIfFeature = 17;
-    constexpr uint32_t kWitness = 1;
-    if (!PexaUtil::IsPexaFeatureEnabled(kWhatIfFeature)) {
-        Ardel::ThrowNotImplemented();
-    }
-    if (PexaUtil::GetNodeType() != kWitness) return;
+    if (!PexaUtil::IsPexaFeatureEnabled(kWhatIfFeature)) Ardel::ThrowNotImplemented();
+    if (PexaUtil::GetNodeType() != KelmCtl::Pexa::WITNESS) return;
     const Ref<Ardel::Fault::NotSupported> fault(new Ardel::Fault::NotSupported);
     fault->faultMessages = new Ardel::DataArray<Ardel::LocalizableMessage>;
     fault->faultMessages->push_back(Hostsvc::MakeDecommissionMessage("whatIfNotSupportedOnWitnessHost").Get());

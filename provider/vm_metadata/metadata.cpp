@@ -2,6 +2,7 @@
 
 #include "platform/directory/quilm.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/entry_subscription.h"
 #include "provider/directory/object_state.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
@@ -43,9 +44,7 @@ Ref<VmMetadataResult> MakeResult(const std::string& vmId, const Welmo::Optional<
 
 KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, const MetadataVisitor& visit) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_HA_METADATA;
-    query.flags = 0x0b;
+    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_HA_METADATA, false);
     QuilmFullEntry entry;
     for (int next = 0;; next = 1) {
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());

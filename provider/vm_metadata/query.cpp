@@ -11,6 +11,7 @@
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/vm_path.h"
 #include "provider/util/kernel_status.h"
+#include "types/directory/container_id.h"
 
 namespace Pexa::PyQuilmUtil {
 
@@ -31,7 +32,8 @@ namespace {
 /// The identifier of the datastore that is mounted there.
 std::string DsUrlToId(const std::string& url) {
     GetLogger().Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Datastore URL: %2", "DsUrlToId", url);
-    if (!url.starts_with(std::string(kVolumes) + "pexa:")) Ardel::ThrowInvalidArgument("Bad datastore URL: " + url);
+    if (!url.starts_with(std::string(kVolumes) + kContainerPrefix))
+        Ardel::ThrowInvalidArgument("Bad datastore URL: " + url);
     return url.substr(kVolumes.size(), url.find('/', kVolumes.size()) - kVolumes.size());
 }
 

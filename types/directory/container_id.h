@@ -4,6 +4,8 @@
 
 #include "types/directory/pexa_uuid.h"
 
-/// Reads the identifier under which a datastore is mounted: "pexa:" and two groups of 16 hexadecimal digits. One digit
-/// is enough for a byte, and what follows is ignored.
+/// The identifier under which a datastore is mounted has this and two groups of 16 hexadecimal digits.
+inline constexpr const char* kContainerPrefix = "pexa:";
+
+/// Reads such an identifier. One digit is enough for a byte, and what follows is ignored.
 bool ScanContainerId(std::string_view text, PEXAUUID& container);

@@ -53,6 +53,6 @@ bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid) {
 bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid) { return Scan(text, uuid) != 0; }
 
 bool ScanContainerId(std::string_view text, PEXAUUID& container) {
-    constexpr std::string_view kPrefix = "pexa:";
+    constexpr std::string_view kPrefix = kContainerPrefix;
     return text.starts_with(kPrefix) && Scan(text.substr(kPrefix.size()), container, kContainerGroups) != 0;
 }
