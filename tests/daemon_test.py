@@ -8,12 +8,14 @@ import tempfile
 import time
 import unittest
 
-BUILD = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable)))
 ROOT = tempfile.mkdtemp(prefix="daemon.")
 os.environ["PEXA_ROOT"] = ROOT
 
 import ardelbridge  # noqa: E402 (it reads the root folder when it is imported)
 from ardelbridge import MoRef, types  # noqa: E402
+
+import restarts  # noqa: E402
+from restarts import BUILD, make_host  # noqa: E402
 
 SOCKET = "/var/run/orvanta/pexamgmtd.sock"
 TRACKER = MoRef(types.Kor.Host.PexaTaskTracker, "ha-pexa-task-tracker")
@@ -72,13 +74,6 @@ class Slow:
         self.cancelled.set()
 ardelbridge.serve("slow", ardelbridge.types.Kor.Host.PexaTaskTracker, Slow())
 """ + SERVICE
-
-
-def make_host(root):
-    """A new one, in place of any other there."""
-    shutil.rmtree(root)
-    os.makedirs(root + "/etc/orvanta/pexa")
-    shutil.copy(BUILD + "/lib/pexamgmt-config.xml", root + "/etc/orvanta/pexa")
 
 
 def tearDownModule():
@@ -209,25 +204,7 @@ class DaemonTest(unittest.TestCase):
         self.assertIn("ValueError: no disks today", daemon.stderr)
 
 
-class Restarts(unittest.TestCase):
-    """What a daemon leaves to the next one, on a clock that goes on."""
-
-    def setUp(self):
-        self.root = tempfile.mkdtemp(prefix="restarts.")
-        self.addCleanup(shutil.rmtree, self.root)
-        make_host(self.root)
-
-    def run_daemon(self, seconds, script, before=""):
-        """What the script prints, and how the daemon ends."""
-        path = self.root + "/service.pexaperfsvc.py"
-        with open(path, "w") as file:
-            file.write(before + RESTARTED_SERVICE + script)
-        daemon = subprocess.run([BUILD + "/bin/pexamgmtd", f"--driven-clock={seconds}", "--script", path],
-                                env={**os.environ, "PEXA_ROOT": self.root}, capture_output=True, text=True)
-        if daemon.returncode not in (0, -signal.SIGKILL):
-            self.fail(daemon.stderr)
-        return daemon.stdout.splitlines(), daemon.returncode
-
+class Restarts(restarts.Restarts):
     def test_a_wipe_is_followed_after_a_kill(self):
         (begin,), _ = self.run_daemon(0, """
 start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"])
@@ -331,24 +308,6 @@ print(secret in " ".join(control("calls")))
         found = subprocess.run(["grep", "-rl", "hidden", self.root], capture_output=True, text=True)
         self.assertEqual((found.stdout, found.returncode), ("", 1))
 
-    def test_secrets_are_for_those_who_manage_keys(self):
-        self.add_reader()
-        lines, _ = self.run_daemon(0, f"""
-config = provider.GetConfig()
-settings = [types.Ardel.KeyAnyValue(key="password", value="hidden 1")]
-server = types.Kor.Encryption.KmipServerInfo(name="one", address="a", port=1, settings=settings)
-config.encryptionInfo = types.Kor.Pexa.Host.EncryptionInfo(
-    kekId="k1", clientKey="hidden 2", wrappedDek="hidden 3", oldWrappedDek="hidden 4",
-    kmipServers=[types.Kor.Encryption.KmipServerSpec(clusterId=types.Kor.Encryption.KeyProviderId(id="a"), info=server)])
-assert "hidden" not in repr(config)
-provider.GetConfig = lambda: config
-for user in "root", "reader":
-    info = ardelbridge.connect({SOCKET!r}, user=user).call("pexaSystem", "GetConfig").encryptionInfo
-    server = info.kmipServers[0].info
-    print(info.kekId, info.clientKey, info.wrappedDek, info.oldWrappedDek, server.name, len(server.settings or []))
-""")
-        self.assertEqual(lines, ["k1 hidden 2 hidden 3 hidden 4 one 1", "k1 None None None one 0"])
-
     def test_a_conversion_is_taken_up_after_a_kill(self):
         self.run_daemon(0, f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
@@ -446,14 +405,6 @@ try:
     provider.LeaveCluster()
 except Exception as error:
     print("Another process manages this host" if "Another process" in str(error) else error)
-"""
-
-RESTARTED_SERVICE = """
-import os, signal, ardelbridge
-from ardelbridge import control, types
-control("set", name="mode", value="Mode_Storage")
-control("set", name="sanitizeSeconds", value=12)
-from pexaperfsvc import provider, start
 """
 
 # show() tells whether the persisted configuration has the host in maintenance, and the phase of its entry.

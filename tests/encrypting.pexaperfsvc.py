@@ -1,51 +1,10 @@
 """A remote client encrypts the host's storage pool, changes its keys and turns encryption off: no object is ever lost."""
 import ardelbridge
-from ardelbridge import control, types
+from ardelbridge import control
 
 import scenario
+from encryption_requests import CLUSTER, Host, convert, make_keys, update
 from scenario import entries, kernel_state, pool_disks, provider
-
-CLUSTER = "0c000000-0000-0000-0000-000000000001"
-Host = types.Kor.Pexa.Host
-client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
-
-
-def key_servers(cluster):
-    return [types.Kor.Encryption.KmipServerSpec(
-        clusterId=types.Kor.Encryption.KeyProviderId(id=cluster),
-        info=types.Kor.Encryption.KmipServerInfo(name="one", address="10.0.0.1", port=5696))]
-
-
-def make_keys(operation, kms, kek, dek, generation, old=""):
-    """What the cluster is to be configured with."""
-    request = Host.EncryptionInfo(kekId=kek, hostKeyId="host key", kmipServers=key_servers(kms), clientKey="SECRET",
-                                  clientCert="certificate", iv=CLUSTER)
-    keys = client.call("pexaSystemEx", "GenerateClusterKeys", request, operation)
-    for name in "kekVerifier", "wrappedDek", "dekVerifier":
-        setattr(request, name, getattr(keys, name))
-    request.enabled, request.dekId, request.dekGenerationId = True, dek, generation
-    request.changing = request.syncing = False
-    request.oldDekId = old
-    request.oldWrappedDek = keys.oldWrappedDek if old else ""
-    request.oldDekVerifier = keys.oldDekVerifier if old else ""
-    return request
-
-
-def outcome(task):
-    info = client.call(task, "GetInfo")
-    return info.error.reason if info.error else {scenario.RUNNING: "running", scenario.SUCCESS: "success"}[info.state]
-
-
-def update(info):
-    task = client.call("pexaSystem", "Update", Host.ConfigInfoEx(encryptionInfo=info))
-    ardelbridge.advance_time(10)
-    return outcome(task)
-
-
-def convert():
-    task = client.call("pexaSystemEx", "ConvertObjectsForEncryption", None)
-    ardelbridge.advance_time(400)
-    return outcome(task)
 
 
 def object_keys():

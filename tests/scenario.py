@@ -7,9 +7,18 @@ import unittest
 import ardelbridge
 from ardelbridge import control, types
 
+
+def kernel_state():
+    """What the storage kernel itself holds of disks and groups."""
+    with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
+        return json.load(file)
+
+
 control("set", name="mode", value="Mode_Storage")  # without storage, an idle daemon ends
+known = {disk["name"] for disk in kernel_state()["disks"]}  # of an earlier daemon
 for name in ("s1", "s2", "s3", "f1", "f2", "h1", "h2", "h3", "h4"):
-    control("addDisk", name=name, gb=400, ssd=name[0] != "h", capacityFlash=name[0] == "f")
+    if name not in known:
+        control("addDisk", name=name, gb=400, ssd=name[0] != "h", capacityFlash=name[0] == "f")
 
 import pexaperfsvc  # noqa: E402, F401 (serves the product's objects)
 import PyPexaMOProvider as provider  # noqa: E402
@@ -30,12 +39,6 @@ def mapping(names):
 
 def evacuation(action="evacuateAllData"):
     return types.Kor.Host.MaintenanceSpec(pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction=action))
-
-
-def kernel_state():
-    """What the storage kernel itself holds of disks and groups."""
-    with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
-        return json.load(file)
 
 
 def entries(type):

@@ -1,4 +1,4 @@
-"""A host's storage pool is encrypted, gets a new key from other key servers, and its objects come under the data key."""
+"""A storage pool is encrypted and gets a new key from other key servers, and its objects come under the data key."""
 import time
 
 import ardelbridge
