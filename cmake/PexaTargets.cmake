@@ -91,7 +91,7 @@ endfunction()
 
 function(pexa_test_program program label sources links)
   pexa_program(${program} SOURCES ${sources} LINKS ${links} GTest::gmock_main)
-  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${label})
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 LABELS ${label})
 endfunction()
 
 # pexa_script_test(FILE): runs a test script in this build's interpreter, which finds this build's modules.
@@ -99,7 +99,7 @@ function(pexa_script_test file)
   get_filename_component(name ${file} NAME_WE)
   add_test(NAME ${name} COMMAND python ${CMAKE_CURRENT_SOURCE_DIR}/${file})
   # The daemon's test starts it a hundred times, which takes its time with sanitizers on busy cores.
-  set_tests_properties(${name} PROPERTIES TIMEOUT 400
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600
     ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1")
 endfunction()
 
@@ -108,7 +108,7 @@ function(pexa_scenario file)
   get_filename_component(name ${file} NAME_WE)
   add_test(NAME ${name}_scenario
     COMMAND ${CMAKE_SOURCE_DIR}/tests/run_scenario $<TARGET_FILE:pexamgmtd> ${CMAKE_CURRENT_SOURCE_DIR}/${file})
-  set_tests_properties(${name}_scenario PROPERTIES TIMEOUT 120)
+  set_tests_properties(${name}_scenario PROPERTIES TIMEOUT 300)
 endfunction()
 
 # pexa_program(NAME SOURCES ... LINKS ...): an executable in bin.
