@@ -3,16 +3,7 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import deletion, disks, evacuation, groups, kernel_state, mapping, pool_disks, provider
-
-
-def disk_states():
-    """Of each disk: its group and whether it is mounted."""
-    state = kernel_state()
-    group_of = {name: group["cacheDisk"] for group in state["groups"]
-                for name in [group["cacheDisk"], *group["capacityDisks"]]}
-    return {disk["name"]: ("pool" if disk["pool"] else group_of.get(disk["name"]), disk["mounted"])
-            for disk in state["disks"]}
+from scenario import deletion, disk_states, disks, evacuation, groups, kernel_state, mapping, pool_disks, provider
 
 
 def disks_in_use():

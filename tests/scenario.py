@@ -51,6 +51,15 @@ def groups():
     return {group["cacheDisk"]: " ".join(group["capacityDisks"]) for group in kernel_state()["groups"]}
 
 
+def disk_states():
+    """Of each disk: its group and whether it is mounted."""
+    state = kernel_state()
+    group_of = {name: group["cacheDisk"] for group in state["groups"]
+                for name in [group["cacheDisk"], *group["capacityDisks"]]}
+    return {disk["name"]: ("pool" if disk["pool"] else group_of.get(disk["name"]), disk["mounted"])
+            for disk in state["disks"]}
+
+
 def uuid(name):
     """The storage uuid of a disk that is in use."""
     return next(disk["storageUuid"] for disk in kernel_state()["disks"] if disk["name"] == name)

@@ -184,6 +184,7 @@ TEST_F(KernelControl, OperationsPassTheGate) {
          [&] { info->UnmountDiskGroup("naa.ssd0", "NoAction", step, "", false); }},
         {"PexaInfo.UnmountDiskGroupByCacheName", "naa.ssd0",
          [&] { info->UnmountDiskGroupByCacheName("naa.ssd0", true); }},
+        {"PexaInfo.UpgradeDiskMappingFormat", "naa.ssd0", [&] { info->UpgradeDiskMappingFormat("naa.ssd0"); }},
         {"PexaInfo.RemoveByUuid", capacityUuid, [&] { info->RemoveByUuid(capacityUuid, step, "NoAction", ""); }},
         {"PexaInfo.IsAutoMountRequired", "", [&] { info->IsAutoMountRequired(); }},
         {"PexaInfoDisk.QueryDisks", "naa.cap3", [&] { disks.QueryDisks(two, records, true); }},

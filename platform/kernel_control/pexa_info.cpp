@@ -46,6 +46,11 @@ void PexaInfo::UnmountDiskGroupByCacheName(const std::string& cacheDisk, bool) c
     LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted the disk group of " + cacheDisk);
 }
 
+void PexaInfo::UpgradeDiskMappingFormat(const std::string& cacheDisk) const {
+    EnterGate("PexaInfo.UpgradeDiskMappingFormat", cacheDisk);
+    World::Get().Apply([&](Host& state) { SimulatedHost::UpgradeGroupFormat(state, cacheDisk); });
+}
+
 void PexaInfo::RemoveByUuid(const std::string& uuid, const SequentialProgressStep& step, const std::string& mode,
                             const std::string& reason) const {
     EnterGate("PexaInfo.RemoveByUuid", uuid);

@@ -47,6 +47,8 @@ public:
                           bool flag) const;
     /// The same at once, without moving data.
     void UnmountDiskGroupByCacheName(const std::string& cacheDisk, bool flag) const;
+    /// The newest format version for the group's disks.
+    void UpgradeDiskMappingFormat(const std::string& cacheDisk) const;
     /// Removes a lost capacity disk, or the whole group when the uuid is its cache disk's.
     void RemoveByUuid(const std::string& uuid, const HostCtl::Pexa::SequentialProgressStep& step,
                       const std::string& mode, const std::string& reason) const;

@@ -304,6 +304,10 @@ void UnmountGroup(Host& state, const std::string& cacheDisk) {
     });
 }
 
+void UpgradeGroupFormat(Host& state, const std::string& cacheDisk) {
+    ForEachDisk(state, GetGroup(state, cacheDisk), [](Disk& disk) { disk.formatVersion = kFormatVersion; });
+}
+
 size_t RestampGroup(Host& state, const std::string& cacheDisk) {
     size_t mounted = 0;
     ForEachDisk(state, GetGroup(state, cacheDisk), [&](Disk& disk) {

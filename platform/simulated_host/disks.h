@@ -37,6 +37,7 @@ void RemoveGroup(Host& state, const std::string& cacheDisk);
 /// A capacity disk, or the whole group of a cache disk.
 void RemoveByUuid(Host& state, const std::string& uuid);
 void UnmountGroup(Host& state, const std::string& cacheDisk);
+void UpgradeGroupFormat(Host& state, const std::string& cacheDisk);
 /// Mounts the present ones of the group's disks, and returns their number.
 size_t RestampGroup(Host& state, const std::string& cacheDisk);
 /// Mounts the cache disk and the present ones of these.

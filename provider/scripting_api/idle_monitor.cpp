@@ -1,5 +1,6 @@
 #include "provider/scripting_api/idle_monitor.h"
 
+#include <atomic>
 #include <cstdint>
 
 #include "platform/kernel_control/pexa_util.h"
@@ -73,7 +74,7 @@ bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
                   "PEXA cluster or mode is enabled on the host. Stop work item thread for YORX monitor");
         return false;
     }
-    WorkUnderWay& underWay = GetModule().underWay;
+    Hostsvc::WorkUnderWay& underWay = GetModule().underWay;
     const int tasks = Pexa::PyPexaMOProviderUtil::GetRunningTaskCount();
     Log().Log(Welmo::LEVEL_INFO, "Inprogress ops %1, called APIs %2, running Tasks %3", underWay.GetCount(),
               monitor.callsWhileOff, tasks);

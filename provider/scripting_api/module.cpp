@@ -162,7 +162,8 @@ void ServeManagedObjects() {
     }
     module.systemEx = Serve(new Hostsvc::PexaSystemExImpl("pexaSystemEx", module.provider));
     Serve(new Hostsvc::PexaSystemImpl("pexaSystem"));
-    Serve(new Hostsvc::PexaDiskManagementSystemImpl("ha-pexa-disk-management-system", module.provider));
+    Serve(
+        new Hostsvc::PexaDiskManagementSystemImpl("ha-pexa-disk-management-system", module.provider, module.diskTasks));
     Serve(new Hostsvc::PexaObjectSystemImpl("pexa-object-system"));
 }
 
@@ -172,13 +173,13 @@ void StartDaemonParts() {
     PexaObjectStateMonitor* objects = PexaObjectStateMonitor::GetInstance();
     objects->SetObjStatusCallback([](const auto&) { CallPyObjStatusCallback(); });
     objects->Init();
+    module.diskTasks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskTask", 16, 1});
     ServeManagedObjects();
     PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
         "ha-pexa-task-tracker", Ardel::GetMoType<Kor::Host::PexaTaskTracker>()->GetWsdlMethod("PexaCancelTask"),
         Counted(&InterceptPexaCancelTask));
     TekuGavro::GavroLib::RegisterAddPolicyCallback(
         [provider = module.provider] { provider->TriggerMetadataObjectReconfigure(true); });
-    module.diskTasks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskTask", 16, 1});
 }
 
 PyObject* PyPexaMOProviderAtExit(PyObject*, PyObject*);

@@ -1,13 +1,13 @@
-#include "provider/scripting_api/task_work.h"
+#include "provider/host_system/task_work.h"
 
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_end.h"
-#include "provider/scripting_api/module_state.h"
+#include "provider/host_system/work_under_way.h"
 #include "provider/util/deferred_work.h"
 
-namespace PyPexa {
+namespace Hostsvc {
 
 using Ardel::MethodFault;
 using Pexa::PyPexaMOProviderUtil::EndTask;
@@ -15,15 +15,15 @@ using Welmo::Ref;
 
 namespace {
 
-const Welmo::Service::Logger& Log() { return *GetModule().logger; }
+const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 /// Counts as under way while anybody holds it.
 class PostedWork : public Welmo::ObjectImpl {
 public:
-    PostedWork() { GetModule().underWay.Add(); }
+    PostedWork() { WorkUnderWay::OfProcess().Add(); }
 
 protected:
-    ~PostedWork() override { GetModule().underWay.Leave(); }
+    ~PostedWork() override { WorkUnderWay::OfProcess().Leave(); }
 };
 
 std::function<void()> KeepDaemonAlive(const std::function<void()>& work) {
@@ -31,7 +31,7 @@ std::function<void()> KeepDaemonAlive(const std::function<void()>& work) {
 }
 
 /// What the operation threw, as a fault; null when it ended well.
-Ref<MethodFault> Try(const char* name, const std::function<void()>& operation) {
+Ref<MethodFault> Try(const std::string& name, const std::function<void()>& operation) {
     try {
         operation();
         return {};
@@ -43,9 +43,9 @@ Ref<MethodFault> Try(const char* name, const std::function<void()>& operation) {
     }
 }
 
-void RefreshDatastore(DatastoreRefresh refresh) {
-    if (refresh == DatastoreRefresh::WithConfig) GetModule().provider->RefreshPexaDatastore();
-    if (refresh == DatastoreRefresh::WithoutConfig) GetModule().provider->RefreshPexaDatastoreNoConfig();
+void RefreshDatastore(PexaSystemProvider& provider, DatastoreRefresh refresh) {
+    if (refresh == DatastoreRefresh::WithConfig) provider.RefreshPexaDatastore();
+    if (refresh == DatastoreRefresh::WithoutConfig) provider.RefreshPexaDatastoreNoConfig();
 }
 
 }  // namespace
@@ -63,23 +63,27 @@ void PostWork(const std::function<void()>& work, Welmo::System::WorkQueue* queue
     }
 }
 
-void PostTask(const CallCounter& counter, const std::string& taskId, const TaskOperation& operation,
-              DatastoreRefresh refresh, Welmo::System::WorkQueue* queue) {
-    const char* name = counter.name + 2;  // without "Py"
-    const auto run = [=, task = GetTask(taskId)] {
+void PostTask(const Ref<PexaSystemProvider>& provider, const Ref<Kor::Task>& task, const TaskOperation& operation,
+              Welmo::System::WorkQueue* queue) {
+    const auto run = [=] {
         Ref<Ardel::Any> result;
         Ref<MethodFault> fault = Ardel::MakeSystemError("The operation was interrupted");
         const Welmo::OnExit end([&] {
-            Try("RefreshPexaDatastore", [&] { RefreshDatastore(refresh); });
+            Try("RefreshPexaDatastore", [&] { RefreshDatastore(*provider, operation.refresh); });
             EndTask(Log(), task.Get(), result.Get(), fault.Get());
         });
-        fault = Try(name, [&] { operation(task.Get(), result); });
+        fault = Try(operation.name, [&] { operation.run(task.Get(), result); });
     };
-    PostWork(run, queue);
+    try {
+        PostWork(run, queue);
+    } catch (const std::exception& e) {
+        EndTask(Log(), task.Get(), nullptr, Ardel::MakeSystemError(e.what()).Get());
+        throw;
+    }
 }
 
 void RunSelfEndingTask(const char* name, Kor::Task* task, const std::function<void()>& operation) {
     if (const Ref<MethodFault> fault = Try(name, operation)) EndTask(Log(), task, nullptr, fault.Get());
 }
 
-}  // namespace PyPexa
+}  // namespace Hostsvc

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/runtime/thread.h"
-#include "provider/scripting_api/module_state.h"
+#include "provider/host_system/work_under_way.h"
 
-namespace PyPexa {
+namespace Hostsvc {
 namespace {
 
 TEST(WorkUnderWay, IsNeverRefusedWhileACallIsInside) {
@@ -34,4 +34,4 @@ TEST(WorkUnderWay, IsNeverRefusedWhileACallIsInside) {
 }
 
 }  // namespace
-}  // namespace PyPexa
+}  // namespace Hostsvc

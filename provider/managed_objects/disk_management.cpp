@@ -1,0 +1,111 @@
+#include "provider/managed_objects/disk_management.h"
+
+#include "platform/directory/quilm.h"
+#include "platform/kernel_control/pexa_info.h"
+#include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/text.h"
+#include "provider/agent_connection/quayd_connection.h"
+#include "provider/backend/disk_faults.h"
+#include "provider/directory/quilm_util.h"
+#include "provider/util/kernel_status.h"
+
+namespace Hostsvc {
+
+using Ardel::SkipUnsetFormatter;
+using Kor::Fault::PexaFault;
+using Welmo::LEVEL_ERROR;
+using Welmo::Ref;
+
+namespace {
+
+const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
+
+[[noreturn]] void ThrowDiskMgmtFault(const std::string& key, const std::string& message) {
+    Log().Log(LEVEL_ERROR, "%1", message);
+    const Ref<Ardel::MethodFault> fault = Pexasvc::MakePexaMessageFault(key);
+    fault->faultMessages->front()->message = message;
+    fault->Raise();
+}
+
+/// The disks are as they should be even when the host agent learns of it later.
+void RescanStorage() {
+    try {
+        PexaMgmt::QuaydConnection::GetInstance()->GetStorageSystem()->Rescan();
+    } catch (const std::exception& e) {
+        Log().Log(LEVEL_ERROR, "Ignoring rescan error after bumping version: %1", e);
+    }
+}
+
+}  // namespace
+
+bool PexaDiskManagementSystemImpl::UpdateCapacityFlashStatusForDisks(Names* disks, bool enabled) {
+    Log().Log(Welmo::LEVEL_VERBOSE, "[%1] disks:%2\nenabled:%3", "UpdateCapacityFlashStatusForDisks",
+              SkipUnsetFormatter(disks), enabled);
+    try {
+        _provider->UpdateCapacityFlashStatusForDisks(disks, enabled);
+        return true;
+    } catch (const std::exception& e) {
+        ThrowDiskMgmtFault("orvanta.pexa.diskmgmt.msg.tagdiskerror",
+                           std::string("Failed to update capacity flash status, ") + e.what());
+    }
+}
+
+void PexaDiskManagementSystemImpl::UpgradeFormatVersionForDiskMapping(const std::string& diskMapping) {
+    try {
+        HostCtl::PexaPluginFactory::GetPexaPlugin()->UpgradeDiskMappingFormat(diskMapping);
+    } catch (const std::exception& e) {
+        ThrowDiskMgmtFault("orvanta.pexa.diskconversion.msg.bumpupversionerror",
+                           "Failed to bump up format version for diskmapping " + diskMapping + ", " + e.what());
+    }
+    RescanStorage();
+}
+
+void PexaDiskManagementSystemImpl::PexaQueryNamespaceUuids(Ref<Names>& uuids) {
+    const PexaQuilmUtil::QuilmUtil directory;
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_DOBM_NAME;
+    query.flags = 0x08 | QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid;
+    const Ref<Names> found(new Names);
+    QUILMEntryHeader entry;
+    for (int next = 0;; next = 1) {
+        const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, next, &entry, sizeof entry, nullptr);
+        if (status == KELM_NOT_FOUND) break;
+        if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
+            found->clear();
+            break;
+        }
+        if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
+        found->push_back(PexaUuidToText(entry.uuid));
+    }
+    uuids = found;
+}
+
+void PexaDiskManagementSystemImpl::QueryStoragePoolDisks(Ref<PoolDiskInfos>& infos) {
+    const Ref<PoolDiskInfos> found(new PoolDiskInfos);
+    try {
+        _provider->QueryStoragePoolDisks(*found);
+    } catch (const PexaFault::Exception&) {
+        Log().Log(LEVEL_ERROR, "Failed to query storagepool disk info.");
+        throw;
+    } catch (const std::exception& e) {
+        ThrowDiskMgmtFault("orvanta.pexa.diskmgmt.msg.querystoragepooldiskerror",
+                           std::string("Failed to query storagepool disk info, ") + e.what());
+    }
+    infos = found;
+}
+
+void PexaDiskManagementSystemImpl::UpdateStoragePoolDisk(Kor::Pexa::Host::UpdateStoragePoolDiskSpec* spec) {
+    Log().Log(Welmo::LEVEL_VERBOSE, "[%1] spec:%2", "UpdateStoragePoolDisk", SkipUnsetFormatter(spec));
+    try {
+        _provider->UpdateStoragePoolDisk(*spec);
+    } catch (const PexaFault::Exception&) {
+        Log().Log(LEVEL_ERROR, "Failed to update storage pool disk's metadata");
+        throw;
+    } catch (const std::exception& e) {
+        ThrowDiskMgmtFault("orvanta.pexa.diskmgmt.msg.updatestoragepooldiskerror",
+                           std::string("Failed to update storage pool disk's metadata, ") + e.what());
+    }
+    RescanStorage();
+}
+
+}  // namespace Hostsvc
