@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "provider/backend/backend_log.h"
+#include "provider/backend/log_failure.h"
 #include "provider/backend/timed_lock.h"
 
 namespace Pexasvc {
@@ -30,16 +31,6 @@ void Check(const EncryptionUpdateSpec& wanted) {
     Require(!wanted.hostKeyId.IsSet() || !wanted.hostKeyId.GetValue().empty(), "Empty host key ID");
     Require(!wanted.kmsServerCerts.IsSet() || std::ranges::count(wanted.kmsServerCerts.GetValue(), "") == 0,
             "Empty KMS CA cert");
-}
-
-template <class Operation>
-auto LogFailure(const char* line, Operation operation) {
-    try {
-        return operation();
-    } catch (const PexaCtlException& e) {
-        Log().Log(Welmo::LEVEL_ERROR, line, e);
-        throw;
-    }
 }
 
 /// The cluster of key servers from now on.
@@ -71,16 +62,17 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
 std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
                                           bool replace) {
     if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {
-        LogFailure("Error updating client key and cert: %1", [&] {
+        LogFailure(Log(), "Error updating client key and cert: %1", [&] {
             kernel.UpdateKmsClientKeyAndCert(wanted.clientKey.GetValue(), wanted.clientCert.GetValue(), replace);
         });
     }
     if (wanted.kmsServerCerts.IsSet()) {
-        LogFailure("Failed to update KMS certs: %1",
+        LogFailure(Log(), "Failed to update KMS certs: %1",
                    [&] { kernel.UpdateKmsServerCerts(wanted.kmsServerCerts.GetValue(), replace); });
     }
     if (!wanted.kmsList.IsSet()) return {};
-    return LogFailure("Error updating KMS: %1", [&] { return kernel.UpdateKms(wanted.kmsList.GetValue(), replace); });
+    return LogFailure(Log(), "Error updating KMS: %1",
+                      [&] { return kernel.UpdateKms(wanted.kmsList.GetValue(), replace); });
 }
 
 EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
@@ -152,7 +144,7 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     // The host must have the new KEK before it depends on it.
     const bool isNewKek = !newKek.empty() && (newCluster != cluster || newKek != kek);
     if (isNewKek && !isExchange && !kernel.IsEncryptionUseCloudKms()) {
-        LogFailure("Failed to get key from kms: %1", [&] { kernel.FetchKeyFromKms(newCluster, newKek); });
+        LogFailure(Log(), "Failed to get key from kms: %1", [&] { kernel.FetchKeyFromKms(newCluster, newKek); });
     }
     PexaInfoEncrypt::Config config;
     kernel.SetKmsClusterId(newCluster, config);

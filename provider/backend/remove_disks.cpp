@@ -4,6 +4,7 @@
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
 #include "provider/backend/for_each_item.h"
+#include "provider/backend/log_failure.h"
 #include "provider/backend/mapping_rules.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/backend/timed_lock.h"
@@ -32,12 +33,8 @@ Ref<MethodFault> Try(const char* failure, const Change& change) {
 }
 
 bool HasDiskMapping(const KelmCtl::Pexa::PexaInfo& info, const DiskMapping& mapping) {
-    try {
-        return IsExistingDiskMapping(mapping, ReadDiskGroups(info));
-    } catch (const PexaCtlException& e) {
-        Log().Log(Welmo::LEVEL_ERROR, "Failed to validate disk mapping: %1", e);
-        throw;
-    }
+    return LogFailure(Log(), "Failed to validate disk mapping: %1",
+                      [&] { return IsExistingDiskMapping(mapping, ReadDiskGroups(info)); });
 }
 
 constexpr char kLostDisk[] = "Given PDL'd disk input (PEXA UUID: '%1')";

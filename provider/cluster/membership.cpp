@@ -15,7 +15,6 @@ namespace Hostsvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::ServiceControlAction;
-using Kor::Pexa::Host::ConfigInfo;
 using PexaMgmt::QuaydConnection;
 using Welmo::Ref;
 using MoRefs = Ardel::DataArray<Ardel::MoRef>;

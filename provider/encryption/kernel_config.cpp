@@ -1,11 +1,13 @@
 #include "provider/encryption/kernel_config.h"
 
 #include "provider/backend/disk_faults.h"
+#include "provider/backend/log_failure.h"
 
 namespace Hostsvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::PexaEncryptionConfig;
+using Pexasvc::LogFailure;
 using Welmo::Service::Logger;
 using Text = Welmo::Optional<std::string>;
 
@@ -25,16 +27,6 @@ EncryptionConfig Apply(const PexaEncryptionConfig& changes, EncryptionConfig con
 #include "platform/kernel_control/encryption_settings.def"
 #undef SETTING
     return config;
-}
-
-template <class Change>
-auto LogFailure(const Logger& logger, const char* failure, const Change& change) {
-    try {
-        return change();
-    } catch (const PexaCtlException& e) {
-        logger.Log(Welmo::LEVEL_ERROR, failure, e);
-        throw;
-    }
 }
 
 }  // namespace
