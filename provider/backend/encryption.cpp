@@ -132,6 +132,12 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
                          ? hostKey
                          : kernel.MakeTrovekHostKeyId(newCluster, newHostKey);
     }
+    // Without these no group would be mounted after a reboot.
+    Require(!newKek.empty(), "Empty KEK ID");
+    if (!kernel.IsInCldx()) {
+        Require(!newHostKey.empty(), "Empty host key ID");
+        Require(!newCluster.empty() || kernel.IsEncryptionUseCloudKms(), "Empty KMS cluster ID");
+    }
     const uint32_t generation = kernel.GetDekGenerationId();
     const uint32_t newGeneration = wanted.dekGenerationId.GetValueOr(generation);
     ClaimUnmountedDGReq claim;

@@ -161,6 +161,10 @@ TEST_F(EncryptionTest, RefusesWhatIsIncomplete) {
                   })},
              Case{"Empty KEK ID", MakeRequest("kms-a", "")},
              Case{"Empty host key ID", with([](auto& w) { w.hostKeyId.SetValue(""); })},
+             // The host has none yet.
+             Case{"Empty KMS cluster ID", with([](auto& w) { w.kmsList = {}; })},
+             Case{"Empty KEK ID", with([](auto& w) { w.kekId = {}; })},
+             Case{"Empty host key ID", with([](auto& w) { w.hostKeyId = {}; })},
              Case{"Empty KMS CA cert", with([](auto& w) { w.kmsServerCerts = std::vector<std::string>{"one", ""}; })},
          }) {
         EXPECT_EQ(Refuse(c.wanted), c.reason);
