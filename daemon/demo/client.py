@@ -1,10 +1,12 @@
-"""What demos share: a client of the daemon that shows tasks and disks."""
+"""What demos share: a client of the daemon that shows tasks, disks and what the cluster's directory holds."""
+import json
 import time
 
 import ardelbridge
 from ardelbridge import types
 
 SUCCESS = 2
+CLUSTER = "0c000000-0000-0000-0000-000000000001"
 
 client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
@@ -25,6 +27,23 @@ def follow(title, task, describe=lambda info: f"{info.progress or 0}%", until=No
     if info.error:
         raise info.error
     return info.result
+
+
+def join_cluster(title):
+    info = types.Kor.Pexa.Host.ConfigInfo
+    follow(title, client.call("pexaSystem", "Update", info(
+        enabled=True, clusterInfo=info.ClusterInfo(uuid=CLUSTER), faultDomainInfo=info.FaultDomainInfo(name="site-a"))))
+
+
+def claim_disks(title, *names):
+    disks = [types.Kor.Host.ScsiDisk(canonicalName=name) for name in names]
+    follow(title, client.call("pexaSystem", "AddDisks", disks))
+
+
+def dump(*items):
+    """Each item is a type of entries, or an option."""
+    queries = [types.Kor.Host.PexaInternalSystem.QuilmQuery(type=str(item)) for item in items]
+    return json.loads(client.call("ha-pexa-internal-system", "QueryQuilm", queries))
 
 
 def show_disks():

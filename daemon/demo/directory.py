@@ -2,25 +2,16 @@
 import json
 import time
 
-import PyPexaMOProvider as provider
-from ardelbridge import control, types
-from client import client, follow
+from ardelbridge import control
+from client import CLUSTER, claim_disks, client, dump, join_cluster
 
-CLUSTER = "0c000000-0000-0000-0000-000000000001"
 TYPES = range(1, 93)
 
-
-def dump(*items):
-    queries = [types.Kor.Host.PexaInternalSystem.QuilmQuery(type=str(item)) for item in items]
-    return json.loads(client.call("ha-pexa-internal-system", "QueryQuilm", queries))
-
-
-provider.JoinCluster(CLUSTER, 0, "", 0)
+join_cluster("A host joins a cluster:")
 for name in ("host-b", "host-c"):
     control("addNode", cluster=CLUSTER, name=name, disks=3, gb=1000, usedGb=700)
-found = [types.Kor.Host.ScsiDisk(canonicalName=result.disk.canonicalName)
-         for result in client.call("pexaSystem", "QueryDisksForPexa", [])]
-follow("A host of three claims its disks", client.call("pexaSystem", "AddDisks", found))
+claim_disks("Two others follow, and it claims its disks:",
+            *[result.disk.canonicalName for result in client.call("pexaSystem", "QueryDisksForPexa", [])])
 for number in range(1, 6):
     control("addObject", uuid=f"0e000000-0000-0000-0000-{number:012}", name=f"machine-{number}")
 time.sleep(0.3)  # capacities come a moment later

@@ -4,9 +4,8 @@ import time
 import ardelbridge
 import PyPexaMOProvider as provider
 from ardelbridge import control, types
-from client import client, follow
+from client import CLUSTER, client, follow
 
-CLUSTER = "0c000000-0000-0000-0000-000000000001"
 QUIET = 99  # percent: all objects are converted, and the host watches for 300 s that it stays so
 Host = types.Kor.Pexa.Host
 

@@ -3,11 +3,11 @@ that PEXA_DEMO names as a client that can also change the simulated world, and t
 """
 import os
 import runpy
+import signal
 import sys
 
 import ardelbridge
 
-ardelbridge.control("set", name="mode", value="Mode_Storage")
 ardelbridge.control("set", name="formatSeconds", value=1)
 ardelbridge.control("set", name="evacuationSeconds", value=3)
 ardelbridge.control("set", name="sanitizeSeconds", value=9)
@@ -16,6 +16,7 @@ ardelbridge.control("set", name="resyncRate", value=2 * 10**9)
 import pexaperfsvc  # noqa: E402, F401
 
 sys.path.insert(0, os.path.dirname(os.environ["PEXA_DEMO"]))
+signal.signal(signal.SIGINT, signal.SIG_DFL)  # ends all at once: a stop would wait for the script that plays
 runpy.run_path(os.environ["PEXA_DEMO"], run_name="__main__")
 print(f"""The daemon listens on {ardelbridge.real_path("/var/run/orvanta/pexamgmtd.sock")}
 Its log is {ardelbridge.real_path("/var/log/pexamgmtd.log")}

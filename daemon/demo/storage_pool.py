@@ -4,6 +4,7 @@ from ardelbridge import control, types
 from client import client, evacuation, follow, show_disks
 
 control("set", name="personality", value=2)
+control("set", name="mode", value="Mode_Storage")  # in no cluster and without storage, an idle daemon ends
 
 spec = types.Kor.Pexa.Host.AddStoragePoolDiskSpec(
     host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
