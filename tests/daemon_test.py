@@ -348,6 +348,25 @@ print(status.wipeState, status.eligible, *{result.storagePoolDiskState for resul
 """)
         self.assertEqual(lines, ["Success Yes eligible"])
 
+    def test_a_daemon_is_stopped_while_disk_tasks_run_and_wait(self):
+        lines, code = self.run_daemon(0, REMOVING_SERVICE + f"""
+control("set", name="personality", value=2)
+provider.JoinCluster({CLUSTER!r}, 0, "", 0)
+spec = types.Kor.Pexa.Host.AddStoragePoolDiskSpec(
+    host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
+    disks=[types.Kor.Pexa.Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in names[1:]])
+start("add", lambda task: provider.AddStoragePoolDisk(task, spec))
+ardelbridge.advance_time(10)
+control("set", name="evacuationSeconds", value=100)
+tasks = [client.call("ha-pexa-disk-management-system", "UnmountStoragePoolDisksByName", [name], "EvacuateAllData",
+                     None, None) for name in names[1:]]
+ardelbridge.advance_time(10)
+print(*[client.call(task, "GetInfo").state for task in tasks], flush=True)
+os.kill(os.getpid(), signal.SIGTERM)
+ardelbridge.run()
+""")
+        self.assertEqual((lines, code), ([f"{RUNNING} {RUNNING}"], 0))
+
     def test_a_daemon_ends_while_it_stops_a_removal(self):
         """While the directory refuses the cancel. The next one removes the disk at once."""
         lines, code = self.run_daemon(0, REMOVING_SERVICE + f"""

@@ -3,7 +3,8 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import deletion, describe, disks, evacuation, groups, kernel_state, messages, pool_disks, provider, uuid
+from scenario import (deletion, describe, disk_states, disks, evacuation, groups, kernel_state, messages, pool_disks,
+                      provider, uuid)
 
 CLUSTER = "0c000000-0000-0000-0000-000000000001"
 client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
@@ -25,6 +26,11 @@ def mode(action):
     return types.Kor.Pexa.Host.DecommissionMode(objectAction=action)
 
 
+def trimmed(names):
+    return types.Kor.Pexa.Host.TrimDiskSpec(disks=[
+        types.Kor.Pexa.Host.TrimDiskEntry(diskName=name, diskType="capacityDisk") for name in names.split()])
+
+
 def task_count():
     return len(scenario.agent_state("tasks"))
 
@@ -35,12 +41,63 @@ def mounted():
 
 
 class DiskTasks(scenario.Scenario):
+    def expect_fault(self, key, words, name, *arguments):
+        """The call ends in a fault with this message."""
+        with self.assertRaises(types.Kor.Fault.PexaFault) as failure:
+            call(name, *arguments)
+        message, = failure.exception.faultMessages
+        self.assertEqual(message.key, f"orvanta.pexa.{key}")
+        self.assertRegex(message.message, words)
+
     def refuse(self, argument, name, *arguments):
         """The call is refused, and leaves no task."""
         before = task_count()
         with self.assertRaises(types.Ardel.Fault.InvalidArgument) as refusal:
             call(name, *arguments)
         self.assertEqual((refusal.exception.invalidProperty, task_count()), (argument, before))
+
+    def fail_each_call(self, name, arguments, free=None):
+        """Runs the operation undisturbed, and then once for each platform call of that run, which fails. With a fault
+        the disks may also be left as `free` says."""
+        def run():
+            """The calls, and how it ended."""
+            before = len(control("calls"))
+            try:
+                task = call(name, *arguments())
+            except types.Ardel.MethodFault as fault:
+                return control("calls")[before:], describe(fault)
+            ardelbridge.advance_time(60)
+            return control("calls")[before:], end(task)
+
+        failures = {"Pexa": "PexaStorageException", "Host": "ConnectionException"}  # others return a status
+        old = disk_states()
+        undisturbed, ended = run()
+        self.assertEqual(ended, "success")
+        new = disk_states()
+        for number, failing in enumerate(undisturbed):
+            with self.subTest(failing, number=number):
+                self.tearDown()
+                self.setUp()
+                what = failures.get(failing.partition(".")[0][:4], 0xbad0005)
+                control("fail", call="", disk="", what=what, skip=number)
+                _, ended = run()
+                control("reset")
+                self.assertNotEqual(ended, "")
+                running = [info for info in scenario.agent_state("tasks") if info.state <= scenario.RUNNING]
+                self.assertEqual(running, [])
+                states = disk_states()
+                if states == free:
+                    self.assertNotEqual(ended, "success")
+                    continue  # the next round claims them again
+                for disk, state in states.items():
+                    self.assertIn(state, (old[disk], new[disk]), disk)
+                if ended == "success":
+                    self.assertEqual(states, new)
+                if states == old:
+                    self.assertEqual(run()[1], "success")
+                elif states != new:
+                    run()  # has a fault for what was done already
+                self.assertEqual(disk_states(), new)
 
 
 class Groups(DiskTasks):
@@ -77,6 +134,50 @@ class Groups(DiskTasks):
                 ("DecommissionMode", (mode("NoAction"), "s1", None, None))):
             with self.subTest(arguments):
                 self.refuse(argument, "RebuildDiskGroup", *arguments, None)
+
+    def test_the_format_of_a_group(self):
+        def versions():
+            return {disk["name"]: disk["formatVersion"] for disk in kernel_state()["disks"] if disk["storageUuid"]}
+
+        newest = versions()
+        for name in "s1", "h2":
+            control("setDisk", name=name, field="formatVersion", value=15)
+        control("fail", call="HostAgent.Rescan", disk="", what="ConnectionException")
+        call("UpgradeFormatVersionForDiskMapping", "s1")
+        self.assertEqual(versions(), newest)
+        self.expect_fault("diskconversion.msg.bumpupversionerror", "^Failed to bump up .* for diskmapping h1, .*h1",
+                          "UpgradeFormatVersionForDiskMapping", "h1")
+
+    def test_flash_disks_for_capacity(self):
+        def tagged():
+            return [disk["name"] for disk in kernel_state()["disks"] if disk["capacityFlash"]]
+
+        self.assertTrue(call("UpdateCapacityFlashStatusForDisks", ["f1", "s2"], True))
+        self.assertEqual(tagged(), ["s2", "f1", "f2"])
+        self.assertTrue(call("UpdateCapacityFlashStatusForDisks", ["s2"], False))
+        self.assertEqual(tagged(), ["f1", "f2"])
+        control("fail", call="PexaInfoDisk.TagCapacityFlash", disk="s2", what="PexaStorageException")
+        self.expect_fault("diskmgmt.msg.tagdiskerror", "^Failed to update capacity flash status, .*Injected",
+                          "UpdateCapacityFlashStatusForDisks", ["s2"], True)
+
+    def test_objects_with_a_name(self):
+        uuids = [f"0e000000-0000-0000-0000-00000000000{number}" for number in (1, 2)]
+        for object in uuids:
+            control("putEntry", type="DOBM_NAME", uuid=object, owner=CLUSTER, ufn="vm")
+        self.assertEqual(call("PexaQueryNamespaceUuids"), uuids)
+        control("fail", call="QUILM_FindEntryForCluster", disk="", what=0xbad0005, skip=1)
+        with self.assertRaises(types.Ardel.Fault.SystemError):  # and not a shorter list
+            call("PexaQueryNamespaceUuids")
+        for object in uuids:
+            control("deleteEntry", type="DOBM_NAME", uuid=object, owner=CLUSTER)
+        self.assertEqual(call("PexaQueryNamespaceUuids"), [])
+
+    def test_failing_calls(self):
+        provider.LeaveCluster()
+        self.addCleanup(provider.JoinCluster, CLUSTER, 0, "", 1)
+        self.fail_each_call("TrimPexaDisks", lambda: (trimmed("h1 h2"), None))
+        self.fail_each_call("RebuildDiskGroup", lambda: (mode("evacuateAllData"), "s1", None, "fullDisk", None),
+                            free={name: (None, False) for name in disk_states()})
 
 
 class Pool(DiskTasks):
@@ -129,6 +230,31 @@ class Pool(DiskTasks):
         without_maintenance.maintenanceSpec = None
         for specification in without_mode, without_maintenance, deletion(uuid("h1"), action="EvacuateAllData"):
             self.refuse("maintenanceSpec.pexaMode.objectAction", "UnmountStoragePoolDisks", specification, None, None)
+
+    def test_the_pools_disks(self):
+        def pool():
+            return [(info.disk.canonicalName, info.isMounted, info.disk.pexaDiskInfo.formatVersion)
+                    for info in call("QueryStoragePoolDisks")]
+
+        def update(*uuids):
+            return types.Kor.Pexa.Host.UpdateStoragePoolDiskSpec(diskUuids=list(uuids), diskFormatVersion=15)
+
+        control("fail", call="HostAgent.Rescan", disk="", what="ConnectionException")
+        call("UpdateStoragePoolDisk", update(uuid("h2")))
+        self.assertEqual(pool(), [("h1", True, 20), ("h2", True, 15)])
+        self.expect_fault("diskmgmt.msg.updatestoragepooldiskerror", "^Failed to update storage pool disk's .*nope",
+                          "UpdateStoragePoolDisk", update("nope"))
+        control("fail", call="PexaInfoDisk.QueryStoragePoolDisksNoLock", disk="", what="PexaCtlException")
+        self.expect_fault("diskmgmt.msg.querystoragepooldiskerror", "^Failed to query storagepool disk .*Injected",
+                          "QueryStoragePoolDisks")
+
+    def test_failing_calls(self):
+        provider.LeaveCluster()
+        self.addCleanup(provider.JoinCluster, CLUSTER, 0, "", 0)
+        self.fail_each_call("UnmountStoragePoolDisksByName", lambda: (["h1", "h2"], "EvacuateAllData", None, None))
+        self.tearDown()
+        self.setUp()
+        self.fail_each_call("UnmountStoragePoolDisks", lambda: (deletion(uuid("h1"), uuid("h2")), None, None))
 
 
 if __name__ == "__main__":

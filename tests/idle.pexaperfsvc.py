@@ -32,6 +32,14 @@ class Idle(scenario.Scenario):
             client.call("ha-pexa-internal-system", "QueryQuilm", None)
             ardelbridge.advance_time(50)  # nor does it leave a client that no script answers
 
+        control("hold", call="PexaInfoDisk.TrimDisks")
+        trimmed = types.Kor.Pexa.Host.TrimDiskSpec(disks=[types.Kor.Pexa.Host.TrimDiskEntry(diskName="h1")])
+        trim = client.call("ha-pexa-disk-management-system", "TrimPexaDisks", trimmed, None)
+        ardelbridge.advance_time(2 * PERIOD)  # or whose task runs
+        control("release", call="PexaInfoDisk.TrimDisks")
+        ardelbridge.advance_time(0)
+        self.assertEqual(client.call(trim, "GetInfo").state, scenario.SUCCESS)
+
         control("hold", call="PexaInfoDisk.QueryDisks")
         provider.QueueThrottledNotify("a call on another thread", query, 1)
         ardelbridge.advance_time(2 * PERIOD)  # the same goes for a call that takes long

@@ -33,10 +33,10 @@ UNANSWERED = set("""
     QueryDataEfficiencyCapacityState FixPexaObjects PexaScanObjects QueryPexaInaccessibleObjects
 """.split())
 
-# Those that start disk tasks, and their neighbours, may still be missing.
-COMING = set("""
-    TrimPexaDisks UpdateCapacityFlashStatusForDisks UpgradeFormatVersionForDiskMapping PexaQueryNamespaceUuids
-    QueryStoragePoolDisks UpdateStoragePoolDisk UnmountStoragePoolDisks UnmountStoragePoolDisksByName RebuildDiskGroup
+# What these change isn't there: a group of this name, a storage pool.
+WITHOUT_DISKS = set("""
+    RebuildDiskGroup UpgradeFormatVersionForDiskMapping UnmountStoragePoolDisks UnmountStoragePoolDisksByName
+    UpdateStoragePoolDisk
 """.split())
 
 CLUSTER = "0c000000-0000-0000-0000-000000000001"
@@ -171,8 +171,8 @@ class Methods(scenario.Scenario):
                     if not tells_what_is_wrong(fault):
                         silent.append(f"{method}: {fault}")
         self.assertEqual(silent, [])
-        self.assertEqual(missing - COMING, UNANSWERED)
-        return refused - COMING
+        self.assertEqual(missing, UNANSWERED)
+        return refused
 
     def call_all_with_little(self):
         """Only what is needed, or names of nothing."""
@@ -184,7 +184,7 @@ class Methods(scenario.Scenario):
         self.assertEqual(self.call_all(Arguments(plausible)), set("""
             AddDisks RemoveDisk UnmountDiskMapping UnmountDiskMappingEx RecommissionNode CreateDedupStore
             ConvertObjectsForEncryption GetDobmObjectStats GetTopLevelDirectories UpdateVmMetadata VmMonitorWatchObjects
-            VmMonitorUnwatchObjects""".split()))
+            VmMonitorUnwatchObjects""".split()) | WITHOUT_DISKS)
         self.call_all_with_little()
         self.assertFalse(provider.QueryHostStatus().clusterUuid)
         for method, *arguments in ("ClearVmMetadata", 1000), ("GetTopLevelDirectories", None), \
@@ -199,7 +199,7 @@ class Methods(scenario.Scenario):
         control("addObject", uuid=OBJECT, on="h1", name="vm1")
         self.assertEqual(self.call_all(Arguments(plausible)), {
             "UnmountDiskMapping", "UnmountDiskMappingEx",  # the group was removed before
-            "CreateDedupStore"})  # which only the new architecture has
+            *WITHOUT_DISKS, "CreateDedupStore"})  # which only the new architecture has
         self.call_all_with_little()
         self.assertEqual(provider.QueryHostStatus().clusterUuid, CLUSTER)
 

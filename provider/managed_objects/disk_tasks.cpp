@@ -29,8 +29,9 @@ Ref<PexaTaskTracker> GetTaskTracker() {
     if (!found) throw Welmo::NotFoundException(std::string("id: ") + kTaskTracker);
     if (auto* const own = dynamic_cast<PexaTaskTracker*>(found.Get())) return Ref<PexaTaskTracker>(own);
     const Ref<Ardel::ManagedObject> stub = MoManager::CreatePyMoStub(found->_GetRef());  // a script serves it
+    const Ardel::ManagedObject* const served = stub.Get();
     auto* const tracker = dynamic_cast<PexaTaskTracker*>(stub.Get());
-    if (tracker == nullptr) Welmo::ThrowTypeMismatchException(typeid(PexaTaskTracker), typeid(*stub));
+    if (tracker == nullptr) Welmo::ThrowTypeMismatchException(typeid(PexaTaskTracker), typeid(*served));
     return Ref<PexaTaskTracker>(tracker);
 }
 
