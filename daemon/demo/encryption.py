@@ -1,6 +1,4 @@
 """A storage pool is encrypted and gets a new key from other key servers, and its objects come under the data key."""
-import time
-
 import ardelbridge
 import PyPexaMOProvider as provider
 from ardelbridge import control, types

@@ -6,6 +6,7 @@
 #include "provider/agent_connection/task_end.h"
 #include "provider/host_system/work_under_way.h"
 #include "provider/util/deferred_work.h"
+#include "provider/util/main_log.h"
 
 namespace Hostsvc {
 
@@ -14,8 +15,6 @@ using Pexa::PyPexaMOProviderUtil::EndTask;
 using Welmo::Ref;
 
 namespace {
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 /// Counts as under way while anybody holds it.
 class PostedWork : public Welmo::ObjectImpl {
@@ -38,7 +37,7 @@ Ref<MethodFault> Try(const std::string& name, const std::function<void()>& opera
     } catch (const MethodFault::Exception& e) {
         return e.GetFault();
     } catch (const std::exception& e) {
-        Log().Log(Welmo::LEVEL_ERROR, "Error occurs when invoking %1 with unexpected fault: %2", name, e);
+        MainLog().Log(Welmo::LEVEL_ERROR, "Error occurs when invoking %1 with unexpected fault: %2", name, e);
         return Ardel::MakeSystemError(e.what());
     }
 }
@@ -70,20 +69,20 @@ void PostTask(const Ref<PexaSystemProvider>& provider, const Ref<Kor::Task>& tas
         Ref<MethodFault> fault = Ardel::MakeSystemError("The operation was interrupted");
         const Welmo::OnExit end([&] {
             Try("RefreshPexaDatastore", [&] { RefreshDatastore(*provider, operation.refresh); });
-            EndTask(Log(), task.Get(), result.Get(), fault.Get());
+            EndTask(MainLog(), task.Get(), result.Get(), fault.Get());
         });
         fault = Try(operation.name, [&] { operation.run(task.Get(), result); });
     };
     try {
         PostWork(run, queue);
     } catch (const std::exception& e) {
-        EndTask(Log(), task.Get(), nullptr, Ardel::MakeSystemError(e.what()).Get());
+        EndTask(MainLog(), task.Get(), nullptr, Ardel::MakeSystemError(e.what()).Get());
         throw;
     }
 }
 
 void RunSelfEndingTask(const char* name, Kor::Task* task, const std::function<void()>& operation) {
-    if (const Ref<MethodFault> fault = Try(name, operation)) EndTask(Log(), task, nullptr, fault.Get());
+    if (const Ref<MethodFault> fault = Try(name, operation)) EndTask(MainLog(), task, nullptr, fault.Get());
 }
 
 }  // namespace Hostsvc

@@ -8,6 +8,7 @@
 #include "provider/backend/disk_faults.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace Hostsvc {
 
@@ -18,10 +19,8 @@ using Welmo::Ref;
 
 namespace {
 
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
-
 [[noreturn]] void ThrowDiskMgmtFault(const std::string& key, const std::string& message) {
-    Log().Log(LEVEL_ERROR, "%1", message);
+    MainLog().Log(LEVEL_ERROR, "%1", message);
     const Ref<Ardel::MethodFault> fault = Pexasvc::MakePexaMessageFault(key);
     fault->faultMessages->front()->message = message;
     fault->Raise();
@@ -32,15 +31,15 @@ void RescanStorage() {
     try {
         PexaMgmt::QuaydConnection::GetInstance()->GetStorageSystem()->Rescan();
     } catch (const std::exception& e) {
-        Log().Log(LEVEL_ERROR, "Ignoring rescan error after bumping version: %1", e);
+        MainLog().Log(LEVEL_ERROR, "Ignoring rescan error after bumping version: %1", e);
     }
 }
 
 }  // namespace
 
 bool PexaDiskManagementSystemImpl::UpdateCapacityFlashStatusForDisks(Names* disks, bool enabled) {
-    Log().Log(Welmo::LEVEL_VERBOSE, "[%1] disks:%2\nenabled:%3", "UpdateCapacityFlashStatusForDisks",
-              SkipUnsetFormatter(disks), enabled);
+    MainLog().Log(Welmo::LEVEL_VERBOSE, "[%1] disks:%2\nenabled:%3", "UpdateCapacityFlashStatusForDisks",
+                  SkipUnsetFormatter(disks), enabled);
     try {
         _provider->UpdateCapacityFlashStatusForDisks(disks, enabled);
         return true;
@@ -85,7 +84,7 @@ void PexaDiskManagementSystemImpl::QueryStoragePoolDisks(Ref<PoolDiskInfos>& inf
     try {
         _provider->QueryStoragePoolDisks(*found);
     } catch (const PexaFault::Exception&) {
-        Log().Log(LEVEL_ERROR, "Failed to query storagepool disk info.");
+        MainLog().Log(LEVEL_ERROR, "Failed to query storagepool disk info.");
         throw;
     } catch (const std::exception& e) {
         ThrowDiskMgmtFault("orvanta.pexa.diskmgmt.msg.querystoragepooldiskerror",
@@ -95,11 +94,11 @@ void PexaDiskManagementSystemImpl::QueryStoragePoolDisks(Ref<PoolDiskInfos>& inf
 }
 
 void PexaDiskManagementSystemImpl::UpdateStoragePoolDisk(Kor::Pexa::Host::UpdateStoragePoolDiskSpec* spec) {
-    Log().Log(Welmo::LEVEL_VERBOSE, "[%1] spec:%2", "UpdateStoragePoolDisk", SkipUnsetFormatter(spec));
+    MainLog().Log(Welmo::LEVEL_VERBOSE, "[%1] spec:%2", "UpdateStoragePoolDisk", SkipUnsetFormatter(spec));
     try {
         _provider->UpdateStoragePoolDisk(*spec);
     } catch (const PexaFault::Exception&) {
-        Log().Log(LEVEL_ERROR, "Failed to update storage pool disk's metadata");
+        MainLog().Log(LEVEL_ERROR, "Failed to update storage pool disk's metadata");
         throw;
     } catch (const std::exception& e) {
         ThrowDiskMgmtFault("orvanta.pexa.diskmgmt.msg.updatestoragepooldiskerror",

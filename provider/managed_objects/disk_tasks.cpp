@@ -5,6 +5,7 @@
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_end.h"
 #include "provider/managed_objects/disk_management.h"
+#include "provider/util/main_log.h"
 #include "types/kor/host/task_interfaces.h"
 
 namespace Hostsvc {
@@ -20,8 +21,6 @@ namespace {
 
 constexpr const char* kTaskTracker = "ha-pexa-task-tracker";
 constexpr const char* kDefaultReason = "User";
-
-const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
 Ref<PexaTaskTracker> GetTaskTracker() {
     using PyCppArdel::MoManager;
@@ -42,7 +41,7 @@ Ref<Kor::Task> OpenTask(const char* typeId, bool allowCancel) {
 }
 
 [[noreturn]] void Refuse(const char* reason, const char* argument) {
-    Log().Log(Welmo::LEVEL_ERROR, "%1", reason);
+    MainLog().Log(Welmo::LEVEL_ERROR, "%1", reason);
     Ardel::ThrowInvalidArgument(argument);
 }
 
@@ -62,8 +61,8 @@ void PexaDiskManagementSystemImpl::TrimPexaDisks(Kor::Pexa::Host::TrimDiskSpec* 
     const std::string option = trimOption.GetValueOr(Kor::Pexa::Host::PEXADISKTRIMOPTION_METADATAONLY);
     const Ref<Kor::Task> opened = OpenTask("TrimPexaDisks", false);
     task = opened->_GetRef();
-    Log().Log(LEVEL_VERBOSE, "[%1] spec:%2\ntrim:%3\ntask:%4", "TrimPexaDisks", SkipUnsetFormatter(spec), option,
-              task->GetId());
+    MainLog().Log(LEVEL_VERBOSE, "[%1] spec:%2\ntrim:%3\ntask:%4", "TrimPexaDisks", SkipUnsetFormatter(spec), option,
+                  task->GetId());
     const auto trim = [provider = _provider, spec = Ref(spec), option](Kor::Task* running, TaskResult&) {
         provider->TrimPexaDisks(*spec, option, running);
     };
@@ -80,8 +79,8 @@ void PexaDiskManagementSystemImpl::UnmountStoragePoolDisks(DeletionSpec* spec, c
     const std::string reason = evacuationReason.GetValueOr(kDefaultReason);
     const Ref<Kor::Task> opened = OpenTask("PexaUnmountHostStoragePoolDisks", true);
     task = opened->_GetRef();
-    Log().Log(LEVEL_VERBOSE, "[%1] spec:%2\nforce:%3\nevacuation reason:%4\ntask:%5", "UnmountStoragePoolDisks",
-              SkipUnsetFormatter(spec), isForced, reason, task->GetId());
+    MainLog().Log(LEVEL_VERBOSE, "[%1] spec:%2\nforce:%3\nevacuation reason:%4\ntask:%5", "UnmountStoragePoolDisks",
+                  SkipUnsetFormatter(spec), isForced, reason, task->GetId());
     const auto unmount = [provider = _provider, spec = Ref(spec), isForced, reason](Kor::Task* running,
                                                                                     TaskResult& result) {
         provider->UnmountStoragePoolDisk(spec.Get(), isForced, reason, running, result);
@@ -108,9 +107,9 @@ void PexaDiskManagementSystemImpl::UnmountStoragePoolDisksByName(Names* disks, c
     }
     const Ref<Kor::Task> opened = OpenTask("PexaUnmountHostStoragePoolDisksByName", true);
     task = opened->_GetRef();
-    Log().Log(LEVEL_VERBOSE, "[%1] disks:%2\nevacuation mode:%3\nevacuation reason:%4\nforce:%5\ntask:%6",
-              "UnmountStoragePoolDisksByName", SkipUnsetFormatter(disks), mode, reason, isForced, task->GetId());
-    if (disks->empty()) return Pexa::PyPexaMOProviderUtil::EndTask(Log(), opened.Get(), nullptr, nullptr);
+    MainLog().Log(LEVEL_VERBOSE, "[%1] disks:%2\nevacuation mode:%3\nevacuation reason:%4\nforce:%5\ntask:%6",
+                  "UnmountStoragePoolDisksByName", SkipUnsetFormatter(disks), mode, reason, isForced, task->GetId());
+    if (disks->empty()) return Pexa::PyPexaMOProviderUtil::EndTask(MainLog(), opened.Get(), nullptr, nullptr);
     const auto unmount = [provider = _provider, disks = Ref(disks), isForced, mode, reason](Kor::Task* running,
                                                                                             TaskResult&) {
         provider->UnmountStoragePoolDisksByName(*disks, isForced, mode, reason, running);
@@ -136,8 +135,9 @@ void PexaDiskManagementSystemImpl::RebuildDiskGroup(DecommissionMode* mode, cons
     }
     const Ref<Kor::Task> opened = OpenTask("PexaRebuildDiskGroup", true);
     task = opened->_GetRef();
-    Log().Log(LEVEL_VERBOSE, "[%1] evacuation mode:%2\nssd:%3\nuuid:%4\ntrim option:%5\nevacuation reason:%6\ntask:%7",
-              "RebuildDiskGroup", action, cacheDisk, group, trim, reason, task->GetId());
+    MainLog().Log(LEVEL_VERBOSE,
+                  "[%1] evacuation mode:%2\nssd:%3\nuuid:%4\ntrim option:%5\nevacuation reason:%6\ntask:%7",
+                  "RebuildDiskGroup", action, cacheDisk, group, trim, reason, task->GetId());
     const auto rebuild = [=, provider = _provider](Kor::Task* running, TaskResult&) {
         provider->RebuildDiskGroup(action, cacheDisk, group, trim, running, reason);
     };
