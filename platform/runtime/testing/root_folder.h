@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <system_error>
 
 #include "platform/runtime/files.h"
 
@@ -13,7 +14,14 @@ namespace Welmo::Test {
 class RootFolder {
 public:
     RootFolder() { System::SetRootPrefix(_path); }
-    ~RootFolder() { std::filesystem::remove_all(_path); }
+    ~RootFolder() {
+        // Work that is just ending may still write here.
+        std::error_code error;
+        int triesLeft = 1000;
+        do {
+            std::filesystem::remove_all(_path, error);
+        } while (error && --triesLeft > 0);
+    }
     RootFolder(const RootFolder&) = delete;
     RootFolder& operator=(const RootFolder&) = delete;
 
