@@ -8,8 +8,7 @@
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/backend/test_host.h"
-#include "provider/host_system/kelm_provider.h"
+#include "provider/host_system/provider_host.h"
 
 namespace Hostsvc {
 namespace {
@@ -24,22 +23,11 @@ using Welmo::Test::DrivenClock;
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
-class DiskCareTest : public Pexasvc::BackendTest {
+class DiskCareTest : public ProviderHost {
 protected:
     DiskCareTest() {
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
         SetHost({"s1", "h1", "h2", "h3"});
-    }
-    ~DiskCareTest() override {
-        CallGate::Reset();
-        if (provider) provider->Stop();
-        DrivenClock::Settle();
-    }
-
-    void Start() {
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
-        provider->Initialize();
-        DrivenClock::Settle();
     }
     static std::string ListMounted() {
         std::string text;
@@ -49,8 +37,6 @@ protected:
         return text;
     }
     static std::ptrdiff_t CountCalls(const std::string& name) { return std::ranges::count(CallGate::Calls(), name); }
-
-    Ref<PexaSystemProvider> provider;
 };
 
 struct Architecture {

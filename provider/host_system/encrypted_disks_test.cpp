@@ -3,8 +3,7 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "provider/backend/encryption.h"
-#include "provider/backend/test_host.h"
-#include "provider/host_system/kelm_provider.h"
+#include "provider/host_system/provider_host.h"
 
 namespace Hostsvc {
 namespace {
@@ -21,20 +20,9 @@ using Welmo::Test::DrivenClock;
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "52000000-0000-0000-0000-000000000001";
 
-class EncryptedDisks : public Pexasvc::BackendTest {
+class EncryptedDisks : public ProviderHost {
 protected:
     EncryptedDisks() { SetHost({"s1", "h1", "s2", "h2"}); }
-    ~EncryptedDisks() override {
-        CallGate::Reset();
-        if (provider) provider->Stop();
-        DrivenClock::Settle();
-    }
-
-    void Start() {
-        provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {});
-        provider->Initialize();
-        DrivenClock::Settle();
-    }
     static void Join(uint32_t personality) {
         ChangeHost([&](Host& state) {
             SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", personality);
@@ -84,8 +72,6 @@ protected:
                                         .iv = "iv",
                                         .enabled = true});
     }
-
-    Ref<PexaSystemKelmProvider> provider;
 };
 
 struct Architecture {

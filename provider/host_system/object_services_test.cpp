@@ -7,9 +7,8 @@
 #include "platform/simulated_host/objects.h"
 #include "platform/snapshot_transport/incoming.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/backend/test_host.h"
 #include "provider/directory/entries.h"
-#include "provider/host_system/kelm_provider.h"
+#include "provider/host_system/provider_host.h"
 #include "provider/monitors/object_states.h"
 #include "provider/objects/node_fitness.h"
 #include "provider/objects/object_policy.h"
@@ -29,7 +28,7 @@ const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kObject = "0e000000-0000-0000-0000-000000000001";
 
 /// Host A with the disk group s1: h1, h2 on site-a, b and d on site-b, and a witness.
-class ObjectServices : public Pexasvc::BackendTest {
+class ObjectServices : public ProviderHost {
 protected:
     ObjectServices() {
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
@@ -45,16 +44,9 @@ protected:
             }
             SimulatedHost::AddNode(state, kCluster, {.name = "w", .type = SimulatedHost::WITNESS});
         });
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
-        provider->Initialize();
+        Start();
         DrivenClock::Advance(10 * kSecond);
     }
-    ~ObjectServices() override {
-        CallGate::Reset();
-        provider->Stop();
-        DrivenClock::Settle();
-    }
-
     static void AddObject(const std::string& uuid, const std::string& on, const std::string& name = "") {
         ChangeHost([&](Host& state) { SimulatedHost::AddObject(state, {.uuid = uuid, .name = name}, on); });
     }
@@ -88,8 +80,6 @@ protected:
     T& Get() const {
         return dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<T>();
     }
-
-    Ref<PexaSystemProvider> provider;
 };
 
 TEST_F(ObjectServices, TheSummaryLacksAtMostWhatCouldNotBeRead) {

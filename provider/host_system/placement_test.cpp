@@ -4,8 +4,7 @@
 #include "platform/directory/quilm.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/objects.h"
-#include "provider/backend/test_host.h"
-#include "provider/host_system/kelm_provider.h"
+#include "provider/host_system/provider_host.h"
 #include "provider/monitors/object_states.h"
 
 namespace Hostsvc {
@@ -22,7 +21,7 @@ const std::string kVm = "0a000000-0000-0000-0000-000000000001";
 const std::string kObject = "0e000000-0000-0000-0000-000000000001";
 
 /// This host is in site-a, b in site-b, and a witness makes theirs a stretched cluster. One object has a copy on each.
-class PlacementTest : public Pexasvc::BackendTest {
+class PlacementTest : public ProviderHost {
 protected:
     PlacementTest() {
         SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
@@ -34,16 +33,9 @@ protected:
             SimulatedHost::AddObject(state, {.uuid = kObject, .locality = "site-a"}, "h1 b");
             members = {state.nodeUuid, SimulatedHost::GetNeighbour(state, "b").uuid};
         });
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
-        provider->Initialize();
-        DrivenClock::Settle();
+        Start();
         PexaUuidFromText(kObject, object);
     }
-    ~PlacementTest() override {
-        provider->Stop();
-        DrivenClock::Settle();
-    }
-
     /// "a", "b", "ab" or "": the hosts that suit a machine with this object, and "*" when its entry was read for that.
     std::string Suitable() const {
         const auto countReads = [] {
@@ -77,7 +69,6 @@ protected:
 
     std::vector<std::string> members;
     PEXAUUID object{};
-    Ref<PexaSystemProvider> provider;
 };
 
 TEST_F(PlacementTest, AnObjectThatNobodyWatchesIsReadEachTime) {

@@ -3,8 +3,7 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/backend/test_host.h"
-#include "provider/host_system/kelm_provider.h"
+#include "provider/host_system/provider_host.h"
 
 namespace Hostsvc {
 namespace {
@@ -19,13 +18,8 @@ using Welmo::Test::DrivenClock;
 constexpr std::int64_t kSecond = 1'000'000;
 
 /// A host with h1, h2 and h3, of the disk group s1 or of the storage pool. Moving the data off one takes 10 s.
-class RemovalTest : public Pexasvc::BackendTest {
+class RemovalTest : public ProviderHost {
 protected:
-    ~RemovalTest() override {
-        CallGate::Reset();
-        provider->Stop();
-        DrivenClock::Settle();
-    }
     void Start(std::uint32_t personality) {
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
         SetHost({"s1", "h1", "h2", "h3"});
@@ -35,9 +29,7 @@ protected:
             state.evacuationSeconds = 10;
         });
         ClaimDisks();
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
-        provider->Initialize();
-        DrivenClock::Settle();
+        ProviderHost::Start();
     }
     /// Those that the host doesn't use.
     static void ClaimDisks() {
@@ -86,8 +78,6 @@ protected:
             return e.what();
         }
     }
-
-    Ref<PexaSystemProvider> provider;
 };
 
 class RemovalFailures : public RemovalTest, public testing::WithParamInterface<std::tuple<std::uint32_t, int>> {};
