@@ -22,6 +22,9 @@ else()
 endif()
 if(PEXA_SANITIZE)
   add_compile_options(-fsanitize=${PEXA_SANITIZE} -fno-sanitize-recover=all)
+  # The search for leaks misreads thread-local memory that a library got with malloc at the start of a page, and
+  # the program dies at its end. This model gives it a place of its own.
+  add_compile_options(-ftls-model=initial-exec)
   add_link_options(-fsanitize=${PEXA_SANITIZE})
 endif()
 
