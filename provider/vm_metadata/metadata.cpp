@@ -42,6 +42,13 @@ Ref<VmMetadataResult> MakeResult(const std::string& vmId, const Welmo::Optional<
     return result;
 }
 
+bool IsMachineAccessible(const PEXAUUID& object) {
+    // After a host's failure its machines are started elsewhere by their texts, while their objects still change
+    // owners.
+    return PexaQuilmUtil::QuilmUtil().IsObjectAccessible(object) ||
+           GetObjectPolicyState(object, GetLogger()).CanBeReached();
+}
+
 KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, const MetadataVisitor& visit) {
     const PexaQuilmUtil::QuilmUtil directory;
     QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_HA_METADATA, false);
@@ -55,7 +62,7 @@ KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, con
                        KelmStatusToString(status));
             return status;
         }
-        if (!directory.IsObjectAccessible(entry->uuid)) continue;
+        if (!IsMachineAccessible(entry->uuid)) continue;
         QuilmPayload<QuilmHAMetadata> record;
         status = record.Read(*entry);
         if (status != KELM_OK) {

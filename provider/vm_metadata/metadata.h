@@ -27,6 +27,9 @@ Welmo::Ref<Kor::Vm::MetadataManager::VmMetadataResult> MakeResult(const std::str
                                                                   const Welmo::Optional<std::string>& metadata,
                                                                   Ardel::MethodFault* fault);
 
+/// Whether a machine's text counts: its object can be reached, or is just being taken over by another node.
+bool IsMachineAccessible(const PEXAUUID& object);
+
 using MetadataVisitor =
     std::function<void(const PEXAUUID& object, const std::string& vmId, const std::string& metadata)>;
 /// Visits the texts of all machines whose objects can be reached. Returns what the walk failed with, or KELM_OK.

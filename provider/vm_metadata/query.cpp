@@ -67,7 +67,7 @@ Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array
         }
         if (record->haMetadata == nullptr) {
             results->push_back(MakeResult(vmId, {}, new Kor::Fault::NotFound));
-        } else if (!directory.IsObjectAccessible(query.uuid)) {
+        } else if (!IsMachineAccessible(query.uuid)) {
             results->push_back(MakeResult(vmId, {}, new Kor::Fault::VmMetadataInaccessibleFault));
         } else {
             results->push_back(MakeResult(vmId, SplitAtSemicolon(record->haMetadata).second, nullptr));

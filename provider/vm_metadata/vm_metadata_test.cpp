@@ -162,6 +162,18 @@ TEST_F(VmMetadataTest, StaysWhileItsObjectCantBeReached) {
     EXPECT_EQ(RetrieveAll(), "prio=1");
 }
 
+TEST_F(VmMetadataTest, CountsWhileAnotherNodeTakesItsObjectOver) {
+    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {VmId(kV), "prio=2"}}), "-, -");
+    Change([](Host& state) {
+        state.moveSeconds = 3600;
+        AddNode(state, kCluster, {.name = "b", .disks = 1, .gb = 1000});
+        MoveObject(state, SimulatedHost::GetObject(state, kU), "b");
+    });
+    EXPECT_EQ(Retrieve({VmId(kU)}), "prio=1");
+    EXPECT_EQ(RetrieveAll(), "prio=1, prio=2");
+    EXPECT_EQ(Clear(), "-, -");
+}
+
 TEST_F(VmMetadataTest, ClearingSaysWhatStays) {
     EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {VmId(kV), "prio=2"}}), "-, -");
     for (const char* call : {"ObjLib_ListSetExtParams", "QUILM_FindFullEntryByQuery"}) {
