@@ -39,11 +39,12 @@ KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& v
     return KELM_OK;
 }
 
-KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit) {
+KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool ofThisHost) {
     const PexaQuilmUtil::QuilmUtil directory;
     QuilmQuery query{};
     query.type = QUILM_TYPE_DOBM_OBJECT;
-    query.flags = 0x09;
+    query.flags = ofThisHost ? 0x08 : 0x09;
+    if (ofThisHost) query.owner = kThisHostUuid;
     query.uuid = uuid;
     QuilmFullEntry entry;
     const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());

@@ -172,23 +172,29 @@ TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
     };
     DrivenClock::Advance(300 * kSecond);
     EXPECT_TRUE(isRight());
-    FailEachCall(
-        [] {
-            ChangeHost([](Host& state) {
-                for (SimulatedHost::Namespace& known : state.namespaces) {
-                    known.reclaimable = 100 + (known.reclaimable - 100 + 1) % 12;
-                }
-            });
-        },
-        [] { DrivenClock::Advance(300 * kSecond); },
-        [&](bool isDisturbed) {
-            if (isDisturbed) DrivenClock::Advance(300 * kSecond);
-            EXPECT_TRUE(isRight());
+    const auto change = [] {
+        ChangeHost([](Host& state) {
+            for (SimulatedHost::Namespace& known : state.namespaces) {
+                known.reclaimable = 100 + (known.reclaimable - 100 + 1) % 12;
+            }
         });
+    };
+    const auto poll = [] { DrivenClock::Advance(300 * kSecond); };
+    FailEachCall(change, poll, [&](bool isDisturbed) {
+        if (isDisturbed) poll();
+        EXPECT_TRUE(isRight());
+        change();
+        poll();
+        EXPECT_TRUE(isRight()) << "it goes on";
+    });
 }
 
 TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
     AddObject(kObject, "h1 b d");
+    ChangeHost([](Host& state) {  // nothing but the test changes it
+        SimulatedHost::Object& object = SimulatedHost::GetObject(state, kObject);
+        for (SimulatedHost::Copy& copy : object.copies) copy.status = "suspended";
+    });
     const auto fitness = [] {
         QuilmQuery query{};
         query.type = QUILM_TYPE_NODE_FITNESS;
@@ -202,21 +208,24 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
     const auto setStale = [](std::uint64_t bytes) {
         for (const char* node : {"b", "d"}) SetBytesToSync(node, bytes);
     };
-    FailEachCall(
-        [&] {
-            setStale(0);
-            DrivenClock::Advance(5 * kSecond);
-            EXPECT_EQ(fitness(), 0U);
-        },
-        [&] {
-            setStale(1000);
-            Get<NodeFitness>().PostLocalObjectUpdate(nullptr, KELM_EOVERFLOW);
-            DrivenClock::Advance(3 * kSecond);
-        },
-        [&](bool isDisturbed) {
-            if (isDisturbed) DrivenClock::Advance(5 * kSecond);
-            EXPECT_EQ(fitness(), 1U);
-        });
+    for (const bool areEventsLost : {true, false}) {
+        SCOPED_TRACE(areEventsLost);
+        FailEachCall(
+            [&] {
+                setStale(0);
+                DrivenClock::Advance(5 * kSecond);
+                EXPECT_EQ(fitness(), 0U);
+            },
+            [&] {
+                setStale(1000);
+                if (areEventsLost) Get<NodeFitness>().PostLocalObjectUpdate(nullptr, KELM_EOVERFLOW);
+                DrivenClock::Advance(3 * kSecond);
+            },
+            [&](bool isDisturbed) {
+                if (isDisturbed) DrivenClock::Advance(5 * kSecond);
+                EXPECT_EQ(fitness(), 1U);
+            });
+    }
 }
 
 TEST_F(ObjectServices, MachinesHaveTheOldOrTheNewNotes) {

@@ -99,8 +99,11 @@ void NamespaceReclaimWorker::DisableNamespaceAutoUnmap(const std::string& name) 
                  name);
 }
 
+void NamespaceReclaimController::RefreshLocked() {
+    if (PexaUtil::IsPexaNSUnmapFssEnabled()) ScheduleNamespaceReclaim();
+}
+
 void NamespaceReclaimController::ScheduleNamespaceReclaim() {
-    if (!PexaUtil::IsPexaNSUnmapFssEnabled()) return;
     _next.Request([self = Ref<NamespaceReclaimController>(this)] {
         const Welmo::OnExit again([&] { self->ScheduleNamespaceReclaim(); });
         self->PollAndReclaimDatastores();

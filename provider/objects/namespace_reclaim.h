@@ -46,7 +46,7 @@ public:
                                const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _state(state), _kernel(kernel), _logger(logger) {}
 
-    void RefreshLocked() override { ScheduleNamespaceReclaim(); }
+    void RefreshLocked() override;
     void Stop() override { _next.Stop(); }
 
 private:

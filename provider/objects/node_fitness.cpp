@@ -1,6 +1,5 @@
 #include "provider/objects/node_fitness.h"
 
-#include "platform/directory/quilm.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/object_entries.h"
@@ -122,16 +121,16 @@ NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) 
 }
 
 NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) {
-    PEXAUUID self{};
-    QUILM_GetSelfUUID(&self);
     Changes unread;
     for (const PEXAUUID& uuid : objects) {
         bool isLeaning = false;
-        const KELM_ReturnStatus status =
-            VisitQuilmObject(uuid, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
-                isLeaning = entry.owner == self && LeansAway(root, faultDomain);
+        const KELM_ReturnStatus status = VisitQuilmObject(
+            uuid,
+            [&](const QUILMEntryHeader&, const PexaDobmNode& root) {
+                isLeaning = LeansAway(root, faultDomain);
                 return true;
-            });
+            },
+            true);
         if (status == KELM_OK || status == KELM_NOT_FOUND) {
             if (isLeaning) {
                 _leaning.insert(uuid);
