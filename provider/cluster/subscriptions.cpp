@@ -182,11 +182,14 @@ bool DirectorySubscriptions::Subscribe() {
     _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
     bool isComplete = true;
     for (const auto& row : _rows) {
-        const KELM_ReturnStatus status =
-            row->subscription.Subscribe(MakeSubscriptionQuery(row->entryType, row->ofThisHost),
-                                        [self = Ref<DirectorySubscriptions>(this), &event = row->event](
-                                            const QUILMEntryHeader* entry, const PEXAUUID& cluster,
-                                            KELM_ReturnStatus code) { event(entry, cluster, code); });
+        const KELM_ReturnStatus status = row->subscription.Subscribe(
+            MakeSubscriptionQuery(row->entryType, row->ofThisHost),
+            [self = Ref<DirectorySubscriptions>(this), &event = row->event](
+                const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus code) {
+                // Ended, perhaps by the directory, which comes back.
+                if (code == KELM_IS_DISABLED) self->SubscribeLater();
+                event(entry, cluster, code);
+            });
         if (status == KELM_OK || status == KELM_EXISTS) continue;
         _logger->Log(Welmo::LEVEL_ERROR, row->failure, KelmStatusToString(status));
         isComplete = false;

@@ -15,9 +15,9 @@
 
 namespace Hostsvc {
 
-/// While the product is enabled, a data node follows its first cluster. What can't be
-/// subscribed is tried again after 30 s. Events arrive on the directory's queue; nothing here takes the provider lock
-/// there.
+/// While the product is enabled, a data node follows its first cluster. What can't be subscribed, or ended because the
+/// cluster's directory went away, is tried again after 30 s. Events arrive on the directory's queue; nothing here takes
+/// the provider lock there.
 class DirectorySubscriptions : public Component {
 public:
     /// What follows an event elsewhere, on the directory's queue.

@@ -160,6 +160,19 @@ TEST_F(ClusterTest, AWriteForTheClusterThatWasLeftHoldsNothingBack) {
     EXPECT_EQ(Describe(), "master 800/100");
 }
 
+TEST_F(ClusterTest, TheDirectoryIsFollowedAgainAfterItWasAway) {
+    Join(kCluster);
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    for (const bool isReady : {false, true}) {
+        Quilm::Directory::Get().SetClusterReady(cluster, isReady);
+        DrivenClock::Advance(60 * kSecond);
+    }
+    ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(), "master 800/100");
+}
+
 TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
     const auto countDisks = [] {
         int disks = 0;
