@@ -119,6 +119,25 @@ class Profiles(Policies):
         self.assertEqual(find(rule("gavroProfileId", "PexaString", "P")), [])
         provider.JoinCluster(CLUSTER, 0, "", 0)
 
+    def test_leaving_and_joining_while_another_cluster_is_used(self):
+        def use(*datastores):
+            config = types.Kor.Pexa.DatastoreConfig(datastores=list(datastores))
+            client.call("pexaSystem", "Update", types.Kor.Pexa.Host.ConfigInfoEx(datastoreInfo=config))
+            ardelbridge.advance_time(20)
+
+        use(types.Kor.Pexa.RemoteDatastoreConfig(uuid="0d000000-0000-0000-0000-000000000001", name="shared",
+                                                 clusterUuid="0c000000-0000-0000-0000-000000000002", pexaConfig="pexa"))
+        self.assertEqual(page(), ({3: OBJECTS}, -1))
+        provider.LeaveCluster()
+        ardelbridge.advance_time(20)
+        self.assertEqual(page(), ({-1: None}, -1))
+        provider.JoinCluster(CLUSTER, 0, "", 0)
+        ardelbridge.advance_time(20)
+        self.assertEqual(page(), ({3: OBJECTS}, -1))
+        set_policy(O1, "Q")
+        self.assertEqual(page(), ({3: [O2, O3]}, -1))
+        use()
+
 
 def rule(policy, type, value):
     return types.Kor.Host.PexaObjectPolicyFilterSpec(policy=policy, type=type, value=value)

@@ -158,22 +158,32 @@ void PexaObjProfCache::PexaObjProfCleanup() {
 }
 
 void PexaObjProfCache::PexaObjProfInitLocked() {
+    if (_known.GetAll().empty()) _logger->Log(Welmo::LEVEL_WARNING, "_cache is empty");
     _logger->Log(Welmo::LEVEL_INFO, "Init Pexa object policy cache");
     const PexaQuilmUtil::QuilmUtil directory;
-    KELM_ReturnStatus status =
-        _subscription.Subscribe(MakeSubscriptionQuery(QUILM_TYPE_POLICY, true),
-                                [self = Ref<PexaObjProfCache>(this)](const QUILMEntryHeader* entry,
-                                                                     const PEXAUUID& cluster, KELM_ReturnStatus event) {
-                                    self->PexaObjProfCallback(entry, cluster, event);
-                                });
-    if (status == KELM_OK || status == KELM_EXISTS) status = PexaObjProfBuildLocked();
-    if (status == KELM_SHUTTING_DOWN) {  // in no cluster
+    // A client owns no objects. What it subscribed to would go on after the host has joined a cluster as a node.
+    constexpr PEXAUUID kFirstCluster{};
+    bool isClient = false;
+    const char* failure = "Failed to subscribe to QUILM for cache update, status: %1";
+    KELM_ReturnStatus status = QUILM_IsClientNode(&kFirstCluster, &isClient);
+    if (status == KELM_OK && !isClient) {
+        status =
+            _subscription.Subscribe(MakeSubscriptionQuery(QUILM_TYPE_POLICY, true),
+                                    [self = Ref<PexaObjProfCache>(this)](
+                                        const QUILMEntryHeader* entry, const PEXAUUID& cluster,
+                                        KELM_ReturnStatus event) { self->PexaObjProfCallback(entry, cluster, event); });
+        if (status == KELM_OK || status == KELM_EXISTS) {
+            failure = "Failed to read the objects' policies: %1";
+            status = PexaObjProfBuildLocked();
+        }
+    }
+    if (isClient || status == KELM_SHUTTING_DOWN) {  // in no cluster
         _known = {};
         return;
     }
     if (status != KELM_OK) {
         const std::string reason = KelmStatusToString(status);
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to read the objects' policies: %1", reason);
+        _logger->Log(Welmo::LEVEL_ERROR, failure, reason);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
     }
     _isInitialized = true;
@@ -194,7 +204,9 @@ KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
         }
         const std::string uuid = PexaUuidToText(entry->uuid);
         const ObjectProfiles::Object* known = _known.Find(uuid);
-        found.Set(uuid, Describe(known != nullptr ? known->number : _nextNumber++, *policy));
+        const ObjectProfiles::Object object = Describe(known != nullptr ? known->number : _nextNumber++, *policy);
+        _logger->Log(LEVEL_TRIVIA, "Add object %1 with profile Id %2", uuid, object.profileId);
+        found.Set(uuid, object);
     }
     for (const auto& [uuid, object] : _known.GetAll()) {
         if (found.Find(uuid) != nullptr) continue;
@@ -219,6 +231,7 @@ void PexaObjProfCache::PexaObjProfCallback(const QUILMEntryHeader* entry, const 
     const ScopedWriteLock guard(_lock);
     if (!_isInitialized) return;
     if (status == KELM_OK) {
+        _logger->Log(LEVEL_TRIVIA, "%1 found", FormatUuidLogArg(&entry->uuid));
         PexaObjProfUpdateLocked(*entry, cluster);
     } else if (status == KELM_NOT_FOUND) {
         PexaObjProfRemoveLocked(entry->uuid);
@@ -240,7 +253,13 @@ void PexaObjProfCache::PexaObjProfUpdateLocked(const QUILMEntryHeader& header, c
     if (policy.Read(*entry) != KELM_OK) return;
     const std::string uuid = PexaUuidToText(header.uuid);
     const ObjectProfiles::Object* known = _known.Find(uuid);
-    _known.Set(uuid, Describe(known != nullptr ? known->number : _nextNumber++, *policy));
+    const ObjectProfiles::Object object = Describe(known != nullptr ? known->number : _nextNumber++, *policy);
+    if (known == nullptr) {
+        _logger->Log(LEVEL_TRIVIA, "Add object %1 with profile %2", uuid, object.profileId);
+    } else if (known->profileId != object.profileId) {
+        _logger->Log(LEVEL_TRIVIA, "Update object %1 profile to %2", uuid, object.profileId);
+    }
+    _known.Set(uuid, object);
 }
 
 void PexaObjProfCache::PexaObjProfRemoveLocked(const PEXAUUID& uuid) {
