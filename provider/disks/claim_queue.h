@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 #include <functional>
+#include <optional>
 
 #include "platform/runtime/locks.h"
 #include "platform/runtime/object.h"
@@ -34,11 +35,13 @@ public:
         } else {
             const Request& last = _requests.back();
             const bool isSame = _rules.isSame(last, request);
-            if (isSame ? request.doWait >= last.doWait : !_rules.needsTurn(request)) return;
-            if (Retract()) {
+            const bool isCovered = isSame ? request.doWait >= last.doWait : !_rules.needsTurn(request);
+            if (!isCovered && Retract()) {
                 _requests.back() = request;
-            } else if (!isSame) {
+            } else if (!isCovered && !isSame) {
                 _requests.push_back(request);
+            } else {
+                _dropped = request.doWait;
             }
         }
         Schedule(owner);
@@ -73,12 +76,14 @@ private:
         {
             const Welmo::System::ScopedLock guard(_lock);
             request = _requests.front();
+            _dropped.reset();  // this one serves for it
         }
         const bool isDone = _rules.serve(request);
         const Welmo::System::ScopedLock guard(_lock);
         _item = nullptr;
         if (isDone) {
             _requests.pop_front();
+            if (_requests.empty() && _dropped) _requests.emplace_back().doWait = *_dropped;
         } else {
             int32_t& wait = _requests.front().doWait;
             wait = wait <= 0 ? 2 : std::min(wait, kLongestWait / 2) * 2;
@@ -90,6 +95,9 @@ private:
     Welmo::System::MutexValue _lock;
     std::deque<Request> _requests GUARDED_BY(_lock);  // the first is being served, or will be when its time has come
     Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
+    /// The wait of a request for which another serves. A disk that returned while that was being served may have
+    /// come too late for it.
+    std::optional<int32_t> _dropped GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;
 };
 

@@ -133,7 +133,8 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
 }
 
 void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
-                                   const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) {
+                                   const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result,
+                                   bool isStep) {
     const std::string mode = GetDataEvacuationMode(specification);
     DiskOperation operation(_decommission, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
@@ -141,8 +142,9 @@ void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpe
     operation.WaitForEarlierCancel();
 
     const Ref<DataArray<DiskMapResult>> results(new DataArray<DiskMapResult>);
-    const Ref<MethodFault> failed = ChangeEachMapping(
-        *mappings, operation, *results, [&](DiskMapping* mapping, const Pexasvc::OperationItem& item) {
+    const Ref<MethodFault> failed =
+        ChangeEachMapping(*mappings, operation, *results, [&](DiskMapping* mapping, Pexasvc::OperationItem item) {
+            if (isStep) item.task.clear();
             return _backend->RemoveDiskMapping(mapping, mode, reason, item);
         });
     if (failed) operation.GetFault(failed)->Raise();

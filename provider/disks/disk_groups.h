@@ -54,8 +54,9 @@ public:
     // These move data.
     void RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task,
                     Result& result);
+    /// As a step of a larger operation it leaves the task's progress to that.
     void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const std::string& reason,
-                           int timeoutSeconds, Kor::Task* task, Result& result);
+                           int timeoutSeconds, Kor::Task* task, Result& result, bool isStep = false);
     /// The results are there also when a fault is thrown.
     void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
                               const std::string& reason, Kor::Task* task, Result& result);

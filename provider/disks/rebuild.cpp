@@ -114,7 +114,7 @@ void DiskRebuild::Rebuild(const std::string& mode, const std::string& ssd, const
     }
     SetProgress(task, 20);
 
-    // Without the task: only the steps here show, and a cancel leaves no group behind in pieces.
+    // The last step that a cancel stops, and then the group stays as it is: later it would be left in pieces.
     _logger->Log(Welmo::LEVEL_INFO, "Remove disk mapping: %1", cacheDiskName);
     const Ref<DiskGroups::Mappings> mappings(new DiskGroups::Mappings);
     mappings->push_back(mapping);
@@ -122,7 +122,7 @@ void DiskRebuild::Rebuild(const std::string& mode, const std::string& ssd, const
     specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
     specification->pexaMode->objectAction = mode;
     Ref<Ardel::Any> result;
-    _diskGroups->RemoveDiskMapping(mappings.Get(), specification.Get(), reason, 0, nullptr, result);
+    _diskGroups->RemoveDiskMapping(mappings.Get(), specification.Get(), reason, 0, task, result, true);
     SetProgress(task, 40);
 
     const Ref<TrimDiskSpec> trimmed(new TrimDiskSpec);

@@ -15,7 +15,7 @@ public:
 
     /// Removes the group of this cache disk, or of the one with this storage uuid, with its data, trims its disks
     /// unless the option is empty, and forms it again of those that are accessible. Throws PexaFault. A trim that
-    /// failed is thrown once the group stands again.
+    /// failed is thrown once the group stands again. The task's cancel stops it only as long as the group is there.
     void RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
                           const std::string& trim, Kor::Task* task, const std::string& reason);
     /// Ends the task in error when the kernel refuses, and throws nothing then.

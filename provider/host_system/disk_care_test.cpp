@@ -105,6 +105,11 @@ protected:
             return e.GetFault()->faultMessages->front()->key;
         }
     }
+    void CancelLater() {
+        Ref<Welmo::System::ScheduledItem> item;
+        Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+            [this](Welmo::System::ScheduledItem*) { task->Cancel(); }, 10 * kSecond, item);
+    }
 
     const Ref<Kor::Task> task = NewTask();
 };
@@ -125,10 +130,23 @@ TEST_F(RebuildTest, AFailedTrimIsToldWhenTheGroupStandsAgain) {
 }
 
 TEST_F(RebuildTest, ACancelLeavesNoGroupInPieces) {
-    ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
-    Ref<Welmo::System::ScheduledItem> item;
-    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-        [this](Welmo::System::ScheduledItem*) { task->Cancel(); }, 10 * kSecond, item);
+    const std::string whole = Groups();
+    ChangeHost([](Host& state) {
+        SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+        state.evacuationSeconds = 100;
+    });
+    CancelLater();
+    EXPECT_EQ(Rebuild("s1", "", ""), "orvanta.pexa.diskmgmt.msg.unexpectedError");
+    EXPECT_EQ(Groups(), whole);
+    // It was cancelled before it begins.
+    ChangeHost([](Host& state) { state.evacuationSeconds = 0; });
+    EXPECT_EQ(Rebuild("s1", "", ""), "orvanta.pexa.diskmgmt.msg.unexpectedError");
+    EXPECT_EQ(Groups(), whole);
+}
+
+TEST_F(RebuildTest, ACancelThatComesTooLateHasNoEffect) {
+    ChangeHost([](Host& state) { state.evacuationSeconds = 100; });  // which nobody can stop outside a cluster
+    CancelLater();
     EXPECT_EQ(Rebuild("s1", "", ""), "");
     EXPECT_EQ(Groups(), "s1: h1 h2");
 }

@@ -71,7 +71,7 @@ TEST_F(DirectoryDumpTest, ReadsTypesUuidsAndOptionsWhereverTheyStand) {
 
     const std::string uuid = PexaUuidToText(Uuid(7));
     const DumpRequest request = Request({{"offset:5"},
-                                         {"DISK", uuid, "PEXA_UUID_SELF"},
+                                         {"DISK", " " + uuid, "PEXA_UUID_SELF"},
                                          {"limit:x"},
                                          {"limit:-1x"},
                                          {"limit:99999999999"},

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -27,14 +28,14 @@ uint8_t ReadType(const std::string& text) {
     return 0;
 }
 
-/// False for an empty text, and for one that is no uuid.
+/// False for an empty text, and for one that is no uuid. White space may stand before it.
 bool ReadUuid(const std::string& text, PEXAUUID& uuid) {
     if (text == "PEXA_UUID_SELF") {
         uuid = kThisHostUuid;
     } else if (text == "PEXA_UUID_NULL") {
         uuid = {};
     } else {
-        return ScanPexaUuid(text, uuid);
+        return ScanPexaUuid(text.substr(std::min(text.find_first_not_of(" \t\r\n"), text.size())), uuid);
     }
     return true;
 }

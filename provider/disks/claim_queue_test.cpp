@@ -1,0 +1,41 @@
+#include "provider/disks/claim_queue.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/runtime/config.h"
+#include "platform/runtime/driven_clock.h"
+
+namespace Hostsvc {
+namespace {
+
+using Welmo::Test::DrivenClock;
+
+constexpr std::int64_t kSecond = 1'000'000;
+
+struct Request {
+    std::int32_t doWait = 0;
+};
+
+TEST(ClaimQueue, ServesAgainForADiskThatReturnedMeanwhile) {
+    const DrivenClock clock;
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+    const Welmo::Ref<Welmo::ObjectImpl> owner(new Welmo::ObjectImpl);
+    int served = 0;
+    ClaimQueue<Request> queue({.isSame = [](const Request&, const Request&) { return true; },
+                               .needsTurn = [](const Request&) { return false; },
+                               .serve =
+                                   [&](const Request&) {
+                                       if (++served == 1) queue.Add({.doWait = 100}, owner);
+                                       return true;
+                                   }});
+    queue.Add({}, owner);
+    DrivenClock::Advance(99 * kSecond);
+    EXPECT_EQ(served, 1);
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(served, 2);
+    DrivenClock::Advance(1000 * kSecond);
+    EXPECT_EQ(served, 2);
+}
+
+}  // namespace
+}  // namespace Hostsvc
