@@ -105,6 +105,7 @@ EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
 }
 
 ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec& wanted) {
+    const Welmo::System::ScopedLock keyServers(_keyServersLock);
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
     if (!wanted.enabled.GetValueOr(true)) {
         TurnOff(kernel, wanted);
@@ -162,7 +163,11 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     kernel.UpdateEncryptionConfig(config);
     if (isReplaced) Log().Log(Welmo::LEVEL_INFO, "Replace kms cluster %1", isReplaced);
     if (newKek != kek && !kek.empty()) Log().Log(Welmo::LEVEL_INFO, "KEK %1 is rekeyed with KEK %2", kek, newKek);
-    if (newHostKey != hostKey) Log().Log(Welmo::LEVEL_INFO, "HostKey %1 rekeyed with %2", hostKey, newHostKey);
+    if (newHostKey != hostKey) {
+        Log().Log(Welmo::LEVEL_INFO,
+                  isExchange ? "HostKey %1 rekeyed with %2 through troveka" : "HostKey %1 rekeyed with %2", hostKey,
+                  newHostKey);
+    }
     return claim;
 }
 
@@ -171,7 +176,9 @@ bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request)
         PexaSynchronized turn(_changeLock);
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-        if (kernel.ShallowRekey({}, !request.keyChanged)) kernel.ClearOldEncryptionConfig(request.oldKmsIds);
+        const bool isRewrapped = kernel.ShallowRekey({}, !request.keyChanged);
+        const Welmo::System::ScopedLock keyServers(_keyServersLock);
+        if (isRewrapped) kernel.ClearOldEncryptionConfig(request.oldKmsIds);
         if (request.keyChanged) kernel.TryRemoveKeyFromKeyCache(request.oldKeyId);
         return true;
     } catch (const std::exception& e) {

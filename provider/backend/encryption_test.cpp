@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
 #include "provider/backend/test_host.h"
 
@@ -13,6 +14,9 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using Welmo::CallGate;
+using Welmo::System::Thread;
+using Welmo::Test::DrivenClock;
 
 /// A node with the disk group of s1 and h1; kms-a and kms-b are clusters of key servers.
 class EncryptionTest : public BackendTest {
@@ -118,6 +122,26 @@ TEST_F(EncryptionTest, TheOldKekServesOnWhileTheNewOneCantBeHad) {
     keyOnly.kekId.SetValue("k3");
     Update(keyOnly);
     EXPECT_EQ(GetKey("h2"), "kms-b/k3");
+}
+
+// What follows one change may come while the next one takes the old key servers up again.
+TEST_F(EncryptionTest, KeyServersThatComeBackAreKept) {
+    Update(MakeRequest("kms-a", "k1"));
+    Format("s1", "h1");
+    const ClaimUnmountedDGReq first = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
+    const char* const write = "PexaInfoEncrypt.UpdateEncryptionConfig";
+    CallGate::Hold(write);
+    ClaimUnmountedDGReq second;
+    {
+        const Thread updating("updating", [&] { second = backend->UpdateEncryption(MakeRequest("kms-a", "k1")); });
+        DrivenClock::Settle();
+        const Thread claiming("claiming", [&] { EXPECT_TRUE(backend->RunEncryptionPostCheck(first)); });
+        DrivenClock::Settle();
+        CallGate::Release(write);
+    }
+    EXPECT_TRUE(backend->RunEncryptionPostCheck(second));
+    EXPECT_EQ(GetKey("h1"), "kms-a/k1");
+    EXPECT_EQ(Reboot(), "s1: h1");
 }
 
 TEST_F(EncryptionTest, TurningOffLosesNoGroup) {

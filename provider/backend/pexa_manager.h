@@ -190,6 +190,8 @@ private:
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _info;
     /// Held by whoever changes the host's disks, from the decision to its end. The host agent is never asked meanwhile.
     Welmo::System::MutexValue _changeLock;
+    /// Held while encryption takes up other key servers, and by whoever forgets old ones. Comes after _changeLock.
+    Welmo::System::MutexValue _keyServersLock;
 };
 
 /// Creates the process's engine over the kernel's information object; false when there is none. A second call ends the
