@@ -104,6 +104,9 @@ void HostKey::EnsureHostCryptoState() const {
         if (isSafe) return;
         throw;
     }
+    if (encrypt.GetRealHostKeyId() != keyId || encrypt.GetKmsClusterId() != cluster) {
+        return EnsureHostCryptoState();  // the key is already that of a newer configuration
+    }
     key->algorithm = "AES-256";
     if (isSafe) return ChangeHostKey(key.Get());
     try {

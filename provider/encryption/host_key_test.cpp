@@ -78,6 +78,15 @@ TEST_F(HostKeyTest, TheHostBecomesSafeAndFollowsItsKey) {
     for (const std::string& call : CallGate::Calls()) EXPECT_FALSE(call.starts_with("HostAgent.")) << call;
 }
 
+// Key servers may take long to answer, and the answer is the key that is configured then.
+TEST_F(HostKeyTest, AKeyKeepsItsOwnName) {
+    for (const char* next : {"h2", "h3"}) {
+        Configure("h1");
+        CallGate::Fail("PexaInfoEncrypt.RetrieveHostKey", "", [=] { Configure(next); });
+        EXPECT_EQ(Ensure(), std::string("safe ") + next + " of kms-a");
+    }
+}
+
 TEST_F(HostKeyTest, AChangeThatNeverEndsIsGivenUp) {
     ASSERT_EQ(Ensure(), "safe h1 of kms-a");
     Configure("h2");
