@@ -91,7 +91,9 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
 
 void ObjectConversions::BeginLocked(const std::string& clusterUuid, const DataKeyId& key, int timeoutSeconds,
                                     Kor::Task* task) {
-    const Conversion conversion(new ObjectConversionTask(clusterUuid, key, timeoutSeconds, _logger));
+    // A negative time-out is as good as none.
+    const Conversion conversion(
+        new ObjectConversionTask(clusterUuid, key, static_cast<std::uint32_t>(timeoutSeconds), _logger));
     const ConversionEntries& entries = conversion->entries;
     CheckNoOther(entries, key);
     _logger->Log(Welmo::LEVEL_VERBOSE,

@@ -197,7 +197,7 @@ TEST_F(ObjectConversionTest, EndsWhenAHostIsSilent) {
     EXPECT_EQ(Describe(limited), "running 0");
     Pass(10);
     EXPECT_EQ(Describe(limited), "abort");
-    const Ref<Kor::Task> task = Convert();
+    const Ref<Kor::Task> task = Convert(-1);  // as good as no time-out
     Pass(3595);
     EXPECT_EQ(Describe(task), "running 0");
     Pass(10);
