@@ -43,14 +43,15 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
                    }}),
       _poolDisks({[](const PoolRequest&, const PoolRequest&) { return true; }, [](const PoolRequest&) { return false; },
                   [this](const PoolRequest& request) {
-                      return Claim(
+                      const unsigned unmounts = _unmounts;
+                      const bool isMounted = Claim(
                           [&] {
                               PoolRequest copy = request;
-                              const bool isUnmounting = _isUnmounting;  // then some are still to come
-                              return _kernel->GetInfoDisk().ClaimUnmountedSpDisk(copy) && !isUnmounting;
+                              return _kernel->GetInfoDisk().ClaimUnmountedSpDisk(copy);
                           },
                           "Mount storage pool disk failed with exception %1 ",
                           "Caught welmo exception when claiming unmounted storagepool disk: %1");
+                      return isMounted && _unmounts == unmounts;  // one meanwhile may have left disks behind
                   }}) {}
 
 void Claims::StartLocked() {
@@ -127,12 +128,14 @@ void Claims::HandleStorageEvent() {
 }
 
 void Claims::ScheduleUnmountUnencryptedSpDisks() {
-    _isUnmounting = true;
     _unmount.Request([self = Ref<Claims>(this)] { self->UnmountUnencryptedSpDisks(); });
 }
 
 void Claims::UnmountUnencryptedSpDisks() {
-    const Welmo::OnExit end([this] { _isUnmounting = _unmount.IsWaiting(); });
+    const Welmo::OnExit mountAgain([this] {
+        ++_unmounts;
+        ClaimUnmountedStoragePoolDisk({});
+    });
     try {
         _kernel->UnmountUnencryptedSpDisks();
     } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {

@@ -93,8 +93,8 @@ void EncryptionUpdate::ReconfigureEncryption(bool isEnabled, uint32_t toBeNodePe
 }
 
 bool EncryptionUpdate::IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigInfoEx& config) const {
-    if (!config.clusterInfo || !config.clusterInfo->uuid.IsSet()) return true;
-    const std::string& wanted = config.clusterInfo->uuid.GetValue();
+    const std::string wanted = config.clusterInfo ? config.clusterInfo->uuid.GetValueOr("") : "";
+    if (wanted.empty()) return true;
     const std::string current = _kernel->GetInfoCluster().GetFirstClusterUuid();
     if (wanted == current) return true;
     _logger->Log(Welmo::LEVEL_INFO,
@@ -168,6 +168,12 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
     const bool isEncrypted = kernel.IsEncryptionEnabled();
     const bool toBeEncrypted = specification.enabled.GetValueOr(true);
     const std::string dekId = specification.dekId.GetValueOr("");
+    const bool isSynced = !specification.syncing.GetValueOr(true);
+    const bool endsSyncing = isSynced && kernel.IsEncryptionSyncing();
+    if (endsSyncing) {
+        kernel.SetEncryptionSyncing(false);
+        _logger->Log(Welmo::LEVEL_INFO, "Encryption syncing is set to false.");
+    }
     if (!isEncrypted && !toBeEncrypted) {
         _logger->Log(Welmo::LEVEL_INFO, "Encryption is not enabled, only update dekGenerationId");
         const uint32_t generation = specification.dekGenerationId.GetValueOr(0);
@@ -175,18 +181,21 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
         return {};
     }
 
-    if (isEncrypted && !specification.syncing.GetValueOr(true)) {
-        if (kernel.IsEncryptionSyncing()) {
-            kernel.SetEncryptionSyncing(false);
-            _logger->Log(Welmo::LEVEL_INFO, "Encryption syncing is set to false.");
-        }
-        const bool asksForMore = !toBeEncrypted || specification.dekId.IsSet() || specification.changing.IsSet();
+    if (isEncrypted && isSynced) {
+        // The end of syncing alone, without a key, is none of encryption.
+        const bool asksForMore =
+            !toBeEncrypted || specification.dekId.IsSet() || (specification.changing.IsSet() && !endsSyncing);
         if (!asksForMore) return {};
     }
 
     RetiredKeys retired;
     if (toBeEncrypted && !isEncrypted) {
         _encryption.EnableEncryptionConfig(specification);
+        if (!specification.oldDekId.GetValueOr("").empty()) {
+            _logger->Log(Welmo::LEVEL_INFO, "An unencrypted host moved into a disabling or deep rekey cluster");
+        }
+        _logger->Log(Welmo::LEVEL_INFO, "Enabling Pexa2 encryption, needRestampPexa2Disk: %1",
+                     specification.syncing.GetValueOr(true));
     } else if (toBeEncrypted && !dekId.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Changing Pexa2 Encryption, old DEK: %1, DEK: %2", kernel.GetOldDekId(),
                      kernel.GetDekId());
@@ -212,7 +221,7 @@ void EncryptionUpdate::SettleKeys(const EncryptionUpdateSpec& specification, con
         _logger->Log(Welmo::LEVEL_INFO, "Remove old kek %1 from key cache", retired.kek);
         _hostKey->RemoveKeyFromKeyCache(retired.kek);
     }
-    if (!retired.dek.empty()) {
+    if (!retired.dek.empty() && retired.dek != dekId) {
         _logger->Log(Welmo::LEVEL_INFO, "Remove old dek %1 from key cache", retired.dek);
         _hostKey->RemoveKeyFromKeyCache(retired.dek);
     }

@@ -262,6 +262,78 @@ TEST_F(EncryptionUpdateTest, TellsTheClusterOfANewKeyOnceAllHostsHaveIt) {
     EXPECT_FALSE(World::Get().Read()->encryption.changing);
 }
 
+TEST_F(EncryptionUpdateTest, TheEndOfSyncingIsNoneOfEncryption) {
+    const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
+    config->encryptionInfo->syncing = config->encryptionInfo->changing = true;
+    EXPECT_EQ(Update(config), "");
+    const Ref<ConfigInfoEx> end(new ConfigInfoEx);
+    end->encryptionInfo = new EncryptionInfo;
+    end->encryptionInfo->syncing = false;
+    end->encryptionInfo->changing = true;
+    EXPECT_EQ(Update(end), "");
+    EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
+
+    // It is also heard when encryption has ended before.
+    for (const std::size_t step : {4, 5}) {
+        const Ref<ConfigInfoEx> off = MakeConfig(kSteps[step]);
+        off->encryptionInfo->syncing = true;
+        EXPECT_EQ(Update(off), "");
+        EXPECT_TRUE(World::Get().Read()->encryption.syncing);
+        off->encryptionInfo->syncing = false;
+        EXPECT_EQ(Update(off), "");
+        EXPECT_FALSE(World::Get().Read()->encryption.syncing);
+    }
+    EXPECT_EQ(Describe(), "off:; published; disks");
+}
+
+TEST_F(EncryptionUpdateTest, TurningItOffCanBeTakenBack) {
+    const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
+    EXPECT_EQ(Update(config), "");
+    Convert();
+    EXPECT_EQ(Take(kSteps[4]), "");
+    EXPECT_EQ(Describe(), " of : (d1); published (d1); disks d1 d1");
+    const char* const load = "PexaInfoEncrypt.CheckAndLoadKeysPexa2";
+    CallGate::Hold(load);
+    EXPECT_EQ(Update(config), "");
+    EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
+    EXPECT_EQ(ListCachedKeys(), "d1 kms-a/k1 ");
+    CallGate::Release(load);
+    ExpectDataAfterReboot();
+}
+
+TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
+    const char* const mount = "PexaInfoDisk.ClaimUnmountedSpDisk";
+    const char* const unmount = "PexaInfo.UnmountUnencryptedSpDisks";
+    const auto claim = [&] {
+        CallGate::Hold(mount);
+        claims->ClaimUnmountedStoragePoolDisk({});
+        DrivenClock::Settle();
+    };
+    const auto expectMounted = [] {
+        DrivenClock::Advance(10'000'000);
+        const World::Snapshot state = World::Get().Read();
+        for (const SimulatedHost::Disk& disk : state->disks) EXPECT_TRUE(disk.mounted) << disk.name;
+    };
+    claim();
+    {
+        const ProviderGuard guard(lock);  // the claim can't end yet
+        CallGate::Release(mount);
+        DrivenClock::Settle();
+        claims->ScheduleUnmountUnencryptedSpDisks();
+        DrivenClock::Settle();
+    }
+    expectMounted();
+
+    claim();
+    CallGate::Hold(unmount);
+    EXPECT_EQ(Take(kSteps[0]), "");
+    CallGate::Release(mount);
+    DrivenClock::Settle();
+    CallGate::Release(unmount);
+    expectMounted();
+    EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
+}
+
 TEST_F(EncryptionUpdateTest, AHostCanJoinAClusterThatIsTurningItOff) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EncryptionInfo& info = *config->encryptionInfo;
@@ -300,7 +372,10 @@ TEST_F(EncryptionUpdateTest, RefusesKeysThatCantBeHadAndIgnoresWhatIsNotForIt) {
     elsewhere->clusterInfo = new Kor::Pexa::Host::ConfigInfo::ClusterInfo;
     elsewhere->clusterInfo->uuid = std::string("0c000000-0000-0000-0000-000000000002");
     expectRefused(elsewhere, "");
-    EXPECT_EQ(Update(first), "");
+    const Ref<ConfigInfoEx> anywhere(elsewhere->_Clone());
+    anywhere->clusterInfo->uuid = std::string();
+    EXPECT_EQ(Update(anywhere), "");
+    EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
 
     const Ref<ConfigInfoEx> next = MakeConfig(kSteps[1]);
     ChangeHost([](Host& state) { state.keyServers["kms-b"] = false; });
