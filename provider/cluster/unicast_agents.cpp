@@ -58,10 +58,10 @@ struct AgentChange {
 void UnicastAgents::CheckAreRemote(const std::vector<Record>& agents) const {
     const std::string own = _kernel->GetInfoCluster().GetFirstClusterUuid();
     for (const Record& agent : agents) {
-        if (!agent.clusterUuid.empty() && agent.clusterUuid != own &&
-            !KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(agent.clusterUuid).IsZero()) {
-            continue;
-        }
+        // A uuid can be written in several ways.
+        const PEXAUUID cluster =
+            agent.clusterUuid.empty() ? PEXAUUID{} : KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(agent.clusterUuid);
+        if (!cluster.IsZero() && KelmCtl::Pexa::PexaUtil::PexaUuidToString(cluster) != own) continue;
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to add unicast agent %1:%2 for node %3 in local cluster.",
                      agent.address, agent.port, agent.hostUuid);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(
@@ -70,12 +70,17 @@ void UnicastAgents::CheckAreRemote(const std::vector<Record>& agents) const {
     }
 }
 
-void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& wanted, bool skipLocalCheck, Scope scope) {
+void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bool skipLocalCheck, Scope scope) {
     try {
         const bool isTransitEncrypted = KelmCtl::Pexa::PexaUtil::IsPexaWevraDITVornelEnabled();
         std::vector<Record> present;
         _kernel->ListUnicastAgents(present, false, "");
-        if (!skipLocalCheck) CheckAreRemote(wanted);
+        if (!skipLocalCheck) CheckAreRemote(requested);
+        std::vector<Record> wanted;
+        for (const Record& agent : requested) {  // an address that comes again is no other agent
+            const auto isSame = [&](const Record& known) { return IsSame(known, agent, false); };
+            if (std::ranges::none_of(wanted, isSame)) wanted.push_back(agent);
+        }
         const auto has = [&](const std::vector<Record>& agents, const Record& agent) {
             return std::ranges::any_of(agents, [&](const Record& o) { return IsSame(o, agent, isTransitEncrypted); });
         };
@@ -119,6 +124,24 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& wanted, bool 
         }
     } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error updating unicast agent: %1", e);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
+    }
+}
+
+void UnicastAgents::RemoveUnicastAgents() {
+    try {
+        const bool isClient = _kernel->GetInfoCluster().IsComputeMode();
+        std::vector<Record> present;
+        _kernel->ListUnicastAgents(present, false, "");
+        for (const Record& agent : present) {
+            if (!IsServerNode(agent.nodeType) && agent.nodeType != kClientNode) continue;
+            _logger->Log(Welmo::LEVEL_INFO, "Removing unicast agent %1:%2 for node %3 in former cluster %4",
+                         agent.address, agent.port, agent.hostUuid, agent.clusterUuid);
+            _kernel->RemoveUnicastAgent(agent.hostUuid, ParsePexaIpAddress(agent.address), agent.port, agent.nodeType,
+                                        false, agent.clusterUuid, isClient);
+        }
+    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Error removing unicast agents: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
     }
 }

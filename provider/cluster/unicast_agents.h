@@ -19,8 +19,10 @@ public:
 
     /// Brings the kernel's agents of this scope in line with the list. Unless the local check is skipped, each must
     /// belong to a cluster other than the host's. Throws SystemError; a wrong cluster or address changes nothing.
-    void UpdateUnicastAgents(const std::vector<Record>& wanted, bool skipLocalCheck, Scope scope)
+    void UpdateUnicastAgents(const std::vector<Record>& requested, bool skipLocalCheck, Scope scope)
         REQUIRES(theProviderLock);
+    /// For a host that neither uses nor serves other clusters any more. Throws SystemError.
+    void RemoveUnicastAgents() REQUIRES(theProviderLock);
 
 private:
     void CheckAreRemote(const std::vector<Record>& agents) const;

@@ -70,6 +70,7 @@ void ClientMode::Join(const ConfigInfo& requested) const {
 
 void ClientMode::Leave() {
     _kernel->GetInfoDatastore().ClearDatastoreConfig(true);
+    _settings.ForgetOtherClusters();
     if (KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) {
         _kernel->SetStretchedClient(false);
         _readLocality->RefreshLocked();

@@ -72,18 +72,28 @@ bool DatastoreSettings::MountOnly(const std::vector<PexaDatastore>& wanted) cons
         kernel.RemovePexaDatastore(known.GetUuid());
         isChanged = true;
     }
-    for (const PexaDatastore& known : present) {
-        const auto next = Find(wanted, known);
+    const auto rename = [&](const PexaDatastore& known, const std::string& name) {
+        _logger->Log(Welmo::LEVEL_INFO, "Change existing datastore %1 (%2->%3)", known.GetUuid(), known.GetName(),
+                     name);
+        kernel.RenamePexaDatastore(known.GetUuid(), name);
+        isChanged = true;
+    };
+    for (auto known = present.begin(); known != present.end(); ++known) {
+        const auto next = Find(wanted, *known);
         if (next == wanted.end()) continue;
-        if (next->GetName() == known.GetName()) {
-            _logger->Log(Welmo::LEVEL_INFO, "No change to existing datastore %1 (%2)", known.GetUuid(),
-                         known.GetName());
+        if (next->GetName() == known->GetName()) {
+            _logger->Log(Welmo::LEVEL_INFO, "No change to existing datastore %1 (%2)", known->GetUuid(),
+                         known->GetName());
             continue;
         }
-        _logger->Log(Welmo::LEVEL_INFO, "Change existing datastore %1 (%2->%3)", known.GetUuid(), known.GetName(),
-                     next->GetName());
-        kernel.RenamePexaDatastore(known.GetUuid(), next->GetName());
-        isChanged = true;
+        // Whoever still has the name, and is to get another one, goes by its uuid until then.
+        const auto holder = std::find_if(
+            known, present.end(), [&](const PexaDatastore& other) { return other.GetName() == next->GetName(); });
+        if (holder != present.end()) {
+            const auto change = Find(wanted, *holder);
+            if (change != wanted.end() && change->GetName() != holder->GetName()) rename(*holder, holder->GetUuid());
+        }
+        rename(*known, next->GetName());
     }
     for (const PexaDatastore& added : wanted) {
         if (Find(present, added) != present.end()) continue;

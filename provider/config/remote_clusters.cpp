@@ -24,17 +24,18 @@ void SiteAffinities::AddSiteAffinity(const ServerClusters* clusters) {
         _kernel->GetStoredSiteAffinities(stored);
         SiteAffinityMap changed;
         for (const auto& [cluster, site] : wanted) {
-            const std::string& siteId = site.second;
-            const auto known = stored.find(cluster);
+            const auto& [name, givenId] = site;
             // A configuration that was read names the site by its id, and has no other.
-            const std::string& wantedId = siteId.empty() ? site.first : siteId;
-            if (known != stored.end() && (known->second.second == siteId || known->second.second == wantedId)) continue;
+            const bool wasRead = givenId.empty() && name == _kernel->GetAffinitizedSite(cluster);
+            const std::string& siteId = wasRead ? name : givenId;
+            const auto known = stored.find(cluster);
+            if (known != stored.end() && known->second.second == siteId) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding site affinity for cluster: %1", cluster);
             // What is stored isn't set again: so it goes first, and comes last.
             if (known != stored.end()) _kernel->RemoveStoredSiteAffinities({cluster});
             PexaUtil::SetClientHostAffinitizedSiteToTelvi(cluster, siteId);
             _kernel->SetAffinitizedSite(cluster, siteId);
-            changed[cluster] = site;
+            changed[cluster] = {name, siteId};
         }
         if (!changed.empty()) _kernel->StoreSiteAffinities(changed);
     });

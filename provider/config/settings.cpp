@@ -17,6 +17,11 @@ void Settings::UpdateServerClusters(const ConfigInfoEx& requested, bool isClient
     if (clusters != nullptr || !isClient) siteAffinities->RemoveSiteAffinity(clusters);
 }
 
+void Settings::ForgetOtherClusters() const {
+    unicastPeers->ForgetClusters();
+    siteAffinities->RemoveSiteAffinity(nullptr);
+}
+
 void Settings::UpdateSnapService(const ConfigInfoEx& requested) const {
     if (!requested.snapServiceConfig || !PexaUtil::IsPexaSnapServiceVornelEnabled()) return;
     const bool isEnabled = requested.snapServiceConfig->enabled;

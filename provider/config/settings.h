@@ -21,6 +21,8 @@ struct Settings {
     /// The clusters that this host uses: their sites, datastores and hosts. A client's own cluster may be among them.
     void UpdateServerClusters(const Kor::Pexa::Host::ConfigInfoEx& requested, bool isClient) const
         REQUIRES(theProviderLock);
+    /// What is left of that, and of the clusters that this host served, once it is in none and no client.
+    void ForgetOtherClusters() const REQUIRES(theProviderLock);
     /// What hosts and clients have alike.
     void UpdateSnapService(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
     void UpdateRemoteTransitEncryption(const Kor::Pexa::Host::ConfigInfoEx& requested) const;

@@ -285,6 +285,8 @@ TEST_F(SettingsTest, DatastoresFollowTheList) {
     EXPECT_EQ(update({{"1", "a"}, {"2", "b"}, {"1", "x"}}), "pexaDatastore a b told");
     EXPECT_EQ(update({{"1", "a"}, {"2", "b"}}), "pexaDatastore a b ");
     EXPECT_EQ(update({{"2", "c"}, {"1", "a"}}), "pexaDatastore a c told");
+    EXPECT_EQ(update({{"1", "c"}, {"2", "a"}}), "pexaDatastore c a told") << "they exchange their names";
+    EXPECT_EQ(update({{"1", "a"}, {"2", "d"}}), "pexaDatastore a d told") << "one follows the other";
     EXPECT_EQ(update({{"2", "a"}, {"3", "c"}}), "pexaDatastore a c told") << "a name that has become free";
     EXPECT_EQ(update({{"2", "a"}, {"3", "../c"}}), "! pexaDatastore a c ");
     EXPECT_EQ(update({}), "pexaDatastore told");
@@ -309,6 +311,22 @@ TEST_F(SettingsTest, AServerClusterWithoutAffinityKeepsTheOneItHas) {
     EXPECT_EQ(sites(), "id-a ");
     clusters->clear();
     EXPECT_EQ(sites(), "");
+}
+
+TEST_F(SettingsTest, WhatIsReadCanBeRequestedAlsoAfterAFailure) {
+    const Ref<ConfigInfoEx> config = MakeConfig(kOther, "a", 1);
+    config->unicastConfig->GetRemoteUnicastConfig()->front()->GetUnicastInfo()->front()->nodeType =
+        std::string(Kor::Pexa::Host::SERVERNODETYPE_REMOTE_WITNESS_NODE);
+    settings.Apply(*config);
+    const std::vector<SimulatedHost::UnicastAgent> agents = World::Get().Read()->agents;
+    CallGate::Fail("PexaInfo.StoreSiteAffinities", "", [] { throw PexaCtlException("full"); });
+    EXPECT_EQ(Fault([&] { settings.Apply(*MakeConfig(kOther, "b", 1)); }), "full");
+
+    const Ref<ConfigInfoEx> read = settings.Read();
+    EXPECT_EQ(read->serverClusterConfigs->front()->siteAffinity->name, "id-b");
+    settings.Apply(*read);
+    EXPECT_EQ(Text(settings.Read()), Text(read));
+    EXPECT_EQ(World::Get().Read()->agents, agents);
 }
 
 TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {

@@ -1,5 +1,6 @@
 #include "provider/config/unicast_peers.h"
 
+#include <algorithm>
 #include <set>
 
 #include "platform/base_types/virtual_machines.h"
@@ -31,10 +32,19 @@ constexpr uint32_t kClientNode = 8;
 
 bool IsServerNode(uint32_t type) { return type >= kRemoteNode && type <= kRemoteMetadataNode; }
 
-uint32_t ReadNodeType(const Welmo::Optional<std::string>& type) {
-    const std::string text = type.GetValueOr("");
-    if (text == Kor::Pexa::Host::SERVERNODETYPE_REMOTE_WITNESS_NODE) return kRemoteWitness;
-    return text == Kor::Pexa::Host::SERVERNODETYPE_REMOTE_METADATA_NODE ? kRemoteMetadataNode : kRemoteNode;
+/// Unset, as in a configuration that was read, it is what the kernel knows the host as.
+uint32_t GetNodeType(const ServerHostUnicastInfo& host, const std::string& cluster,
+                     const std::vector<UnicastAgentRecord>& present) {
+    if (!host.nodeType.IsSet()) {
+        const auto isSame = [&](const UnicastAgentRecord& agent) {
+            return IsServerNode(agent.nodeType) && agent.hostUuid == host.hostUuid && agent.clusterUuid == cluster;
+        };
+        const auto known = std::ranges::find_if(present, isSame);
+        return known != present.end() ? known->nodeType : kRemoteNode;
+    }
+    const std::string& type = host.nodeType.GetValue();
+    if (type == Kor::Pexa::Host::SERVERNODETYPE_REMOTE_WITNESS_NODE) return kRemoteWitness;
+    return type == Kor::Pexa::Host::SERVERNODETYPE_REMOTE_METADATA_NODE ? kRemoteMetadataNode : kRemoteNode;
 }
 
 std::string GetPreferredThumbprint(const DataArray<CertThumbprint>& thumbprints) {
@@ -100,14 +110,15 @@ std::pair<T*, bool> GetItem(DataArray<T>& items, std::string T::* property, cons
 }  // namespace
 
 void UnicastPeers::UpdateServerClusterUnicastConfig(ServerClusters& config, bool skipLocalCheck) {
+    const std::vector<UnicastAgentRecord> present = ListAgents();
     std::vector<UnicastAgentRecord> agents;
     for (ServerClusterUnicastInfo* cluster : *config.GetRemoteUnicastConfig()) {
         for (ServerHostUnicastInfo* host : *cluster->GetUnicastInfo()) {
+            const uint32_t nodeType = GetNodeType(*host, cluster->clusterUuid, present);
             const std::string thumbprint =
                 IsPexaWevraDITVornelEnabled() ? FindThumbprint(host->hostUuid, *host->GetThumbprintList()) : "";
             for (const PexaUnicastAddressInfo* address : *host->GetUnicastSpec()) {
-                agents.push_back(MakeAgent(host->hostUuid, ReadNodeType(host->nodeType), cluster->clusterUuid, *address,
-                                           thumbprint));
+                agents.push_back(MakeAgent(host->hostUuid, nodeType, cluster->clusterUuid, *address, thumbprint));
             }
         }
     }

@@ -20,6 +20,8 @@ public:
     void UpdateServerClusterUnicastConfig(ServerClusters& config, bool skipLocalCheck) REQUIRES(theProviderLock);
     /// Also forgets what was known of client clusters that the list doesn't name.
     void UpdateClientClusterUnicastConfig(ClientClusters& config) REQUIRES(theProviderLock);
+    /// For a host that has left its clusters.
+    void ForgetClusters() REQUIRES(theProviderLock) { _agents->RemoveUnicastAgents(); }
 
     /// Null when the host talks to nobody.
     Welmo::Ref<ServerClusters> BuildServerClusterUnicastConfig() const;

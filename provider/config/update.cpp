@@ -8,6 +8,7 @@
 #include "provider/agent_connection/task_end.h"
 #include "provider/config/validate.h"
 #include "types/kor/pexa/cluster_settings.h"
+#include "types/kor/pexa/lifecycle.h"
 
 namespace Hostsvc {
 
@@ -18,6 +19,24 @@ using Kor::Pexa::MODE_MODE_NONE;
 using Welmo::LEVEL_ERROR;
 using Welmo::OnExit;
 using Welmo::Ref;
+
+namespace {
+
+/// As the kernel tells its clusters, with which they are compared. What is no uuid stays as it is.
+void NormalizeClusterUuids(Kor::Pexa::Host::ConfigInfo& config) {
+    const auto normalize = [](const std::string& uuid) {
+        PEXAUUID value;
+        return PexaUuidFromText(uuid, value) ? PexaUuidToText(value) : uuid;
+    };
+    if (config.clusterInfo && config.clusterInfo->uuid.IsSet()) {
+        config.clusterInfo->uuid = normalize(config.clusterInfo->uuid.GetValue());
+    }
+    const auto* extended = dynamic_cast<Kor::Pexa::Host::ConfigInfoEx*>(&config);
+    if (extended == nullptr || !extended->witnessHostConfig) return;
+    for (auto* cluster : *extended->witnessHostConfig) cluster->subClusterUuid = normalize(cluster->subClusterUuid);
+}
+
+}  // namespace
 
 UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast) {
     const bool isClient = present.mode == MODE_MODE_COMPUTE;
@@ -32,6 +51,11 @@ UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRol
         Ardel::ThrowInvalidArgument("Cannot enable Pexa client on host when Pexa is enabled");
     }
     return toBeClient || isClient ? UpdateCourse::UpdateClient : UpdateCourse::UpdateHost;
+}
+
+void ConfigUpdate::Update(const Request& request) {
+    NormalizeClusterUuids(*request.config);
+    Run(request, false);
 }
 
 void ConfigUpdate::Run(const Request& request, bool isLast) {

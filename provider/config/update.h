@@ -46,7 +46,7 @@ public:
 
     /// One update at a time. Ends the task, with the reason when it fails: now, or when the host has left the mode that
     /// is in the way. Before that the host agent has looked at the datastores again. Throws nothing. Hold no lock.
-    void Update(const Request& request) { Run(request, false); }
+    void Update(const Request& request);
 
 private:
     void Run(const Request& request, bool isLast);

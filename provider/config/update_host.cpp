@@ -88,6 +88,8 @@ void HostUpdate::ForgetClusters(const Request& request) const {
     if (PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
         _kernel->GetInfoDataEfficiency().SetKrennDedupStoreUuid("");
     }
+    // With another architecture the host comes back to its cluster, and to those that it uses there.
+    if (!request.decision.NeedsReload()) _settings.ForgetOtherClusters();
 }
 
 void HostUpdate::JoinClusters(const Request& request) {

@@ -48,7 +48,7 @@ private:
 
     void UpdateMode(const Request& request) const;
     void LeaveClusters(const Request& request) REQUIRES(theProviderLock);
-    void ForgetClusters(const Request& request) const;
+    void ForgetClusters(const Request& request) const REQUIRES(theProviderLock);
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
     void UpdateFeatures(const ConfigInfoEx& config) const;
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);

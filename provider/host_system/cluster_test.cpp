@@ -251,7 +251,7 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
                                      .port = 12321,
                                      .clusterUuid = kOther};
     for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(update({good}), "");
+        EXPECT_EQ(update({good, good}), "");
         EXPECT_EQ(CountCalls("PexaInfoNetwork.AddUnicastAgent"), 1);
         EXPECT_EQ(World::Get().Read()->agents.size(), 1U);
     }
@@ -259,9 +259,11 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
     malformed.address = "10.0.0";
     UnicastAgents::Record own = good;
     own.clusterUuid = kCluster;
+    UnicastAgents::Record ownInCapitals = good;
+    ownInCapitals.clusterUuid = "0C000000-0000-0000-0000-000000000001";
     UnicastAgents::Record next = good;
     next.address = "10.0.0.3";
-    for (const UnicastAgents::Record& bad : {malformed, own}) {
+    for (const UnicastAgents::Record& bad : {malformed, own, ownInCapitals}) {
         EXPECT_EQ(update({next, bad}), "SystemError");
         EXPECT_EQ(World::Get().Read()->agents.front().address, "10.0.0.2");
     }

@@ -76,6 +76,17 @@ TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
     EXPECT_EQ(GetCluster(), "");
 }
 
+TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
+    for (int i = 0; i < 2; ++i) {  // the second time it is a member already
+        const Ref<ConfigInfoEx> config = Request(true, "0C000000-0000-0000-0000-00000000000A");
+        config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
+        config->dataInTransitEncryptionInfo->enabled = true;
+        EXPECT_EQ(Update(config), "success");
+        ASSERT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
+        EXPECT_EQ(World::Get().Read()->settings.transitEncryption.front().cluster, GetCluster());
+    }
+}
+
 TEST_F(UpdateTest, AHostOfAnotherArchitectureJoinsItsClusterAgain) {
     SetHost({"s1", "h1"});
     EXPECT_EQ(Update(Request(true)), "success");
@@ -116,6 +127,25 @@ TEST_F(UpdateTest, AClientHasTheSettingsOfOne) {
     config->mode = std::string("Mode_None");
     EXPECT_EQ(Update(config), "success");
     EXPECT_EQ(World::Get().Read()->settings.datastores.size(), 0U);
+}
+
+TEST_F(UpdateTest, WhoLeavesForgetsTheClustersThatItUsed) {
+    for (const bool isClient : {true, false}) {
+        SCOPED_TRACE(isClient);
+        const std::string& cluster = isClient ? kOther : kCluster;
+        const Ref<ConfigInfoEx> joining = Request(!isClient, cluster);
+        const Ref<ConfigInfoEx> leaving = Request(false, cluster);
+        if (isClient) joining->mode = std::string("Mode_Compute");
+        if (isClient) leaving->mode = std::string("Mode_None");
+        EXPECT_EQ(Update(joining), "success");
+        ChangeHost([](Host& state) {
+            state.agents = {{.node = "b", .type = 3, .address = "10.0.0.1", .cluster = kOther}};
+            state.settings.telviSites[kOther] = "left";
+        });
+        EXPECT_EQ(Update(leaving), "success");
+        EXPECT_TRUE(World::Get().Read()->agents.empty());
+        EXPECT_TRUE(World::Get().Read()->settings.telviSites.empty());
+    }
 }
 
 /// Each platform call that an update leads to fails once. The task ends, each setting is the old or the new one, and
