@@ -81,11 +81,6 @@ void MetadataReader::BeginContent(DpStatus status, uint64_t size) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Failed to get metadata file size, status: %1", int32_t{status});
         return Finish(SyncStatus::Failed);
     }
-    const std::string folder = std::filesystem::path(_newFile).parent_path();
-    if (!SystemFactory::CreateFile(folder)->CreateDirectory(true)) {
-        throw Welmo::FileIOException("Can't make the folder " + folder);
-    }
-    _writer = SystemFactory::CreateFileWriter(_newFile);
     _totalSize = size;
     _bytesRead = 0;
     _buffer.resize(std::min(size / kChunkCount + (size % kChunkCount != 0 ? 1 : 0), kLargestChunk));
@@ -121,14 +116,28 @@ void MetadataReader::TakeBytes(DpStatus status, uint64_t offset, uint64_t size) 
     } else {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Read completed for metadata file '%1', read offset %2, size %3 bytes",
                      _path, offset, size);
-        _writer->Write(bytes);
+        _unwritten += bytes;
+        if (_unwritten.size() >= kLargestChunk) WriteOut();
     }
     _bytesRead += size;
     ReadNext();
 }
 
+void MetadataReader::WriteOut() {
+    if (!_writer) {
+        const std::string folder = std::filesystem::path(_newFile).parent_path();
+        if (!SystemFactory::CreateFile(folder)->CreateDirectory(true)) {
+            throw Welmo::FileIOException("Can't make the folder " + folder);
+        }
+        _writer = SystemFactory::CreateFileWriter(_newFile);
+    }
+    _writer->Write(_unwritten);
+    _unwritten.clear();
+}
+
 void MetadataReader::EndItem() {
     if (!IsReadingPath()) {
+        WriteOut();
         _writer->Close();
         return Finish(SyncStatus::Success);
     }

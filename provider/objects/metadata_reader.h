@@ -16,8 +16,9 @@ namespace PexaService {
 /// How a sync, or the reading of a file, has ended.
 enum class SyncStatus : uint32_t { Success = 0, Cancelled = 1, Failed = 2 };
 
-/// Writes the bytes as they come, so that the size that the other side names costs no memory. Each step runs in the
-/// transport's callback for the one before.
+/// Writes a large file as its bytes come, so that the size that the other side names costs no memory, and a small one
+/// at its end: there may be thousands of readers, but not of open files. Each step runs in the transport's callback for
+/// the one before.
 class MetadataReader : public std::enable_shared_from_this<MetadataReader> {
 public:
     /// The name that the other side has for the file, without folders.
@@ -45,6 +46,7 @@ private:
     void BeginContent(DpStatus status, uint64_t size);
     void ReadNext();
     void TakeBytes(DpStatus status, uint64_t offset, uint64_t size);
+    void WriteOut();
     void EndItem();
     void Finish(SyncStatus status);
 
@@ -66,6 +68,7 @@ private:
     uint64_t _bytesRead = 0;
     std::vector<char> _buffer;  // a chunk
     std::string _path;
+    std::string _unwritten;
     Welmo::Ref<Welmo::System::FileWriter> _writer;
 };
 

@@ -1,6 +1,7 @@
 #include "provider/objects/snapshot_transport.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 
@@ -97,6 +98,20 @@ TEST_F(SnapshotTransport, BringsEachFileOnce) {
     EXPECT_EQ(ListFiles(), (Files{{"vm1.zelt", kText}, {"vm1.nvram", large}, {"empty.zelt", ""}}));
     more.type = DP_SYNC_FULL;
     EXPECT_EQ(Run(more), "0 successFullSync=");
+}
+
+TEST_F(SnapshotTransport, BringsMoreFilesThanMayBeOpen) {
+    Create();
+    const rlimit limit{100, 100};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+    IncomingSync sync = Sync();
+    sync.machines.clear();
+    for (int number = 100; number < 300; ++number) {
+        const std::string name = std::to_string(number);
+        sync.machines.push_back({"3a000000-0000-0000-0000-000000000" + name, {{.path = name, .bytes = kText}}});
+    }
+    EXPECT_EQ(Run(sync), "0 successSync");
+    EXPECT_EQ(ListFiles().size(), 200U);
 }
 
 TEST_F(SnapshotTransport, SaysWhatItCouldNotBring) {
