@@ -13,7 +13,11 @@ public:
     KELM_ReturnStatus Subscribe() {
         IncRef();
         const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, &OnEvent, this);
-        if (status != KELM_OK) DecRef();
+        if (status != KELM_OK) {
+            DecRef();
+        } else if (_isDropped) {  // meanwhile, perhaps before there was something to end
+            Unsubscribe();
+        }
         return status;
     }
     void Unsubscribe() {
@@ -45,22 +49,18 @@ EntrySubscription::EntrySubscription() = default;
 EntrySubscription::~EntrySubscription() { Unsubscribe(); }
 
 KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, Callback callback) {
-    if (IsActive()) return KELM_EXISTS;
     const Ref<Record> record(new Record(query, std::move(callback)));
-    const KELM_ReturnStatus status = record->Subscribe();
-    if (status != KELM_OK) return status;
-    Ref<Record> other;
+    Ref<Record> former = record;  // goes after the lock
     {
         const ScopedLock guard(_lock);
-        if (_record && !_record->IsEnded()) {
-            other = record;  // somebody was quicker
-        } else {
-            _record = record;
-        }
+        if (_record && !_record->IsEnded()) return KELM_EXISTS;
+        _record.Swap(former);
     }
-    if (!other) return KELM_OK;
-    other->Unsubscribe();
-    return KELM_EXISTS;
+    const KELM_ReturnStatus status = record->Subscribe();
+    if (status == KELM_OK) return status;
+    const ScopedLock guard(_lock);
+    if (_record == record) _record = nullptr;
+    return status;
 }
 
 void EntrySubscription::Unsubscribe() {

@@ -20,7 +20,8 @@ public:
     EntrySubscription(const EntrySubscription&) = delete;
     EntrySubscription& operator=(const EntrySubscription&) = delete;
 
-    /// KELM_EXISTS: it follows these entries already, and goes on. The query may name its cluster.
+    /// KELM_EXISTS: it follows these entries already, or another thread is subscribing; this callback is never called.
+    /// The query may name its cluster.
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, Callback callback);
     /// From here on the callback hears only of the end, but another call may be under way.
     void Unsubscribe();

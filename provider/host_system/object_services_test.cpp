@@ -5,6 +5,7 @@
 #include "platform/kernel_control/object_library.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/objects.h"
+#include "platform/simulated_host/storage_pool.h"
 #include "platform/snapshot_transport/incoming.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/directory/entries.h"
@@ -342,6 +343,55 @@ TEST_F(ObjectServices, AReplicatedFileIsTheOldOrTheNewOne) {
                 EXPECT_TRUE(text == "newer" || (!isDone && text == "old")) << text;
             }
         });
+}
+
+/// A host whose disk h1 stands alone and has copies of objects, after the monitor has begun to wait.
+class ResyncStatistics : public ProviderHost {
+protected:
+    ResyncStatistics() {
+        SetHost({"h1"});
+        ChangeHost([](Host& state) {
+            state.switches["IsPexa2ResyncEtaMonitorVornelEnabled"] = true;
+            state.resyncRate = 1;
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 2);
+            SimulatedHost::AddToPool(state, "h1");
+        });
+        ChangeHost([](Host& state) {
+            SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 1, .gb = 1000});
+            SimulatedHost::AddObject(state, {.uuid = kObject}, "b h1");
+        });
+        Start();
+        DrivenClock::Advance(130 * kSecond);
+    }
+    static void BeginToSync() {
+        ChangeHost([](Host& state) { state.objects.front().copies.back().bytesToSync = 1'000'000; });
+        DrivenClock::Settle();
+    }
+    static bool IsWritten() { return !World::Get().Read()->resyncStats.disks.empty(); }
+};
+
+TEST_F(ResyncStatistics, ComeAlsoAfterTheDirectoryWasAway) {
+    PEXAUUID cluster{};
+    ASSERT_TRUE(PexaUuidFromText(kCluster, cluster));
+    Quilm::Directory::Get().SetClusterReady(cluster, false);
+    DrivenClock::Advance(60 * kSecond);
+    Quilm::Directory::Get().SetClusterReady(cluster, true);
+    DrivenClock::Advance(5 * kSecond);
+    BeginToSync();
+    EXPECT_TRUE(IsWritten());
+}
+
+TEST_F(ResyncStatistics, ThatCannotBeReadAreTriedAgainLater) {
+    CallGate::Reset();
+    CallGate::Fail("QUILM_FindFullEntryByQuery", "DOBM_OBJECT", KELM_TIMEOUT, 0, 1000);
+    BeginToSync();
+    DrivenClock::Advance(60 * kSecond);
+    const std::vector<std::string> calls = CallGate::Calls();
+    EXPECT_LE(std::ranges::count(calls, "QUILM_FindFullEntryByQuery DOBM_OBJECT"), 60);
+    EXPECT_FALSE(IsWritten());
+    CallGate::Reset();
+    DrivenClock::Advance(5 * kSecond);
+    EXPECT_TRUE(IsWritten());
 }
 
 }  // namespace

@@ -299,7 +299,11 @@ void PexaObjectStateMonitor::PublishObjectChanges() {
                 portion.insert(portion.end(), _unpublished.extract(_unpublished.begin()));
             }
         }
-        if (!portion.empty() && !Publish(portion)) refused.merge(portion);
+        if (portion.empty()) break;
+        const bool isTaken = Publish(portion);
+        // What an earlier portion had of these objects is old by now.
+        for (const auto& [object, status] : portion) refused.erase(object);
+        if (!isTaken) refused.merge(portion);
     }
     if (refused.empty()) return;
     const ScopedLock guard(_lock);

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "platform/directory/testing/directory.h"
+#include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/objects.h"
 #include "provider/backend/test_host.h"
@@ -151,6 +154,40 @@ TEST_F(ObjectStates, WhatFailsComesAgain) {
     EXPECT_THAT(Told(6), IsEmpty());
     ReturnDisk();
     EXPECT_THAT(Told(60), ElementsAre("accessible")) << "the refused state is an old one";
+}
+
+TEST_F(ObjectStates, ARefusedStateNeverFollowsANewerOne) {
+    constexpr uint64_t kMoreThanAPortion = 301;
+    for (uint64_t i = 1; i <= kMoreThanAPortion; ++i) {
+        WriteState(Quilm::Test::Uuid(i), 7);
+        monitor.WatchObject({}, Quilm::Test::Uuid(i));
+    }
+    CallGate::Fail("HostAgent.UpdatePexaProperty", kNotice, [] { throw Welmo::ConnectionException("gone"); });
+    CallGate::Hold("HostAgent.UpdatePexaProperty", kNotice);
+    EXPECT_THAT(Told(), IsEmpty());
+    const PEXAUUID changed = Quilm::Test::Uuid(1);  // it is in the portion that is being refused
+    WriteState(changed, 0x20);
+    DrivenClock::Settle();
+    CallGate::Release("HostAgent.UpdatePexaProperty", kNotice);
+    const std::vector<std::string> all = Told(60);
+    const auto last = std::ranges::find(uuids.rbegin(), uuids.rend(), changed);
+    ASSERT_NE(last, uuids.rend());
+    EXPECT_EQ(all.at(all.size() - 1 - static_cast<size_t>(last - uuids.rbegin())), "inaccessible");
+    EXPECT_EQ(std::set<PEXAUUID>(uuids.begin(), uuids.end()).size(), kMoreThanAPortion);
+}
+
+TEST_F(ObjectStates, TwoWhoBeginToFollowAnObjectDontEndIt) {
+    // While one thread subscribes, a timer that another object's failure has set finds that this one isn't followed.
+    CallGate::Fail("QUILM_SubscribeForCluster", "CONFIG_STATUS", KELM_NO_MEMORY);
+    monitor.WatchObject({}, Quilm::Test::Uuid(1));
+    monitor.UnwatchObject({}, Quilm::Test::Uuid(1));
+    CallGate::Hold("QUILM_SubscribeForCluster", "CONFIG_STATUS");
+    const Welmo::System::Thread watching("watching", [&] { monitor.WatchObject({}, object); });
+    EXPECT_THAT(Told(), IsEmpty());
+    CallGate::Release("QUILM_SubscribeForCluster", "CONFIG_STATUS");
+    Told(60);
+    PullDisk();
+    EXPECT_THAT(Told(), ElementsAre("inaccessible"));
 }
 
 TEST_F(ObjectStates, AnObjectIsFollowedAgainWhenItsClusterIsBack) {

@@ -87,20 +87,29 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
                      KelmStatusToString(status));
         // Without a cluster there is nothing to wait for: the next one brings a refresh.
         if (status == KELM_SHUTTING_DOWN) return;
-        _again.Request([self = Ref<PexaHostResyncMonitor>(this)] { self->RegisterQuilmEventsMonitor(); });
+        RegisterLater();
     };
     subscribe(_performanceTier, QUILM_TYPE_DISK_PERF_TIER_STATUS);
     subscribe(_capacityTier, QUILM_TYPE_DISK_CAPACITY_TIER_STATUS);
+    {
+        const ScopedLock guard(_lock);
+        if (!_isCollecting && !_isStopped) return;
+    }
+    UnRegisterQuilmEventsMonitor();  // it has begun to collect, or to stop, meanwhile
+}
+
+void PexaHostResyncMonitor::RegisterLater() {
+    _again.Request([self = Ref<PexaHostResyncMonitor>(this)] { self->RegisterQuilmEventsMonitor(); });
 }
 
 void PexaHostResyncMonitor::UnRegisterQuilmEventsMonitor() {
-    _again.Cancel();
     _performanceTier.Unsubscribe();
     _capacityTier.Unsubscribe();
 }
 
 void PexaHostResyncMonitor::HandleQuilmResyncEvents(uint8_t entryType, const QUILMEntryHeader* entry,
                                                     KELM_ReturnStatus status) {
+    if (status == KELM_IS_DISABLED) return RegisterLater();  // perhaps the cluster's directory went away
     bool isSyncing = false;
     if (entry != nullptr && status == KELM_OK) {
         QuilmFullEntry full;
@@ -148,7 +157,7 @@ void PexaHostResyncMonitor::EndCollecting() {
         const ScopedLock guard(_lock);
         _isCollecting = false;
     }
-    RegisterQuilmEventsMonitor();
+    RegisterLater();  // at once, a disk that synchronises would begin a failed pass again and again
 }
 
 bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {

@@ -11,7 +11,8 @@ namespace PexaResync {
 
 /// For hosts whose disks stand alone, where its switch is on. From 120 s after the start it waits for a disk of this
 /// host that is written to by synchronisation; then it collects statistics every 300 s, until three times in a row
-/// there was nothing. What can't be subscribed is tried again after 5 s, and when the host joins a cluster.
+/// there was nothing. After that, and after a failed pass, a failed subscription or one that the directory ended, it
+/// waits again 5 s later; when the host joins a cluster, at once.
 class PexaHostResyncMonitor : public Hostsvc::Component {
 public:
     PexaHostResyncMonitor(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
@@ -23,8 +24,9 @@ public:
 
 private:
     void RegisterResyncMonitor();
-    /// Waits for disks that synchronise.
+    /// Waits for disks that synchronise. Does nothing while it collects.
     void RegisterQuilmEventsMonitor();
+    void RegisterLater();
     void UnRegisterQuilmEventsMonitor();
     void HandleQuilmResyncEvents(uint8_t entryType, const QUILMEntryHeader* entry, KELM_ReturnStatus status);
     void MonitorResyncProgress();
