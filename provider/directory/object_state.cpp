@@ -35,6 +35,14 @@ ObjectPolicyState ObjectPolicyState::FromWord(uint32_t state) {
             .isPdl = (state & kPermanentDeviceLoss) != 0};
 }
 
+KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster) {
+    // A cluster that the host has left has no entries either.
+    uint32_t word = 0;
+    const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
+    if (status != KELM_OK && status != KELM_NOT_FOUND) return status;
+    return (word & kQuilmClusterReady) == kQuilmClusterReady ? KELM_OK : KELM_NOT_READY;
+}
+
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry) {
     // Between the two look-ups the new owner may have written the entry: then the second attempt finds it.
     for (int attempt = 0; attempt < 2; ++attempt) {
@@ -44,11 +52,8 @@ KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& clust
         status = FindOwnerCandidate(object, cluster);
         if (status != KELM_NOT_FOUND) return status == KELM_OK ? KELM_ALREADY_IN_PROGRESS : status;
     }
-    // A cluster that the host has left has no entries either.
-    uint32_t word = 0;
-    const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
-    if (status != KELM_OK && status != KELM_NOT_FOUND) return status;
-    return (word & kQuilmClusterReady) == kQuilmClusterReady ? KELM_NOT_FOUND : KELM_NOT_READY;
+    const KELM_ReturnStatus status = CheckClusterReady(cluster);
+    return status == KELM_OK ? KELM_NOT_FOUND : status;
 }
 
 KELM_ReturnStatus IsObjectOwnerTransferring(const PEXAUUID& object, bool& isTransferring) {

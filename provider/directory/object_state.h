@@ -24,6 +24,9 @@ struct ObjectPolicyState {
     bool operator==(const ObjectPolicyState&) const = default;
 };
 
+/// KELM_NOT_READY: for now, entries of the cluster may be missing that aren't deleted. Zero: the host's first cluster.
+KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster);
+
 /// The object's CONFIG_STATUS entry in one cluster; zero: the host's first. KELM_ALREADY_IN_PROGRESS: it has none while
 /// another node takes it over. KELM_NOT_FOUND: the object is gone, and not just the cluster.
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry);

@@ -140,6 +140,19 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
                 EXPECT_EQ(count(expected), 2);
             });
     }
+
+    // While the directory comes up, the cluster looks smaller than it is.
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    ChangeHost([&](Host& state) {
+        for (SimulatedHost::Object& object : state.objects) object.policy = old;
+    });
+    Quilm::Directory::Get().SetClusterReady(cluster, false);
+    run();
+    EXPECT_EQ(count(old), 2);
+    Quilm::Directory::Get().SetClusterReady(cluster, true);
+    DrivenClock::Advance(6 * kSecond);
+    EXPECT_EQ(count(old), 0);
 }
 
 TEST_F(ObjectServices, AnObjectHasTheOldOrTheNewPolicy) {

@@ -27,11 +27,6 @@ Ref<Welmo::System::WorkQueue> GetQueue(const char* name) {
     return Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({name, 16, 1});
 }
 
-bool IsReady(const PEXAUUID& cluster) {
-    uint32_t word = 0;
-    return QUILM_GetStatusForCluster(&cluster, &word) == KELM_OK && (word & kQuilmClusterReady) == kQuilmClusterReady;
-}
-
 /// An entry whose owner is gone and not yet named anew, in a cluster that is at work.
 bool IsBetweenOwners(const QUILMEntryHeader& entry, const PEXAUUID& cluster) {
     if (!entry.owner.IsZero()) return false;
@@ -216,7 +211,7 @@ void PexaObjectStateMonitor::Repeat() {
     std::map<PEXAUUID, bool> clusters;  // thousands may wait for the same one
     for (const auto& [object, watch] : missing) {
         const auto [cluster, isNew] = clusters.try_emplace(watch.cluster);
-        if (isNew) cluster->second = IsReady(watch.cluster);
+        if (isNew) cluster->second = CheckClusterReady(watch.cluster) == KELM_OK;
         if (cluster->second) {
             Follow(object, watch);
         } else {

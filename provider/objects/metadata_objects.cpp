@@ -12,6 +12,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "provider/directory/decommission_entry.h"
 #include "provider/directory/entry_subscription.h"
+#include "provider/directory/object_state.h"
 #include "provider/objects/object_policy.h"
 #include "provider/util/owned_text.h"
 
@@ -77,6 +78,7 @@ void MetadataObjects::ReconfigureMetadataObject() {
         _logger->Log(Welmo::LEVEL_INFO, "Cluster %1 doesn't exist anymore.", cluster);
         return;
     }
+    if (CheckClusterReady({}) != KELM_OK) return TriggerMetadataObjectReconfigure(false);
     QuilmFullEntry entry;
     DecommissionRecord record;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);

@@ -25,8 +25,8 @@ std::string MakeMetadataObjectPolicy(const NodeFaultDomains& nodes, uint32_t def
 /// The same with two sites and a witness: one site, and as much as the smaller one can.
 std::string MakeStretchedMetadataObjectPolicy(const NodeFaultDomains& nodes);
 
-/// Runs 5 s after somebody asked for it; who asks meanwhile is served by the same run. Where the cluster can't be read
-/// whole, nothing is changed.
+/// Runs 5 s after somebody asked for it; who asks meanwhile is served by the same run. It waits until the cluster's
+/// directory is ready. Where the cluster can't be read whole, nothing is changed.
 class MetadataObjects : public Component {
 public:
     MetadataObjects(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)

@@ -55,7 +55,7 @@ KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, con
     QuilmFullEntry entry;
     for (int next = 0;; next = 1) {
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (status == KELM_NOT_FOUND) return KELM_OK;
+        if (status == KELM_NOT_FOUND) return CheckClusterReady({});
         if (status == KELM_SHUTTING_DOWN) return status;
         if (status != KELM_OK) {
             logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: Error retrieving HA metadata: %2", operation,

@@ -65,9 +65,11 @@ Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array
             status = record.Read(*entry);
             if (status != KELM_OK) Fail(logger, kOperation, "Error unmarshaling HA metadata: ", status);
         }
-        if (record->haMetadata == nullptr) {
+        const bool isMissing = record->haMetadata == nullptr;
+        const KELM_ReturnStatus ready = isMissing ? CheckClusterReady({}) : KELM_OK;
+        if (isMissing && (ready == KELM_OK || ready == KELM_SHUTTING_DOWN)) {
             results->push_back(MakeResult(vmId, {}, new Kor::Fault::NotFound));
-        } else if (!IsMachineAccessible(query.uuid)) {
+        } else if (isMissing || !IsMachineAccessible(query.uuid)) {
             results->push_back(MakeResult(vmId, {}, new Kor::Fault::VmMetadataInaccessibleFault));
         } else {
             results->push_back(MakeResult(vmId, SplitAtSemicolon(record->haMetadata).second, nullptr));

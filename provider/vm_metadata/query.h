@@ -5,8 +5,9 @@
 namespace Pexa::PyQuilmUtil {
 
 /// A result for each machine, in this order: its text, or a fault of its own, which is NotFound for one without a text,
-/// VmMetadataInaccessibleFault while its object can't be reached, and InvalidArgument or InvalidDatastore for what
-/// names no machine on a storage datastore. Throws SystemError when the directory can't be read.
+/// VmMetadataInaccessibleFault while its object can't be reached or the directory isn't ready, and InvalidArgument or
+/// InvalidDatastore for what names no machine on a storage datastore. Throws SystemError when the directory can't be
+/// read.
 Welmo::Ref<VmMetadataResults> RetrieveMetadata(const Welmo::Service::Logger& logger,
                                                const Ardel::Array<std::string>& vmIds);
 

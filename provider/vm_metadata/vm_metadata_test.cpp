@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "platform/base_types/faults.h"
+#include "platform/directory/directory.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
@@ -172,6 +173,18 @@ TEST_F(VmMetadataTest, CountsWhileAnotherNodeTakesItsObjectOver) {
     EXPECT_EQ(Retrieve({VmId(kU)}), "prio=1");
     EXPECT_EQ(RetrieveAll(), "prio=1, prio=2");
     EXPECT_EQ(Clear(), "-, -");
+}
+
+TEST_F(VmMetadataTest, IsNotSaidToBeMissingWhileTheDirectoryComesUp) {
+    EXPECT_EQ(Update({{VmId(kU), "prio=1"}}), "-");
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    Quilm::Directory::Get().SetClusterReady(cluster, false);
+    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "prio=1, VmMetadataInaccessibleFault");
+    EXPECT_EQ(RetrieveAll(), "throws SystemError");
+    EXPECT_EQ(Clear(), "throws SystemError");
+    Quilm::Directory::Get().SetClusterReady(cluster, true);
+    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "prio=1, NotFound");
 }
 
 TEST_F(VmMetadataTest, ClearingSaysWhatStays) {
