@@ -166,6 +166,19 @@ class Configuration(scenario.Scenario):
         ardelbridge.advance_time(20)
         control("removeNode", name="b")
 
+    def test_an_update_under_way_keeps_no_other_caller_waiting(self):
+        control("hold", call="PexaInfo.JoinCluster")
+        joining = update(membership(True))
+        begun = []
+        provider.QueueThrottledNotify("another caller", lambda: begun.append(client.call("pexaSystem", "Update", ConfigInfo())), 1)
+        ardelbridge.advance_time(1)
+        tasks = [joining, *begun]
+        outcomes = [outcome(task) for task in tasks]
+        control("release", call="PexaInfo.JoinCluster")
+        ardelbridge.advance_time(0)
+        self.assertEqual(outcomes, ["running", "running"])
+        self.assertEqual([outcome(task) for task in tasks], ["success", "success"])
+
     def test_a_client_is_enabled_once_it_is_none_any_more(self):
         to_be_client = ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
         for leaves in True, False:

@@ -9,7 +9,7 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from encryption_requests import CLUSTER, Host, client, convert, make_keys, make_request, update
+from encryption_requests import CLUSTER, Host, client, convert, make_keys, make_request, outcome, update
 from scenario import disks, pool_disks, provider
 
 
@@ -125,6 +125,13 @@ class Secrets(scenario.Scenario):
         shown = reveal(reader.call("pexaSystem", "GetConfig"))
         self.assertRegex(shown, "k1002.*kms-0")
         self.shown += [str(config), shown]
+        # Who asks for what was read without the secrets loses none.
+        masked = reader.call("pexaSystem", "GetConfig")
+        masked.clusterInfo.nodeUuid = None
+        task = client.call("pexaSystem", "Update", masked)
+        ardelbridge.advance_time(10)
+        self.assertEqual(outcome(task), "success")
+        self.assertEqual(reveal(client.call("pexaSystem", "GetConfig")), reveal(config))
         with self.assertRaises(types.Ardel.Fault.AccessDenied):
             reader.call("pexaSystemEx", "GenerateClusterKeys", make_request("kms-0", "k0"), "shallowRekey")
 

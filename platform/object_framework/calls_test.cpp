@@ -196,6 +196,10 @@ TEST_P(Calls, EndInTheFaultThatWasRaised) {
 TEST_P(Calls, HaveTheirArgumentsChecked) {
     const Ref<Any> text(new Primitive<std::string>("text"));
     const Ref<Any> number(new Primitive<int>(1));
+    const Ref<Sample::Everything> inner(new Sample::Everything);
+    inner->GetTags()->push_back(Ref<Sample::Tag>());
+    const Ref<Sample::Everything> outer(new Sample::Derived);
+    outer->GetChildren()->push_back(inner);
     struct Case {
         const char* method;
         ArgumentList arguments;
@@ -213,6 +217,7 @@ TEST_P(Calls, HaveTheirArgumentsChecked) {
              Case{"ReturnTags", {new DataArray<Sample::Tag>({nullptr})}, "tags"},
              Case{"ReturnObject", {MakeTag("t").Get()}, "object"},
              Case{"ReturnEverything", {nullptr}, "everything"},
+             Case{"ReturnEverything", {outer}, "everything"},
          }) {
         const std::string wireName = c.method;
         try {

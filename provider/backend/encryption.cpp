@@ -1,6 +1,7 @@
 #include "provider/backend/encryption.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "provider/backend/backend_log.h"
 #include "provider/backend/log_failure.h"
@@ -38,6 +39,18 @@ std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string&
     return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : present;
 }
 
+/// A server that comes without settings keeps its own: they are secret, and missing where somebody who may not see them
+/// has read the configuration that is asked for now.
+void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& present) {
+    const auto identify = [](const KmsInfo& server) {
+        return std::tie(server.keyProviderId, server.name, server.address, server.port);
+    };
+    for (KmsInfo& server : servers) {
+        const auto known = std::ranges::find(present, identify(server), identify);
+        if (!server.settings && known != present.end()) server.settings = known->settings;
+    }
+}
+
 void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
     const bool isChanging = wanted.changing.GetValueOr(false);
     if (kernel.IsEncryptionEnabled()) {
@@ -71,8 +84,11 @@ std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const E
                    [&] { kernel.UpdateKmsServerCerts(wanted.kmsServerCerts.GetValue(), replace); });
     }
     if (!wanted.kmsList.IsSet()) return {};
-    return LogFailure(Log(), "Error updating KMS: %1",
-                      [&] { return kernel.UpdateKms(wanted.kmsList.GetValue(), replace); });
+    return LogFailure(Log(), "Error updating KMS: %1", [&] {
+        std::vector<KmsInfo> servers = wanted.kmsList.GetValue();
+        KeepSettings(servers, kernel.GetKmsInfo(true));
+        return kernel.UpdateKms(servers, replace);
+    });
 }
 
 EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {

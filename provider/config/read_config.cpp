@@ -23,15 +23,16 @@ void ConfigReader::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extende
     }
     const Ref<HostDisks> agentDisks = _parts.state->GetAgentDisks().Get(refresh);
     const ProviderGuard guard(_lock);
+    if (refresh) _parts.state->InvalidateAllLocked();
+    const bool isEnabled = _parts.state->IsPexaEnabledCachedLocked();  // throws unless all that is copied next is known
     Ref<ConfigInfoEx> whole;
-    _parts.state->GetConfigLocked(whole, agentDisks.Get(), refresh);
+    _parts.state->GetConfigLocked(whole, agentDisks.Get(), false);
     FillNetworkInfo(*whole);
-    FillSettingsLocked(*whole);
+    FillSettings(*whole, isEnabled);
     config = whole;
 }
 
-void ConfigReader::FillSettingsLocked(ConfigInfoEx& config) const {
-    const bool isEnabled = _parts.state->IsPexaEnabledCachedLocked();
+void ConfigReader::FillSettings(ConfigInfoEx& config, bool isEnabled) const {
     const bool hasRemoteEncryption = PexaUtil::IsPexaWevraDITVornelEnabled();
     const bool isMember = isEnabled && _kernel->GetNodeType() == KelmCtl::Pexa::DATA_NODE;  // of a cluster, with data
 

@@ -35,7 +35,7 @@ public:
 private:
     using ConfigInfoEx = Kor::Pexa::Host::ConfigInfoEx;
 
-    void FillSettingsLocked(ConfigInfoEx& config) const REQUIRES(theProviderLock);
+    void FillSettings(ConfigInfoEx& config, bool isEnabled) const;
     void FillNetworkInfo(ConfigInfoEx& config) const;
     void FillDataEfficiencyInfo(ConfigInfoEx& config) const;
     void FillExtendedConfig(ConfigInfoEx& config) const;

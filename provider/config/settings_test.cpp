@@ -242,6 +242,22 @@ TEST_F(SettingsTest, TheBasicFormHasNoSettings) {
     EXPECT_TRUE(config->pexaKrennEnabled.GetValue());
 }
 
+TEST_F(SettingsTest, AFailedReadHidesNoCluster) {
+    const auto read = [&] {
+        const Ref<ConfigInfoEx> config = SettingsHost(backend).Read();  // by a daemon that has just started
+        return Text(config->clusterInfo) + Text(config->faultDomainInfo);
+    };
+    CallGate::Reset();
+    const std::string whole = read();
+    Pexasvc::FailEachOf(CallGate::Calls(), [&](const std::function<void()>& inject) {
+        CallGate::Reset();
+        inject();
+        std::string found = whole;
+        Fault([&] { found = read(); });
+        EXPECT_EQ(found, whole);
+    });
+}
+
 TEST_F(SettingsTest, AWitnessHasItsClustersAndNoPeers) {
     ChangeHost([](Host& state) {
         SimulatedHost::LeaveCluster(state, "");

@@ -38,17 +38,23 @@ void NormalizeClusterUuids(Kor::Pexa::Host::ConfigInfo& config) {
 
 }  // namespace
 
-UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast) {
+UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast,
+                                const Welmo::Service::Logger& logger) {
+    const auto refuse = [&](const char* reason) {
+        logger.Log(LEVEL_ERROR, reason);
+        Ardel::ThrowInvalidArgument(reason);
+    };
     const bool isClient = present.mode == MODE_MODE_COMPUTE;
     const bool hasMode = !present.mode.empty() && present.mode != MODE_MODE_NONE;
     const bool isEnabling = decision.needEnable && !present.isEnabled;
     if (!isLast && hasMode && (isEnabling || decision.clusterUuidChanged)) return UpdateCourse::AwaitModeEnd;
-    if (decision.needEnable && isClient) {
-        Ardel::ThrowInvalidArgument("Cannot enable Pexa on host when Pexa client is enabled");
-    }
+    if (decision.needEnable && isClient) refuse("Cannot enable Pexa on host when Pexa client is enabled");
     const bool toBeClient = decision.needSetMode && decision.toBeMode == MODE_MODE_COMPUTE;
-    if (toBeClient && present.isEnabled) {
-        Ardel::ThrowInvalidArgument("Cannot enable Pexa client on host when Pexa is enabled");
+    if (toBeClient && present.isEnabled) refuse("Cannot enable Pexa client on host when Pexa is enabled");
+    if (isClient && decision.clusterUuidChanged && !decision.needSetMode && !present.clusterUuid.empty()) {
+        logger.Log(LEVEL_ERROR, "A client of cluster %1 has to leave client mode before it uses another one",
+                   present.clusterUuid);
+        Ref<MethodFault>(new Kor::Fault::CannotChangePexaClusterUuid)->Raise();
     }
     return toBeClient || isClient ? UpdateCourse::UpdateClient : UpdateCourse::UpdateHost;
 }
@@ -85,7 +91,7 @@ bool ConfigUpdate::Apply(const Request& request, bool isLast) {
     const UpdateDecision decision = DetermineNodePersonalityChange(*request.config, present, targets);
     ValidateConfigInfo(*request.config, present, decision, *_kernel, *_logger);
 
-    const UpdateCourse course = ChooseUpdateCourse(decision, present, isLast);
+    const UpdateCourse course = ChooseUpdateCourse(decision, present, isLast, *_logger);
     if (course == UpdateCourse::AwaitModeEnd) {
         _logger->Log(Welmo::LEVEL_INFO,
                      "Set disable waiter, currentlyEnabled:%1, needEnablePexa:%2, currentPexaMode:%3, needSetMode:%4",
@@ -93,6 +99,7 @@ bool ConfigUpdate::Apply(const Request& request, bool isLast) {
         _client->SetDisableWaiter([self = Ref<ConfigUpdate>(this), request] { self->Run(request, true); });
         return false;
     }
+    _logger->Log(Welmo::LEVEL_VERBOSE, "currentPexaMode:%1, needSetMode:%2", present.mode, decision.needSetMode);
 
     _datastoreRefresh->SetDisabling(decision.needLeave);
     const OnExit announce([&]() NO_THREAD_SAFETY_ANALYSIS {

@@ -14,8 +14,10 @@ enum class UpdateCourse {
     UpdateClient,  // of another cluster
     UpdateHost,
 };
-/// Pure. With isLast nothing is waited for any more. Throws InvalidArgument for a change that the mode forbids.
-UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast);
+/// With isLast nothing is waited for any more. Throws a fault for a change that the mode forbids. Has no side effects
+/// beyond log lines.
+UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast,
+                                const Welmo::Service::Logger& logger);
 
 /// What an update changed before it failed stays changed, and the same update again does the rest.
 class ConfigUpdate : public Component {

@@ -15,6 +15,7 @@ using KelmCtl::Pexa::PexaUtilDataEfficiency;
 using Kor::Pexa::MODE_MODE_STORAGE;
 using Welmo::LEVEL_ERROR;
 using Welmo::LEVEL_INFO;
+using Welmo::LEVEL_VERBOSE;
 using Welmo::LEVEL_WARNING;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
@@ -25,7 +26,11 @@ bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present) 
 void HostUpdate::Update(const Request& request) {
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&request.config);
     const UpdateDecision& decision = request.decision;
+    _logger->Log(
+        LEVEL_VERBOSE, "currentPersonality: %1, toBeNodePersonality: %2, needPersonalityChange: %3, toBePexaMode: %4,",
+        request.present.personality, decision.toBeNodePersonality, decision.needPersonalityChange, decision.toBeMode);
     UpdateMode(request);
+    _logger->Log(LEVEL_VERBOSE, "executeModuleReloadWorkflow: %1", decision.NeedsReload());
     if (decision.needLeave || decision.NeedsReload()) LeaveClusters(request);
     if (request.config.enabled.IsSet() || decision.NeedsReload()) ForgetClusters(request);
 

@@ -47,7 +47,7 @@ TEST(UpdateCourse, TheModeDecides) {
         {"Mode_Storage", kAnyMode, false, true, false, "wait", "host"},
         {"Mode_Storage", kAnyMode, true, true, false, "host", "host"},  // a witness joins another cluster
         {"Mode_Compute", kAnyMode, false, false, false, "client", "client"},
-        {"Mode_Compute", kAnyMode, false, false, true, "wait", "client"},
+        {"Mode_Compute", kAnyMode, false, false, true, "wait", "CannotChangePexaClusterUuid"},
         {"Mode_Compute", kAnyMode, false, true, false, "wait",
          "InvalidArgument Cannot enable Pexa on host when Pexa client is enabled"},
         {"Mode_Compute", "Mode_None", false, false, false, "client", "client"},
@@ -66,12 +66,13 @@ TEST(UpdateCourse, TheModeDecides) {
                                   .nodeType = DATA_NODE,
                                   .personality = PERSONALITY_NONE,
                                   .mode = row.mode,
-                                  .clusterUuid = ""};
+                                  .clusterUuid = kOwn};
         const auto choose = [&](bool isLast) {
             std::string course;
             const std::string fault = DescribeFault([&] {
                 constexpr const char* kNames[] = {"wait", "client", "host"};
-                course = kNames[static_cast<int>(ChooseUpdateCourse(decision, present, isLast))];
+                course = kNames[static_cast<int>(
+                    ChooseUpdateCourse(decision, present, isLast, *Welmo::Service::Logger::sDefaultLogger))];
             });
             return fault.empty() ? course : fault;
         };

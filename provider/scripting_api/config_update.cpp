@@ -129,8 +129,8 @@ PyObject* PyUpdate(PyObject* arguments) {
                 GetModule().logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
             }
             GetModule().provider->Update(config, nics, task);
+            ScheduleYorxMonitor();  // here, because it waits for updates under way
         });
-        ScheduleYorxMonitor();
     });
 }
 
