@@ -238,8 +238,7 @@ void PexaObjectStateMonitor::ReadChangedObjects() {
     for (const auto& [object, cluster] : changed) Read(object, cluster, callback);
 }
 
-void PexaObjectStateMonitor::Read(const PEXAUUID& object, const PEXAUUID& cluster,
-                                  const ConfigStatusCallback& callback) {
+void PexaObjectStateMonitor::Read(const PEXAUUID& object, PEXAUUID cluster, const ConfigStatusCallback& callback) {
     const auto report = [&](bool isFollowed) {
         _logger->Log(Welmo::LEVEL_TRIVIA, "ExecuteObjConfigStatusCallback object %1, cluster %2, ontrack %3",
                      FormatUuidLogArg(&object), FormatUuidLogArg(&cluster), isFollowed);
@@ -249,7 +248,10 @@ void PexaObjectStateMonitor::Read(const PEXAUUID& object, const PEXAUUID& cluste
     {
         const ScopedLock guard(_lock);
         const auto watch = _watches.find(object);
-        if (watch != _watches.end() && watch->second.isFollowed) number = watch->second.number;
+        if (watch != _watches.end() && watch->second.isFollowed) {
+            number = watch->second.number;
+            cluster = watch->second.cluster;  // the event may have been an earlier watch's, in another one
+        }
     }
     if (number == 0) return report(false);
     PexaObjectStatus status;

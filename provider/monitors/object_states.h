@@ -69,7 +69,7 @@ private:
 
     void ReadLater(const PEXAUUID& object, const PEXAUUID& cluster) REQUIRES(_lock);
     void ReadChangedObjects();
-    void Read(const PEXAUUID& object, const PEXAUUID& cluster, const ConfigStatusCallback& callback);
+    void Read(const PEXAUUID& object, PEXAUUID cluster, const ConfigStatusCallback& callback);
 
     void RecordObjectChange(const PEXAUUID& object, const PexaObjectStatus& status) REQUIRES(_lock);
     void PublishLater();

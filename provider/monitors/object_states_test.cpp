@@ -190,6 +190,17 @@ TEST_F(ObjectStates, TwoWhoBeginToFollowAnObjectDontEndIt) {
     EXPECT_THAT(Told(), ElementsAre("inaccessible"));
 }
 
+TEST_F(ObjectStates, ALateEndInAnotherClusterSaysNothingOfAnObject) {
+    Quilm::Directory::Get().JoinCluster(ToUuid(kOther));
+    // Before this watch is through, somebody names the right cluster instead.
+    CallGate::Fail("QUILM_SubscribeForCluster", "CONFIG_STATUS", [&] {
+        monitor.UnwatchObject(ToUuid(kOther), object);
+        monitor.WatchObject(ToUuid(kCluster), object);
+    });
+    monitor.WatchObject(ToUuid(kOther), object);
+    EXPECT_THAT(Told(60), ElementsAre("accessible"));
+}
+
 TEST_F(ObjectStates, AnObjectIsFollowedAgainWhenItsClusterIsBack) {
     Quilm::Directory& directory = Quilm::Directory::Get();
     monitor.WatchObject({}, object);
