@@ -113,22 +113,21 @@ Ref<PexaAssociatedObjectsResult> PexaObjProfCache::GetAssociatedObjects(const st
     _logger->Log(LEVEL_TRIVIA, "Starting GetAssociatedObjects: gavroProfileId %1,startIdx %2, limitSize %3", profileId,
                  start, limit);
     const Ref<PexaAssociatedObjectsResult> page(new PexaAssociatedObjectsResult);
-    int next = start;
+    auto next = static_cast<uint32_t>(start);
     int count = 0;
     Ask([&](const ObjectProfiles& known) {
         const ObjectProfiles::Profile* profile = known.FindProfile(profileId);
         if (profile == nullptr) return;
-        for (auto item = profile->lower_bound(static_cast<uint32_t>(start)); item != profile->end() && count < limit;
-             ++item) {
+        for (auto item = profile->lower_bound(next); item != profile->end() && count < limit; ++item) {
             const int found = known.Find(*item->second)->generation;
             if (generation != kAnyGeneration && generation != found) continue;
             AddToPage(*page, profileId, found, item->second);
-            next = static_cast<int>(item->first);
+            next = item->first;
             ++count;
         }
     });
     if (count == 0) AddToPage(*page, profileId, generation, nullptr);
-    page->offset = count >= limit ? next + 1 : -1;
+    page->offset = count >= limit ? static_cast<int>(next + 1) : -1;
     page->limit = limit;
     return page;
 }
