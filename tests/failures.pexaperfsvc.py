@@ -95,6 +95,14 @@ class PoolFailures(Failures):
     def test_adding_to_the_pool(self):
         self.fail_every_call(lambda: None, self.add, "h1 h2")
 
+    def test_adding_disks_that_are_erased_first(self):
+        control("set", name="eraseBeforeUse", value=True)
+        self.addCleanup(control, "set", name="eraseBeforeUse", value=False)
+        control("set", name="sanitizeSeconds", value=12)
+        control("setDisk", name="h2", field="sanitizeSupport", value=2)
+        self.addCleanup(control, "setDisk", name="h2", field="sanitizeSupport", value=1)
+        self.fail_every_call(lambda: None, self.add, "h1 h2")
+
     def test_removing_from_the_pool(self):
         self.fail_every_call(lambda: self.run_task(self.add, "h1 h2 h3"), self.delete_by_name, "h1 h2")
 

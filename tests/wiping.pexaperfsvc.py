@@ -94,6 +94,9 @@ class Wiping(scenario.Scenario):
         with self.assertRaises(types.Kor.Fault.PexaFault):
             provider.WipeDisk(["h1"], cancelled.id)
         self.assertEqual(keys(cancelled.ends[0][2]), ["cancel"])
+        ardelbridge.advance_time(5)
+        with open(ardelbridge.real_path("/var/log/pexamgmtd.log")) as log:
+            self.assertNotIn(f"task {cancelled.id} finished with success", log.read())
         self.assertEqual(requests()[self.before:], ["s3"])
 
     def test_an_abort_stops_one_disk(self):

@@ -17,14 +17,14 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
     Ref<WipeDiskTask> wipe;
     // Whatever goes wrong: what the kernel itself should have erased has failed, and the rest is followed.
     const auto endKernelDisks = [&](WipeDiskState state) {
+        if (!wipe->kernelsEnd) wipe->kernelsEnd = state;
         for (size_t i = 0; i < std::min(byKernel.size(), wipe->records.size()); ++i) {
-            if (_records.IsWiping(wipe->records[i])) End(wipe->records[i], state);
+            if (_records.IsWiping(wipe->records[i])) End(wipe->records[i], *wipe->kernelsEnd);
         }
     };
     const Welmo::OnExit giveUp([&] {
         if (std::uncaught_exceptions() == 0 || !wipe) return;
         const ScopedLock guard(_wipeLock);
-        wipe->isAbandoned = true;
         endKernelDisks(WipeDiskState::Failure);
     });
     try {

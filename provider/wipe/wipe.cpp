@@ -84,7 +84,7 @@ void DiskWipes::RestoreLocked() {
     if (wiping.empty()) return;
     const Ref<WipeDiskTask> wipe(new WipeDiskTask(nullptr, wiping.size()));
     wipe->records = wiping;
-    wipe->isRestored = true;
+    wipe->kernelsEnd = WipeDiskState::Failure;  // it erased them for a process that is gone
     BeginToFollow(wipe);
     _logger->Log(Welmo::LEVEL_INFO, "Created dummy wipe disk task to track wiping disk status");
 }
@@ -198,8 +198,7 @@ void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
     const WipeDiskInfoCache::Info info = _records.Get(record);
     if (info.state != WipeDiskState::Wiping) return;
     if (!info.isSanitize) {
-        // The kernel erased it for a process that is gone.
-        if (wipe.isRestored || wipe.isAbandoned) End(record, WipeDiskState::Failure);
+        if (wipe.kernelsEnd) End(record, *wipe.kernelsEnd);
         return;
     }
     LunSanitizeProgress progress;
@@ -229,7 +228,7 @@ bool DiskWipes::CheckWipeDiskTaskProgress(WipeDiskTask& wipe, News& news) {
     const Ref<Kor::Fault::PexaFault> fault(new Kor::Fault::PexaFault);
     fault->faultMessages = new Ardel::DataArray<Ardel::LocalizableMessage>;
     size_t finished = 0;
-    bool hasFailed = false;
+    bool hasFailed = wipe.isTaskEnded;  // early: it was refused or cancelled
     for (size_t i = 0; i < wipe.records.size(); ++i) {
         try {
             FollowDisk(wipe, i);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,9 +38,9 @@ public:
     HostCtl::Pexa::ParallelProgress progress;  // a child for each record
     bool isPreparing = false;                  // nothing has begun yet
     bool isTaskEnded = false;
-    bool isRestored = false;   // an earlier process began it
-    bool isAbandoned = false;  // nobody waits for what the kernel erases itself
     bool isOver = false;
+    /// Of the disks that the kernel erases itself, once it has ended.
+    std::optional<HostCtl::Pexa::WipeDiskState> kernelsEnd{};
 
 protected:
     ~WipeDiskTask() override { Pexa::PyPexaMOProviderUtil::DecRunningTaskCount(); }
