@@ -131,7 +131,8 @@ class Configuration(scenario.Scenario):
 
     def test_what_a_script_may_not_pass(self):
         task = scenario.Task()
-        for config, network in ((None, {}), (5, {}), (ConfigInfo(), {"port": 5}), (ConfigInfo(), []),
+        for config, network in ((None, {}), (5, {}), (ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=[None])), {}),
+                                (ConfigInfo(), {"port": 5}), (ConfigInfo(), []),
                                 (ConfigInfo(), {"port": [{"kelmnicName": "kelm1", "upstreamPort": "all"}]})):
             with self.assertRaises((TypeError, types.Ardel.MethodFault)):
                 provider.Update(config, task.id, network)

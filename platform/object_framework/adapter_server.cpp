@@ -3,14 +3,13 @@
 #include <cxxabi.h>
 
 #include <atomic>
-#include <span>
 #include <vector>
 
 #include "platform/object_framework/activation.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/call_text.h"
 #include "platform/object_framework/data_object.h"
-#include "platform/object_framework/member_storage.h"
+#include "platform/object_framework/null_items.h"
 #include "platform/object_framework/privileges.h"
 #include "platform/object_framework/socket_channel.h"
 #include "platform/object_framework/socket_server.h"
@@ -42,27 +41,6 @@ ManagedMethod* FindMethod(const ManagedObjectType* type, std::string_view wireNa
         if (ManagedMethod* method = type->GetWsdlMethod(wireName)) return method;
     }
     return nullptr;
-}
-
-/// At any depth.
-bool HasNullItem(const Any& value) {
-    if (value._GetShape() == Shape::DataArray) {
-        const auto& array = static_cast<const DataArrayBase&>(value);
-        for (std::size_t i = 0; i < array.size(); i++) {
-            const Any* item = array.GetItem(i);
-            if (item == nullptr || HasNullItem(*item)) return true;
-        }
-    }
-    if (value._GetShape() != Shape::DataObject) return false;
-    const auto& object = static_cast<const DynamicData&>(value);
-    for (const DataClass* part = &object._GetClass(); part != nullptr; part = part->parent) {
-        for (const MemberInfo& member : std::span(part->members, part->memberCount)) {
-            if (member.kind < MemberKind::Any) continue;
-            const Any* held = MemberAt<Slot>(&object, member).Get();
-            if (held != nullptr && HasNullItem(*held)) return true;
-        }
-    }
-    return false;
 }
 
 /// Afterwards there is one argument for each parameter, only those of optional ones are null, and no array holds a

@@ -11,10 +11,11 @@
 #include <tuple>
 
 #include "platform/interpreter_bridge/py_values.h"
+#include "platform/object_framework/null_items.h"
 
 namespace PyPexa {
 
-/// A list of data objects. None, also among them, is refused: it doesn't say what to change.
+/// A list of data objects. None is refused: it doesn't say what to change.
 template <class T>
 struct Items {};
 /// A value that is needed: None is refused.
@@ -26,10 +27,14 @@ struct Optional {};
 
 /// How the interpreter reads an argument (Raw, by its format code), and as what the function gets it.
 template <class T>
-struct Argument {  // a framework value; None is null
+struct Argument {  // a framework value; None is null, and refused in a list
     static constexpr const char* kFormat = "O";
     using Raw = PyObject*;
-    static Welmo::Ref<T> Convert(PyObject* object) { return PyCppArdel::As<T>(object); }
+    static Welmo::Ref<T> Convert(PyObject* object) {
+        Welmo::Ref<T> value = PyCppArdel::As<T>(object);
+        if (value && Ardel::HasNullItem(*value)) Welmo::ThrowTypeMismatchException(typeid(T), typeid(nullptr));
+        return value;
+    }
 };
 template <>
 struct Argument<std::string> {
@@ -52,15 +57,7 @@ struct Argument<Needed<T>> : Argument<T> {
     }
 };
 template <class T>
-struct Argument<Items<T>> : Argument<Ardel::DataArray<T>> {
-    static Welmo::Ref<Ardel::DataArray<T>> Convert(PyObject* object) {
-        Welmo::Ref<Ardel::DataArray<T>> items = Argument<Needed<Ardel::DataArray<T>>>::Convert(object);
-        for (const auto* item : *items) {
-            if (item == nullptr) Welmo::ThrowTypeMismatchException(typeid(T), typeid(nullptr));
-        }
-        return items;
-    }
-};
+struct Argument<Items<T>> : Argument<Needed<Ardel::DataArray<T>>> {};
 template <class T>
 struct Argument<Optional<T>> {
     static constexpr const char* kFormat = Argument<T>::kFormat;
