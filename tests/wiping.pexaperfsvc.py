@@ -1,4 +1,6 @@
 """Disks are erased for good: only those that were named, and what is said of them is true at any moment."""
+import contextlib
+
 import ardelbridge
 from ardelbridge import control, types
 
@@ -128,6 +130,26 @@ class Wiping(scenario.Scenario):
                              (("Yes", "Failure"), ("No", "Wiping") if refuses else ("Yes", "Failure")))
             ardelbridge.advance_time(20)
             self.assertEqual(keys(ardelbridge.call(task, "GetInfo").error)[0], "cancel")
+
+    def test_a_cancel_spares_the_disks_whose_turn_has_not_come(self):
+        client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+
+        def wipe():
+            with contextlib.suppress(types.Kor.Fault.PexaFault):  # the task has it
+                client.call(ardelbridge.MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx"), "WipeDisk", ["h1", "h2"])
+
+        for call, begun in ("GetSanitizeSupport", []), ("IssueSanitizeRequest", ["h1"]):
+            before = len(requests())
+            control("hold", call=f"DiskLunApi.{call}", disk="h1")
+            provider.QueueThrottledNotify(call, wipe, 1)
+            ardelbridge.advance_time(1)
+            task = scenario.agent_state("tasks")[-1].task
+            ardelbridge.call(task, "Cancel")
+            ardelbridge.advance_time(1)
+            control("release", call=f"DiskLunApi.{call}", disk="h1")
+            ardelbridge.advance_time(5)
+            self.assertEqual((requests()[before:], keys(ardelbridge.call(task, "GetInfo").error)), (begun, ["cancel"]))
+            self.assertNotEqual(state("h1")[1], "Wiping")
 
     def test_a_refused_request_leaves_later_disks_alone(self):
         control("fail", call="DiskLunApi.IssueSanitizeRequest", disk="h2", what=6)

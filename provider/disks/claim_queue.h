@@ -11,6 +11,9 @@
 
 namespace Hostsvc {
 
+/// What has become of a request.
+enum class ClaimStep { Scheduled, NotNeeded, Done, Postponed };
+
 /// Requests to mount disks, each with the seconds to wait before. One is served at a time. A request that can't be
 /// served yet stays, and waits longer each time. A member of whoever serves them, whom waiting requests keep alive.
 template <class Request>
@@ -23,6 +26,9 @@ public:
         std::function<bool(const Request& request)> needsTurn;
         /// True: the request is served, or given up. Throws nothing.
         std::function<bool(const Request& request)> serve;
+        /// Called under the queue's lock. NotNeeded: no request was scheduled, because one is already, or there is
+        /// none.
+        std::function<void(ClaimStep step, const Request& request)> log = [](ClaimStep, const Request&) {};
     };
 
     explicit ClaimQueue(Rules rules) : _rules(std::move(rules)) {}
@@ -67,7 +73,9 @@ private:
         return true;
     }
     void Schedule(const Welmo::Ref<Welmo::ObjectImpl>& owner) REQUIRES(_lock) {
-        if (_requests.empty() || _item || _isStopped) return;
+        if (_isStopped) return;
+        if (_requests.empty() || _item) return _rules.log(ClaimStep::NotNeeded, {});
+        _rules.log(ClaimStep::Scheduled, _requests.front());
         const int64_t seconds = std::min(_requests.front().doWait, kLongestWait);
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([this, owner] { Serve(owner); }, seconds * 1'000'000, _item);
     }
@@ -82,11 +90,13 @@ private:
         const Welmo::System::ScopedLock guard(_lock);
         _item = nullptr;
         if (isDone) {
+            _rules.log(ClaimStep::Done, request);
             _requests.pop_front();
             if (_requests.empty() && _dropped) _requests.emplace_back().doWait = *_dropped;
         } else {
             int32_t& wait = _requests.front().doWait;
             wait = wait <= 0 ? 2 : std::min(wait, kLongestWait / 2) * 2;
+            _rules.log(ClaimStep::Postponed, _requests.front());
         }
         Schedule(owner);
     }

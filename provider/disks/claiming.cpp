@@ -22,6 +22,29 @@ bool IsSameRequest(const Claims::DiskGroupRequest& one, const Claims::DiskGroupR
            one.deepRekey == other.deepRekey && one.oldKeyId == other.oldKeyId;
 }
 
+void LogStep(const Welmo::Service::Logger& logger, ClaimStep step, const Claims::DiskGroupRequest& request) {
+    if (step == ClaimStep::Scheduled) {
+        logger.Log(Welmo::LEVEL_INFO,
+                   "ScheduleClaimUnmountedDisksReq, doWait: %1, encPostCheck: %2, keyChanged: %3, deepRekey: %4, "
+                   "oldKeyId: %5, oldKmsIds: %6",
+                   request.doWait, request.encPostCheck, request.keyChanged, request.deepRekey, request.oldKeyId,
+                   ListIds(request.oldKmsIds));
+    } else if (step == ClaimStep::Done) {
+        logger.Log(Welmo::LEVEL_INFO,
+                   "ClaimUnmountedDiskGroup request done, doWait: %1, encPostCheck: %2, keyChanged: %3, deepRekey: %4, "
+                   "oldKeyId: %5",
+                   request.doWait, request.encPostCheck, request.keyChanged, request.deepRekey, request.oldKeyId);
+    }
+}
+
+void LogStep(const Welmo::Service::Logger& logger, ClaimStep step, const Claims::PoolRequest& request) {
+    static constexpr const char* kTexts[] = {"ScheduleClaimUnmountedSpDisksReq, doWait: %1",
+                                             "No need to reschedule storagepool disk claim.",
+                                             "ClaimUnmountedSpDisk request done, doWait: %1",
+                                             "ClaimUnmountedSpDisk request not done, change wait time to %1"};
+    logger.Log(Welmo::LEVEL_INFO, kTexts[static_cast<int>(step)], request.doWait);
+}
+
 }  // namespace
 
 Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::PexaManagerImpl>& backend,
@@ -40,7 +63,8 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
                                                     "Caught welmo exception when claim unmounted disk group: %1");
                        // Groups that are mounted don't wait for those that can't be: an old KEK may soon be gone.
                        return (!request.encPostCheck || _backend->RunEncryptionPostCheck(request)) && isMounted;
-                   }}),
+                   },
+                   [this](ClaimStep step, const DiskGroupRequest& request) { LogStep(*_logger, step, request); }}),
       _poolDisks({[](const PoolRequest&, const PoolRequest&) { return true; }, [](const PoolRequest&) { return false; },
                   [this](const PoolRequest& request) {
                       const unsigned unmounts = _unmounts;
@@ -52,7 +76,8 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
                           "Mount storage pool disk failed with exception %1 ",
                           "Caught welmo exception when claiming unmounted storagepool disk: %1");
                       return isMounted && _unmounts == unmounts;  // one meanwhile may have left disks behind
-                  }}) {}
+                  },
+                  [this](ClaimStep step, const PoolRequest& request) { LogStep(*_logger, step, request); }}) {}
 
 void Claims::StartLocked() {
     if (!_state->IsPexaEnabledCachedLocked()) return;

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "platform/task_service/task_service.h"
@@ -60,6 +61,7 @@ TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
         SimulatedHost::Reboot(state);
     });
     CallGate::Fail(claim, "", 5, 0, 3);
+    const Welmo::Test::LogCapture log;
     Start();
     int attempts = 1;
     for (const int seconds : {2, 4, 8}) {
@@ -68,6 +70,7 @@ TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
         DrivenClock::Advance(seconds * kSecond);
     }
     EXPECT_EQ(ListMounted(), disks);
+    EXPECT_EQ(log.Count("request done, doWait: 8"), 1);
     const Ref<Ardel::Any> known = agent->State().datastoreConfig;
     DrivenClock::Advance(200 * kSecond);
     EXPECT_NE(agent->State().datastoreConfig.Get(), known.Get()) << "the host agent hears of the disks";

@@ -106,6 +106,7 @@ void DiskWipes::End(const Record& record, WipeDiskState state) const {
 
 void DiskWipes::SendRequests(const std::vector<std::string>& disks, WipeDiskTask& wipe) {
     for (const std::string& disk : disks) {
+        if (*wipe.isCancelled) MakeCancelFault()->Raise();
         const Record record = _records.AddOrUpdateWipeDiskInfo(disk, true);
         wipe.records.push_back(record);
         const LunSanitizeReturnStatus status = DiskLunApi::IssueSanitizeRequest(disk);
@@ -149,7 +150,10 @@ void DiskWipes::Begin(const std::vector<std::string>& names, const Ref<WipeDiskT
     }
     TaskUtil::RegisterTaskChangeListener(
         wipe->task.Get(),
-        [self = Ref<DiskWipes>(this)](Kor::Task* task, const std::string&) { self->WipeDiskCancelCallback(task); });
+        [self = Ref<DiskWipes>(this), isCancelled = wipe->isCancelled](Kor::Task* task, const std::string&) {
+            *isCancelled = true;
+            self->WipeDiskCancelCallback(task);
+        });
     Ref<Kor::TaskInfo> info;
     wipe->task->GetInfo(info);
 
@@ -302,7 +306,8 @@ void DiskWipes::WipeDiskCancelCallback(Kor::Task* task) {
     {
         const ScopedLock guard(_wipeLock);
         for (const Ref<WipeDiskTask>& wipe : _wipeTasks) {
-            if (!wipe->task || wipe->GetKey() != id || std::exchange(wipe->isTaskEnded, true)) continue;
+            if (!wipe->task || wipe->GetKey() != id) continue;
+            wipe->isTaskEnded = true;
             _logger->Log(Welmo::LEVEL_INFO, "Abort wipe disks...");
             for (const Record& record : wipe->records) {
                 const WipeDiskInfoCache::Info info = _records.Get(record);

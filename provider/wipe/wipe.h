@@ -53,8 +53,8 @@ private:
     void RestoreLocked() REQUIRES(_wipeLock);
     void Restore();
     void Begin(const std::vector<std::string>& names, const Welmo::Ref<WipeDiskTask>& wipe);
-    /// Records a wipe of each disk, and then asks the disk for it. Throws for the first one that refuses; those before
-    /// it go on.
+    /// Records a wipe of each disk, and then asks the disk for it. Throws for the first one that refuses, and once the
+    /// task is cancelled; those before it go on.
     void SendRequests(const std::vector<std::string>& disks, WipeDiskTask& wipe) REQUIRES(_wipeLock);
     void BeginToFollow(const Welmo::Ref<WipeDiskTask>& wipe) REQUIRES(_wipeLock);
 

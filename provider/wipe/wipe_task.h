@@ -2,7 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -38,6 +40,8 @@ public:
     HostCtl::Pexa::ParallelProgress progress;  // a child for each record
     bool isPreparing = false;                  // nothing has begun yet
     bool isTaskEnded = false;
+    /// Set without the lock, which a cancel may have to wait for.
+    const std::shared_ptr<std::atomic<bool>> isCancelled = std::make_shared<std::atomic<bool>>(false);
     bool isOver = false;
     /// Of the disks that the kernel erases itself, once it has ended.
     std::optional<HostCtl::Pexa::WipeDiskState> kernelsEnd{};
