@@ -20,6 +20,7 @@ namespace {
 constexpr uint32_t kFirstServerNode = 3;
 constexpr uint32_t kLastServerNode = 6;
 constexpr uint32_t kClientNode = 8;
+constexpr uint32_t kLastPort = 65535;
 
 bool IsServerNode(uint32_t type) { return type >= kFirstServerNode && type <= kLastServerNode; }
 
@@ -106,6 +107,10 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
         }
         for (const Record& agent : wanted) {
             const PexaIpAddress address = ParsePexaIpAddress(agent.address);
+            if (agent.port > kLastPort) {
+                Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(
+                    Welmo::Format("Invalid port for %1: %2", agent.address, static_cast<int32_t>(agent.port)));
+            }
             const bool needsCluster = !isTransitEncrypted || scope == SERVER_CLUSTERS;
             if (has(present, agent) || (needsCluster && !IsClusterKnown(agent.clusterUuid))) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding unicast agents %1:%2 for node %3 in cluster %4", agent.address,

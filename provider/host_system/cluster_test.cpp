@@ -257,13 +257,15 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
     }
     UnicastAgents::Record malformed = good;
     malformed.address = "10.0.0";
+    UnicastAgents::Record withoutPort = good;
+    withoutPort.port = 65536;
     UnicastAgents::Record own = good;
     own.clusterUuid = kCluster;
     UnicastAgents::Record ownInCapitals = good;
     ownInCapitals.clusterUuid = "0C000000-0000-0000-0000-000000000001";
     UnicastAgents::Record next = good;
     next.address = "10.0.0.3";
-    for (const UnicastAgents::Record& bad : {malformed, own, ownInCapitals}) {
+    for (const UnicastAgents::Record& bad : {malformed, withoutPort, own, ownInCapitals}) {
         EXPECT_EQ(update({next, bad}), "SystemError");
         EXPECT_EQ(World::Get().Read()->agents.front().address, "10.0.0.2");
     }
