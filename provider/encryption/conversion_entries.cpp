@@ -86,11 +86,15 @@ bool ConversionEntries::IsAlive(const PEXAUUID& node) const {
 }
 
 void ConversionEntries::CleanupAllHostEncrStateEntries() const {
-    VisitHeaders(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster, [&](const QUILMEntryHeader& header) {
+    // Hosts at work write new ones meanwhile, so that a walk that deletes might never end.
+    std::vector<QUILMEntryHeader> headers;
+    VisitHeaders(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster,
+                 [&](const QUILMEntryHeader& header) { headers.push_back(header); });
+    for (const QUILMEntryHeader& header : headers) {
         _logger->Log(Welmo::LEVEL_INFO, "%1 for host %2", "CleanupHostEncrStateEntry", FormatUuidLogArg(&header.uuid));
         const KELM_ReturnStatus status = QUILM_DeleteEntryForCluster(&header, 0, 0, &_cluster);
         if (status != KELM_NOT_FOUND) Check(status, "Deleting the old state of host " + PexaUuidToText(header.uuid));
-    });
+    }
 }
 
 bool ConversionEntries::AddHosts(HostConversions& hosts, std::int64_t now) {

@@ -215,7 +215,10 @@ TEST_F(ObjectConversionTest, AnotherHostMayTakeItOver) {
     EXPECT_EQ(Describe(task), "arbitratorHostChanged");
     Pass(1000);
     EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::InProgress) << "it is b's";
+    // The hosts go on while what they have said is deleted.
+    CallGate::Delay("QUILM_FindEntryForCluster", "", 1'000'000);
     const Ref<Kor::Task> back = Convert();
+    CallGate::Reset();
     Pass(400);
     EXPECT_EQ(Describe(back), "success");
 }
