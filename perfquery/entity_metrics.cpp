@@ -4,6 +4,8 @@
 #include <chrono>
 #include <cstdint>
 
+#include "perfquery/environment.h"
+
 namespace PexaPerfQuery {
 
 using Welmo::Ref;
@@ -81,7 +83,10 @@ Ref<Kor::Cluster::PexaPerfEntityMetricCSV> EntityMetrics::MakeApiObject(const st
         metric->metricId = new Kor::Cluster::PexaPerfMetricId;
         metric->metricId->label = std::move(series.label);
         metric->metricId->metricsCollectInterval = source.interval;
-        if (!source.group.empty() && source.group != "None") metric->metricId->group = source.group;
+        if (!source.group.empty() && source.group != "None") {
+            Log().Log(Welmo::LEVEL_VERBOSE, "Set group %1 for : %2", source.group, metric->metricId->label);
+            metric->metricId->group = source.group;
+        }
         series.values.pop_back();
         metric->values.SetValue(std::move(series.values));
         metrics->push_back(metric);

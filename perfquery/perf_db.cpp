@@ -59,9 +59,12 @@ bool Row::AppendText(int column, std::string& text) const {
             text.append(digits, std::to_chars(digits, digits + sizeof(digits), sqlite3_value_int64(value)).ptr);
             return true;
         }
-        default:
-            text += reinterpret_cast<const char*>(sqlite3_value_text(value));
+        default: {
+            const auto* converted = reinterpret_cast<const char*>(sqlite3_value_text(value));
+            if (converted == nullptr) throw QueryError(sqlite3_errstr(SQLITE_NOMEM), SQLITE_NOMEM);
+            text += converted;
             return true;
+        }
     }
 }
 

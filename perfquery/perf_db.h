@@ -47,7 +47,7 @@ public:
     bool IsNull(int column) const { return sqlite3_column_type(_statement, column) == SQLITE_NULL; }
     /// Of a text the number that it begins with.
     std::int64_t GetInteger(int column) const { return sqlite3_column_int64(_statement, column); }
-    /// Appends the value as SQLite writes it. False for NULL.
+    /// Appends the value as SQLite writes it. False for NULL. Throws QueryError when there is no memory for the text.
     bool AppendText(int column, std::string& text) const;
 
 private:

@@ -155,6 +155,8 @@ class Queries(unittest.TestCase):
             ({"host:A": []}, OBJECT), ({"host:A": {1: "x"}}, OBJECT), ({"host:A": {"interval": 300}}, OBJECT),
             ({"host:A": {"sqlList": ()}}, OBJECT), ({"host:A": {"sqlList": [["db", "select 1"]]}}, OBJECT),
             ({"host:A": {"sqlList": [("db",)]}}, OBJECT), ({"host:A": {"sqlList": [("db", None)]}}, OBJECT),
+            ({"host:A": {"sqlList": [(self.db, "select * from s\0 where nodeId='A'")]}}, OBJECT),
+            ({"host:A": {"sqlList": [(self.db + "\0", "select * from s")]}}, OBJECT),
         ]:
             with self.subTest(arguments=arguments):
                 self.fails("Invalid parameters. DB error code: 0", *arguments)

@@ -1,6 +1,7 @@
 #include "perfquery/query_arguments.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "perfquery/environment.h"
 #include "perfquery/perf_db.h"
@@ -31,7 +32,12 @@ std::vector<SqlSource> ReadSqlList(PyObject* list) {
             !PyUnicode_Check(PyTuple_GET_ITEM(pair, 1))) {
             Refuse("Invalid tuple at %1", i);
         }
-        sources.push_back({GetText(PyTuple_GET_ITEM(pair, 0)), GetText(PyTuple_GET_ITEM(pair, 1))});
+        SqlSource source{GetText(PyTuple_GET_ITEM(pair, 0)), GetText(PyTuple_GET_ITEM(pair, 1))};
+        // SQLite reads a text up to a null character: it would answer another question.
+        if (source.database.find('\0') != std::string::npos || source.sql.find('\0') != std::string::npos) {
+            Refuse("Invalid tuple at %1", i);
+        }
+        sources.push_back(std::move(source));
     }
     return sources;
 }

@@ -14,7 +14,10 @@ Ref<Kor::Cluster::PexaPerfEntityMetricCSV> ExecPlainQuery(const QuerySpecEntry& 
     EntityMetrics metrics;
     for (const SqlSource& source : entry.sources) {
         const PerfDb database = OpenPerfDb(source.database);
-        if (!database) continue;
+        if (!database) {
+            Log().Log(Welmo::LEVEL_VERBOSE, "Failed to open %1", source.database);
+            continue;
+        }
         const auto report = [&](int code) {
             if (code == SQLITE_OK) Log().Log(Welmo::LEVEL_VERBOSE, "Performed query successfully");
             Log().Log(Welmo::LEVEL_VERBOSE, "Exec query %1 with return code %2", source.sql, code);
@@ -36,7 +39,10 @@ void ExecWildcardQuery(const QuerySpecEntry& entry, EntityArray& result) {
     WildcardEntities entities(entityType, entry.metrics);
     for (const SqlSource& source : entry.sources) {
         const PerfDb database = OpenPerfDb(source.database);
-        if (!database) continue;
+        if (!database) {
+            Log().Log(Welmo::LEVEL_VERBOSE, "Failed to open %1, skip it", source.database);
+            continue;
+        }
         if (entityType.empty()) {
             Log().Log(Welmo::LEVEL_ERROR, "Invalid entityId: %1", entry.entityId);
             throw QueryError("", -1);

@@ -72,6 +72,26 @@ TEST_F(QuerySpecs, TheLogNamesTheStatementThatFailed) {
     EXPECT_EQ(log.Count("Failed to perform query: SELECT m FROM s, error code: 4, error message: query aborted"), 1);
 }
 
+TEST_F(QuerySpecs, TheLogTellsOfEachStep) {
+    const Welmo::Test::LogCapture log;
+    Welmo::Service::Logger::sDefaultLogger->SetLevel(Welmo::LEVEL_VERBOSE);
+    const std::string missing = _folder + "/missing.db";
+    const std::vector<SqlSource> sources = {{missing, "SELECT 1"}, {_folder + "/stats.db", "SELECT * FROM s"}};
+    RunQuerySpecs({{"host:A", {"g", 300}, sources}, {"host:*", {"g", 300}, sources}});
+    EXPECT_EQ(log.Count("Failed to open " + missing), 2);
+    EXPECT_EQ(log.Count("Failed to open " + missing + ", skip it"), 1);
+    EXPECT_EQ(log.Count("Set group g for : m"), 2);
+}
+
+TEST_F(QuerySpecs, AValueThatFindsNoMemoryEndsTheQuery) {
+    sqlite3_hard_heap_limit64(20'000'000);
+    // SQLite makes the bytes only when somebody reads the value.
+    const std::string sql = "SELECT timeIndex, nodeId, zeroblob(40000000 + timeIndex) AS m FROM s";
+    EXPECT_EQ(Query("host:A", sql), "7: out of memory");
+    EXPECT_EQ(Query("host:*", sql), "7: out of memory");
+    EXPECT_EQ(Query("host:A", "SELECT 0, nodeId, sum(m) AS m FROM s"), "20000");
+}
+
 TEST_F(QuerySpecs, AFailureOfTheKernelEndsTheQuery) {
     CallGate::Fail("PexaInfoCluster.GetFirstClusterUuid", "", 5);
     const std::string sql =
