@@ -221,6 +221,10 @@ void ClusterTracker<Kind>::CheckAndPublish(const PEXAUUID& cluster, bool force) 
 template <class Kind>
 void ClusterTracker<Kind>::UponClusterCapacityUpdate(const PEXAUUID& cluster) {
     if (!_isMaster) return;
+    {
+        const ScopedLock guard(_clusterLock);
+        if (cluster != _cluster) return;  // another one, which this host only uses
+    }
     const bool isNew = _remediation.Request(
         [self = Ref<ClusterTracker>(this), cluster] { self->RemediateOnTotalCapacityChange(cluster, false); });
     if (isNew) {

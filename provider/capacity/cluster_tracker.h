@@ -47,7 +47,7 @@ public:
                           KELM_ReturnStatus status);
     /// Each event of a host's capacity entry, which it follows itself.
     void UponHostCapacityUpdate(const PEXAUUID& cluster, const QUILMEntryHeader* entry, KELM_ReturnStatus status);
-    /// Each event of the cluster's capacity entry.
+    /// Each event of a cluster's capacity entry, also of clusters that this host only uses.
     void UponClusterCapacityUpdate(const PEXAUUID& cluster);
     void Stop();
 

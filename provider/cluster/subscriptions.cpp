@@ -68,7 +68,7 @@ DirectorySubscriptions::DirectorySubscriptions(
     AddRow(QUILM_TYPE_NODE, kAnyOwner, "Error subscribing for node updates: %1",
            Named("QUILMNodeUpdate",
                  [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
-                     if (entry != nullptr && entry->uuid == GetSelf()) {
+                     if (entry == nullptr || entry->uuid == GetSelf()) {
                          toBoth(QUILM_TYPE_NODE)(entry, cluster, status);
                      }
                      announcements->PostNodeUpdate(status);
@@ -88,7 +88,7 @@ DirectorySubscriptions::DirectorySubscriptions(
     AddRow(QUILM_TYPE_NODE_DECOM_STATE, kAnyOwner, "Error subscribing for node decommission state updates: %1",
            [=, this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
                const auto opId = GetDecomEntryOpIds(entry, cluster, "QUILMNodeDecommEntryUpdate");
-               if (entry != nullptr && entry->uuid == GetSelf()) {
+               if (entry == nullptr || entry->uuid == GetSelf()) {
                    toBoth(QUILM_TYPE_NODE_DECOM_STATE)(entry, cluster, status);
                }
                followers.nodeDecommission(entry, status);
@@ -210,7 +210,8 @@ void DirectorySubscriptions::Stop() {
 void DirectorySubscriptions::UponDiskEntry(const QUILMEntryHeader* entry, const PEXAUUID& cluster,
                                            KELM_ReturnStatus status) {
     const bool isOurs = entry != nullptr && entry->owner == GetSelf();
-    if (isOurs) _capacity->host->UponQuilmEntryUpdate(cluster, QUILM_TYPE_DISK, entry, status);
+    // Notices without an entry, as of lost events, concern everybody's disks.
+    if (isOurs || entry == nullptr) _capacity->host->UponQuilmEntryUpdate(cluster, QUILM_TYPE_DISK, entry, status);
     bool isCacheStale = false;
     if (status == KELM_NOT_FOUND) {
         isCacheStale = isOurs;

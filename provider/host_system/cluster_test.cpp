@@ -2,10 +2,12 @@
 #include <algorithm>
 
 #include "platform/directory/directory.h"
+#include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
+#include "platform/simulated_host/entries.h"
 #include "provider/backend/test_host.h"
 #include "provider/host_system/kelm_provider.h"
 
@@ -171,6 +173,45 @@ TEST_F(ClusterTest, TheDirectoryIsFollowedAgainAfterItWasAway) {
     ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
     DrivenClock::Settle();
     EXPECT_EQ(Describe(), "master 800/100");
+}
+
+TEST_F(ClusterTest, AWrongCapacityIsPutRightWhateverOtherClustersPublish) {
+    Join(kCluster);
+    ChangeHost([](Host& state) {
+        SimulatedHost::AddNode(state, kOther, {.name = "b", .disks = 2, .gb = 1});
+        SimulatedHost::JoinAsClient(state, kOther);
+    });
+    DrivenClock::Advance(120 * kSecond);
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    ChangeHost([](Host& state) {
+        QUILMEntryHeader header{};
+        PexaUuidFromText(kOther, header.uuid);
+        header.owner = header.uuid;
+        header.typeByte = QUILM_TYPE_PEXA_CLUSTER_CAPACITY;
+        SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmClusterCapacity{}), false);
+    });
+    DrivenClock::Advance(30 * kSecond);
+    KelmCtl::Pexa::PexaUtil::UpdateClusterCapacity(cluster, {});
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(), "master 0/0");
+    DrivenClock::Advance(60 * kSecond);
+    EXPECT_EQ(Describe(), "master 800/0");
+}
+
+TEST_F(ClusterTest, CapacityIsRightAfterEventsAmongThoseOfOtherHostsWereLost) {
+    Join(kCluster);
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s2", {"h3"}); });
+    QUILMEntryHeader others{};
+    others.uuid = others.owner = cluster;
+    others.typeByte = QUILM_TYPE_DISK;
+    for (std::size_t i = 0; i < Quilm::Subscriptions::kMostWaiting; ++i) {
+        Quilm::Directory::Get().WriteEntry(cluster, others, MakePayload(QuilmDiskEntry{}));
+    }
+    DrivenClock::Advance(60 * kSecond);
+    EXPECT_EQ(Describe(), "master 1200/0");
 }
 
 TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
