@@ -202,16 +202,25 @@ void HostDecommission::CheckStopped(DecommissionRequest& request) const {
 
 void HostDecommission::EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
                                     Kor::Task* task) {
-    const HostDecommissionMode mode = ChooseMode(specification).mode;
-    CheckHostDecommissionState(HostDecommissionState::NotDecommissioned);
-    const Ref<DecommissionRequest> request(new DecommissionRequest(task, timeoutSeconds));
-    if (task != nullptr) {
-        Pexa::PyPexaMOProviderUtil::FollowTaskCancel(
-            task, [self = Ref<HostDecommission>(this), request](Kor::Task*, const std::string&) {
-                self->CancelDecomOp(request);
-            });
+    HostDecommissionMode mode = HostDecommissionMode::None;
+    try {
+        mode = ChooseMode(specification).mode;
+        CheckHostDecommissionState(HostDecommissionState::NotDecommissioned);
+        const Ref<DecommissionRequest> request(new DecommissionRequest(task, timeoutSeconds));
+        if (task != nullptr) {
+            Pexa::PyPexaMOProviderUtil::FollowTaskCancel(
+                task, [self = Ref<HostDecommission>(this), request](Kor::Task*, const std::string&) {
+                    self->CancelDecomOp(request);
+                });
+        }
+        SetAndPromote(HostDecommissionState::Decommissioned, mode, request);
+    } catch (const Ardel::Fault::InvalidArgument::Exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to marshal decommission mode %1: %2", static_cast<int>(mode), e);
+        throw;
+    } catch (const MethodFault::Exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to EvacuateNode: %1", e);
+        throw;
     }
-    SetAndPromote(HostDecommissionState::Decommissioned, mode, request);
 }
 
 void HostDecommission::RecommissionNode(Kor::Task* task) {
@@ -305,6 +314,8 @@ std::uint32_t HostDecommission::AwaitEnd(DecommissionRequest& request, Silence& 
         DecommissionRecord record;
         const KELM_ReturnStatus status = _entry->Follow(entry, record);
         if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) Fail(status);
+        // Nobody else moves a witness on: it would only fail again.
+        if (status != KELM_OK && _entry->IsWitness()) Fail(status);
         if (status == KELM_OK) {
             silence.Follow(*entry);
             HostDecommissionInfo present;

@@ -49,8 +49,11 @@ void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* spe
         _host->SetHostDecommissionState(HostDecommissionState::Decommissioned, choice.mode, request);
     });
     if (fault) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to enter maintenance mode %1: %2", static_cast<int>(choice.mode),
-                     fault->ToString());
+        const bool isRequestWrong = dynamic_cast<const Ardel::Fault::InvalidArgument*>(fault.Get()) != nullptr;
+        _logger->Log(
+            Welmo::LEVEL_ERROR,
+            isRequestWrong ? "Failed to marshal decommission mode %1: %2" : "Failed to enter maintenance mode %1: %2",
+            static_cast<int>(choice.mode), fault->ToString());
         _progress->Settle();
         return EndTask(*_logger, task, nullptr, fault.Get());
     }

@@ -1,5 +1,6 @@
 // A host's way into maintenance and back, in a cluster whose kernel, neighbours and directory behave, and when they
 // don't.
+#include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/backend/test_host.h"
@@ -188,6 +189,32 @@ TEST_F(MaintenanceTest, ACancelStopsItsOwnRequest) {
     EXPECT_EQ(Describe(), "in maintenance 3");
 }
 
+TEST_F(MaintenanceTest, ACancelInAPhaseThatKnowsNoneResetsTheEntry) {
+    const Ref<Kor::Task> entering = Enter();
+    DrivenClock::Advance(10 * kSecond);
+    SetEntry("", 7);
+    entering->Cancel();
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(entering), "RequestCanceled");
+    EXPECT_EQ(Describe(), "in service");
+}
+
+TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
+    const std::string other = "0c000000-0000-0000-0000-000000000002";
+    ChangeHost([&](Host& state) {
+        SimulatedHost::LeaveCluster(state, kCluster);
+        for (const std::string& cluster : {kCluster, other}) {
+            SimulatedHost::JoinCluster(state, cluster, SimulatedHost::WITNESS, "", 1);
+        }
+    });
+    Start();
+    CallGate::Fail("PexaUtil.WitnessUpdateDecomState", "", KELM_FAILURE);
+    EXPECT_EQ(Describe(Enter("noAction")), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
+    EXPECT_EQ(Describe(), "in service") << "no kernel carries out a cancel here";
+    EXPECT_EQ(Describe(Enter("noAction")), "success");
+    EXPECT_EQ(Describe(), "in maintenance 1");
+}
+
 TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
     CallGate::Reset();
     CallGate::Hold("PexaInfo.GetNodeType");
@@ -273,7 +300,11 @@ TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
     const Ref<Kor::Task> whole = evacuate(0);
     DrivenClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(whole), "success");
+    const Welmo::Test::LogCapture log;
     EXPECT_EQ(Describe(evacuate(0)), "InvalidArgument");
+    EXPECT_EQ(Describe(Enter("everything")), "InvalidArgument");
+    EXPECT_EQ(log.Count("Failed to marshal decommission mode 3: "), 1);
+    EXPECT_EQ(log.Count("Failed to marshal decommission mode 0: "), 1);
     provider->RecommissionNode(nullptr);
     EXPECT_EQ(Describe(), "in service");
     EXPECT_THROW(provider->RecommissionNode(nullptr), Ardel::Fault::InvalidArgument::Exception);
