@@ -81,6 +81,17 @@ class Removing(scenario.Scenario):
     def test_a_time_out_stops_between_disks(self):
         self.assertEqual(self.stop_removal(20, lambda task: None), "Timedout")
 
+    def test_the_host_leaves_its_cluster_meanwhile(self):
+        provider.JoinCluster("0c000000-0000-0000-0000-000000000001", 0, "", 0)
+        control("set", name="evacuationSeconds", value=100)
+        task = scenario.Task()
+        provider.RemoveDisk(disks("h1"), evacuation(), 0, task.id)
+        ardelbridge.advance_time(10)
+        provider.LeaveCluster()
+        ardelbridge.advance_time(100)
+        (_, _, fault), = task.ends
+        self.assertEqual((fault.reason, groups()), ("The host is in no cluster", {"s1": "h1 h2 h3"}))
+
     def test_what_is_not_there_is_not_removed(self):
         _, fault = self.run_task(provider.RemoveDisk, disks("pexa:1234"), evacuation(), 0)
         self.assertEqual(describe(fault), "InvalidArgument")

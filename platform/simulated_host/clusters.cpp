@@ -126,7 +126,9 @@ const Cluster* FindOwnCluster(const Host& state, const std::string& uuid) {
 
 const Cluster& RequireOwnCluster(const Host& state, const std::string& uuid) {
     const Cluster* cluster = FindOwnCluster(state, uuid);
-    if (cluster == nullptr) throw PexaCtlException("The host is not in cluster " + uuid);
+    if (cluster == nullptr) {
+        throw PexaCtlException(uuid.empty() ? "The host is in no cluster" : "The host is not in cluster " + uuid);
+    }
     return *cluster;
 }
 Cluster& RequireOwnCluster(Host& state, const std::string& uuid) {
