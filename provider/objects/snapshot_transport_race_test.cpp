@@ -48,8 +48,9 @@ TEST(SnapshotTransportRace, SyncsEndOnceWithWholeFilesWheneverTheCancelComes) {
     const Welmo::Test::DrivenClock clock;
     Welmo::Test::DrivenClock::Settle();
     EXPECT_EQ(SimulatedHost::ListFinishedSyncs().size(), kRounds * kSnapshots);
-    for (const auto& file :
-         std::filesystem::recursive_directory_iterator(Welmo::System::RealPath("/bvfs/volumes/replicas"))) {
+    const std::string replicas = Welmo::System::RealPath("/bvfs/volumes/replicas");
+    std::filesystem::create_directories(replicas);  // all may have been cancelled before they wrote something
+    for (const auto& file : std::filesystem::recursive_directory_iterator(replicas)) {
         if (!file.is_regular_file()) continue;
         EXPECT_EQ(Welmo::System::ReadFile(file.path()), text) << file.path();
     }
