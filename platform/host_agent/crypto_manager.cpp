@@ -16,6 +16,7 @@ using Welmo::System::ScopedLock;
 namespace {
 
 HostCrypto MakeSafeState(const Kor::Encryption::CryptoKeyPlain& key) {
+    if (!key.keyId) Ardel::ThrowInvalidArgument("key.keyId");
     const Kor::Encryption::KeyProviderId* provider = key.keyId->providerId.Get();
     return {HostSystem::CRYPTOSTATE_SAFE, key.keyId->keyId, provider != nullptr ? provider->id : ""};
 }
@@ -57,20 +58,20 @@ void CryptoManager::Enable(Kor::Encryption::CryptoKeyPlain* key) {
 void CryptoManager::ChangeKey(Kor::Encryption::CryptoKeyPlain* key, Ref<Ardel::MoRef>& result) {
     Welmo::CallGate::Enter("HostAgent.ChangeKey");
     Require(GetState().state == HostSystem::CRYPTOSTATE_SAFE);
+    const HostCrypto after = MakeSafeState(*key);
     const Ref<Task> task = _tasks->MakeTask("kor.encryption.CryptoManagerHost.changeKey", false);
     result = task->_GetRef();
     task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
-    Welmo::Service::GetApp()->GetThreadPool()->Post(
-        [self = Ref<CryptoManager>(this), task, after = MakeSafeState(*key)] {
-            try {
-                Welmo::CallGate::Enter("HostAgent.ChangeKey.task");
-                const ScopedLock turn(self->_turn);
-                self->_inventory->SetCrypto(after);
-            } catch (const std::exception& e) {
-                return task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, Ardel::MakeSystemError(e.what()).Get());
-            }
-            task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
-        });
+    Welmo::Service::GetApp()->GetThreadPool()->Post([self = Ref<CryptoManager>(this), task, after] {
+        try {
+            Welmo::CallGate::Enter("HostAgent.ChangeKey.task");
+            const ScopedLock turn(self->_turn);
+            self->_inventory->SetCrypto(after);
+        } catch (const std::exception& e) {
+            return task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, Ardel::MakeSystemError(e.what()).Get());
+        }
+        task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
+    });
 }
 
 }  // namespace HostAgent

@@ -81,6 +81,12 @@ TEST_F(Crypto, TakesTheHostToSafety) {
     EXPECT_EQ(State(), "safe h1 of kms-a");
     EXPECT_THROW(manager->Enable(Key("h2").Get()), Kor::Fault::AlreadyExists::Exception);
 
+    const Ref<CryptoKeyPlain> nameless(new CryptoKeyPlain);
+    Ref<Ardel::MoRef> task;
+    EXPECT_THROW(manager->Enable(nameless.Get()), Ardel::Fault::InvalidArgument::Exception);
+    EXPECT_THROW(manager->ChangeKey(nameless.Get(), task), Ardel::Fault::InvalidArgument::Exception);
+    EXPECT_TRUE(tasks->GetTasks().empty());
+
     EXPECT_EQ(Change("h2"), PexaTaskSvcLib::TASK_SUCCESS);
     EXPECT_EQ(State(), "safe h2 of kms-a");
     Welmo::CallGate::Fail("HostAgent.ChangeKey.task", "", [] { throw Welmo::Exception("no"); });
