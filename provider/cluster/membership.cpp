@@ -86,9 +86,11 @@ void Membership::JoinCluster(const std::string& clusterUuid, bool isKrenn, int32
 
 void Membership::NotifyUnmount(const char* event, const Ref<MoRefs>& datastores) {
     if (datastores->empty()) return;
-    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([event, datastores] {
+    // One after the other: the agent keeps what it hears last.
+    const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"UnmountNotices"});
+    queue->Post(Pexa::PyPexaCommonUtil::WithOpId([event, datastores] {
         QuaydConnection::GetInstance()->GetDatastoreSystem()->NotifyUnmount(event, datastores.Get());
-    });
+    }));
 }
 
 void Membership::StopServices() {
@@ -128,7 +130,9 @@ void Membership::LeaveCluster(const std::string& clusterUuid) {
         });
         Fail(*_logger, "Error leaving PEXA cluster: %1", e.GetMessage());
     }
-    if (isLast) _subscriptions->UnregisterQuilmCallbacks();
+    if (!isLast) return;
+    _subscriptions->UnregisterQuilmCallbacks();
+    _announcements->PostNodeUpdate(KELM_OK);  // no event tells the host agent that there are no members any more
 }
 
 void Membership::UpdateFaultDomain(const std::string& name) {

@@ -12,12 +12,13 @@ class Membership : public Component {
 public:
     Membership(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
-               const Welmo::Ref<DirectorySubscriptions>& subscriptions,
+               const Welmo::Ref<DirectorySubscriptions>& subscriptions, const Welmo::Ref<Announcements>& announcements,
                const std::function<void()>& restoreDecommissionState, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock),
           _kernel(kernel),
           _state(state),
           _subscriptions(subscriptions),
+          _announcements(announcements),
           _restoreDecommissionState(restoreDecommissionState),
           _logger(logger) {}
 
@@ -42,6 +43,7 @@ private:
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<DirectorySubscriptions> _subscriptions;
+    const Welmo::Ref<Announcements> _announcements;
     const std::function<void()> _restoreDecommissionState;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
 };

@@ -94,11 +94,11 @@ DirectorySubscriptions::DirectorySubscriptions(
                followers.nodeDecommission(entry, status);
                followers.clusterShape();
            });
-    AddRow(QUILM_TYPE_NODE_FAULT_DOMAIN, kAnyOwner, "Error subscribing for node fault domain updates: %1",
+    AddRow(QUILM_TYPE_NODE_FAULT_DOMAIN, kAnyOwner, "Error subscribing for fault domain updates: %1",
            Named("QUILMNodeFaultDomainUpdate", [followers](const QUILMEntryHeader*, const PEXAUUID&,
                                                            KELM_ReturnStatus) { followers.clusterShape(); }));
 
-    AddRow(QUILM_TYPE_DOBM_OBJECT, kThisHost, "Error subscribing for local object updates: %1",
+    AddRow(QUILM_TYPE_DOBM_OBJECT, kThisHost, "Error subscribing for local object status updates: %1",
            Named("QUILMLocalObjectEntryUpdate",
                  [followers](const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus status) {
                      followers.localObject(entry, status);
@@ -170,7 +170,7 @@ bool DirectorySubscriptions::Subscribe() {
     const PexaQuilmUtil::QuilmUtil directory;
     PEXAUUID self{};
     if (const KELM_ReturnStatus status = QUILM_GetSelfUUID(&self)) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Unable to get self uuid: %1", KelmStatusToString(status));
+        _logger->Log(Welmo::LEVEL_ERROR, "Unable to get self node uuid: %1", KelmStatusToString(status));
         return false;
     }
     _logger->Log(Welmo::LEVEL_INFO, "Initialize self node uuid: %1", FormatUuidLogArg(&self));

@@ -2,8 +2,11 @@
 
 #include <atomic>
 #include <deque>
+#include <optional>
 
 #include "platform/runtime/log.h"
+#include "platform/runtime/thread.h"
+#include "provider/util/deferred_work.h"
 #include "provider/util/kernel_status.h"
 
 using Welmo::Service::Logger;
@@ -66,13 +69,14 @@ KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntr
     return record.callback(record.context, entry, entryType, cluster, status);
 }
 
-bool IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
+/// Null when the directory doesn't tell.
+std::optional<bool> IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
     if (record.skipNodeType1Or2) {
         uint32_t nodeType = 0;
         if (const auto status = QUILM_GetPexaNodeType(&cluster, &nodeType)) {
             Log().Log(Welmo::LEVEL_ERROR, "Failed to get QUILM node type for cluster '%1': %2",
                       FormatUuidLogArg(&cluster), KelmStatusToString(status));
-            return false;
+            return std::nullopt;
         }
         if (nodeType == 1 || nodeType == 2) return false;
     }
@@ -81,7 +85,7 @@ bool IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
         if (const auto status = QUILM_IsClientNode(&cluster, &isClient)) {
             Log().Log(Welmo::LEVEL_ERROR, "QUILM_IsClientNode %1 fails with %2", FormatUuidLogArg(&cluster),
                       KelmStatusToString(status));
-            return false;
+            return std::nullopt;
         }
         if (isClient) {
             Log().Log(Welmo::LEVEL_VERBOSE, "Skip installing subscription %1 on client cluster %2",
@@ -92,15 +96,46 @@ bool IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
     return true;
 }
 
-void InstallPendingQuilmSubscription(PendingQuilmSubscription& record, const PEXAUUID& cluster) {
-    if (!IsWanted(record, cluster)) return;
-    SubscribeQuilmForCluster(record.entryType, PendingQuilmSubscriptionCallback, &record,
-                             record.anyOwner ? nullptr : &record.owner, nullptr, cluster);
+/// False: it failed.
+bool InstallPendingQuilmSubscription(PendingQuilmSubscription& record, const PEXAUUID& cluster) {
+    const std::optional<bool> isWanted = IsWanted(record, cluster);
+    if (!isWanted) return false;
+    if (!*isWanted) return true;
+    const KELM_ReturnStatus status =
+        SubscribeQuilmForCluster(record.entryType, PendingQuilmSubscriptionCallback, &record,
+                                 record.anyOwner ? nullptr : &record.owner, nullptr, cluster);
+    return status == KELM_OK || status == KELM_EXISTS;
+}
+
+template <class Work>
+void RepeatLater(const Work& work) {
+    constexpr std::int64_t kRepeatMicros = 30'000'000;
+    Welmo::System::RunGuarded("SubscrMgr", [&] {  // no more once the pool has ended
+        Welmo::Ref<Welmo::System::ScheduledItem> item;
+        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(work, kRepeatMicros, item);
+    });
+}
+
+void OnQuilmClusterStatus(void*, uint32_t status, PEXAUUID cluster);
+
+/// A cluster that isn't ready any more, or was left, is reported when it is ready again.
+void InstallAgain(const PEXAUUID& cluster) {
+    uint32_t word = 0;
+    const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
+    if (status == KELM_OK) {
+        OnQuilmClusterStatus(nullptr, word, cluster);
+    } else if (status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
+        RepeatLater([cluster] { InstallAgain(cluster); });
+    }
 }
 
 void OnQuilmClusterStatus(void*, uint32_t status, PEXAUUID cluster) {
     if ((status & kQuilmClusterReady) != kQuilmClusterReady) return;
-    for (PendingQuilmSubscription& record : Pending()) InstallPendingQuilmSubscription(record, cluster);
+    bool isComplete = true;
+    for (PendingQuilmSubscription& record : Pending()) {
+        isComplete = InstallPendingQuilmSubscription(record, cluster) && isComplete;
+    }
+    if (!isComplete) RepeatLater([cluster] { InstallAgain(cluster); });
 }
 
 }  // namespace
@@ -143,5 +178,6 @@ void RegisterQuilmStatusCallback() {
         Log().Log(Welmo::LEVEL_VERBOSE, "Quilm status callback already exists.");
     } else {
         Log().Log(Welmo::LEVEL_WARNING, "Failed to register quilm status callback: %1", KelmStatusToString(status));
+        RepeatLater(&RegisterQuilmStatusCallback);
     }
 }

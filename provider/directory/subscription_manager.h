@@ -22,10 +22,11 @@ void UnsubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback
                                 const PEXAUUID* uuid, const PEXAUUID& cluster);
 
 /// Remembers a subscription that is made in every cluster as soon as it is ready, and again when it is ready once more.
+/// One that fails is tried again every 30 s.
 /// Left out on request: clusters in which this host is a witness or metadata node, and those it only uses as a client.
 /// To be called before RegisterQuilmStatusCallback; there is no lock.
 void AddPendingQuilmSubscription(uint8_t entryType, QuilmClusterCallback callback, void* context, const PEXAUUID* owner,
                                  bool skipNodeType1Or2, bool skipClientClusters);
 
-/// Begins to watch which clusters are ready. Once is enough; after a failure the next call tries again.
+/// Begins to watch which clusters are ready. Once is enough; after a failure it tries again in 30 s.
 void RegisterQuilmStatusCallback();

@@ -79,21 +79,35 @@ TEST_F(SubscriptionManagerTest, InstallsWhatIsPendingWhenAClusterBecomesReady) {
     EXPECT_EQ(log.Count("ENABLED quilm subscription 'NODE' for cluster 'c1000000-0000-0000-0100-000000000000': 3"), 1);
 }
 
-TEST_F(SubscriptionManagerTest, TriesTheStatusCallbackAgainAfterAFailure) {
+TEST_F(SubscriptionManagerTest, TriesAgainWhatFails) {
+    constexpr int64_t kMicros = 30'000'000;
     directory.JoinCluster(kCluster);
     AddPendingQuilmSubscription(QUILM_TYPE_NODE, Note, &events, nullptr, true, true);
+    AddPendingQuilmSubscription(QUILM_TYPE_DISK, Note, &events, nullptr, false, false);
     Welmo::CallGate::Fail("QUILM_RegisterStatusCallbackForCluster", "", KELM_FAILURE);
     RegisterQuilmStatusCallback();
     EXPECT_EQ(log.Count("Failed to register quilm status callback: Failure"), 1);
-    // Where the node's part cannot be told, nothing is followed.
+    // Where the node's part cannot be told, it isn't followed yet.
     Welmo::CallGate::Fail("QUILM_GetPexaNodeType", "", KELM_FAILURE);
-    RegisterQuilmStatusCallback();
-    EXPECT_THAT(Events(), IsEmpty());
+    DrivenClock::Advance(kMicros);
+    EXPECT_THAT(Events(), ElementsAre("DISK 1 enabled"));
     EXPECT_EQ(log.Count("Failed to get QUILM node type for cluster 'c1000000-0000-0000-0100-000000000000': Failure"),
               1);
-    directory.SetClusterReady(kCluster, false);
-    directory.SetClusterReady(kCluster, true);
+    Welmo::CallGate::Fail("QUILM_GetStatusForCluster", "", KELM_FAILURE);
+    Welmo::CallGate::Fail("QUILM_IsClientNode", "", KELM_FAILURE);
+    Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "", KELM_FAILURE);
+    DrivenClock::Advance(3 * kMicros);
     EXPECT_THAT(Events(), ElementsAre("NODE 1 enabled"));
+
+    // One that was left meanwhile is forgotten.
+    Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "", KELM_FAILURE);
+    directory.JoinCluster(kOtherCluster);
+    EXPECT_THAT(Events(), ElementsAre("DISK 2 enabled"));
+    directory.LeaveCluster(kOtherCluster);
+    EXPECT_THAT(Events(), ElementsAre("DISK 2 disabled"));
+    Welmo::CallGate::Reset();
+    DrivenClock::Advance(10 * kMicros);
+    EXPECT_THAT(Welmo::CallGate::Calls(), ElementsAre(testing::StartsWith("QUILM_GetStatusForCluster")));
 }
 
 TEST_F(SubscriptionManagerTest, FollowsOneEntryUntilToldToStop) {

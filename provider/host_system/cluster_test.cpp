@@ -125,7 +125,9 @@ TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
     const std::string datastore = SimulatedHost::ListDatastores(*World::Get().Read()).front().containerId;
 
     CallGate::Fail("PexaInfo.LeaveCluster", "", [] { throw PexaCtlException("busy"); });
+    CallGate::Delay("HostAgent.NotifyUnmount", "PreUnmount", kSecond);
     EXPECT_EQ(Leave(), "SystemError");
+    DrivenClock::Advance(2 * kSecond);
     const std::vector<std::string> notices = agent->State().unmounts;
     ASSERT_EQ(notices.size(), 2U);
     EXPECT_TRUE(notices[0].starts_with("PreUnmount ") && notices[1].starts_with("FailedUnmount "));
@@ -135,6 +137,7 @@ TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
     EXPECT_EQ(Describe(), "master 800/0");
 
     EXPECT_EQ(Leave(), "");
+    DrivenClock::Advance(2 * kSecond);
     EXPECT_EQ(agent->State().unmounts.size(), 3U);
     EXPECT_EQ(services, "start stop start stop ");
     EXPECT_EQ(Describe(), "disabled -");

@@ -168,8 +168,8 @@ Ref<Membership> PexaSystemKelmProvider::AddClusterComponents() {
     _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
     _components.Add<NamespaceReclaimController>(_state, _pexaInfo, _logger);
     return _components.Add<Membership>(
-        _lock, _pexaInfo, _state, subscriptions, [host = _hostDecommission] { host->RestoreDecommissionState(); },
-        _logger);
+        _lock, _pexaInfo, _state, subscriptions, _announcements,
+        [host = _hostDecommission] { host->RestoreDecommissionState(); }, _logger);
 }
 
 Settings PexaSystemKelmProvider::AddSettings() {

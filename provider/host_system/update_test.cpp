@@ -27,7 +27,8 @@ protected:
         SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
         CreatePexaSystemKelmProvider(
             Welmo::Service::Logger::sDefaultLogger, 60, 30, true,
-            [this](HostCtl::Pexa::ServiceControlAction) {
+            [this](HostCtl::Pexa::ServiceControlAction action) {
+                if (action == HostCtl::Pexa::ServiceControlAction::Stop) return;  // the host is still a member then
                 const ProviderGuard guard(provider);
                 provider->Refresh();
             },
@@ -74,6 +75,16 @@ TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
     EXPECT_EQ(Pexasvc::Describe(joining), "success");
     EXPECT_EQ(Pexasvc::Describe(leaving), "success");
     EXPECT_EQ(GetCluster(), "");
+}
+
+TEST_F(UpdateTest, TheHostAgentKnowsNoMembersOfAClusterThatWasLeft) {
+    for (const bool isMember : {true, false}) {
+        EXPECT_EQ(Update(Request(isMember)), "success");
+        DrivenClock::Advance(120 * kSecond);
+        const Ref<Ardel::Any> info = agent->State().updates.at("runtime.pexaRuntimeInfo");
+        const auto& members = dynamic_cast<Kor::Pexa::Host::PexaRuntimeInfo&>(*info).membershipList;
+        EXPECT_EQ(members && !members->empty(), isMember);
+    }
 }
 
 TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
