@@ -58,6 +58,7 @@ void CapacityEvents::PostDatatoreCapabilityUpdate(const PEXAUUID& cluster) {
         if (!UpdateCapability(cluster)) return;
     } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to update remote datastore capbability: %1", e);
+        RepeatLater(cluster);
     }
     _logger->Log(Welmo::LEVEL_VERBOSE, "Send datastore capability update notification to quayd");
     _refresh->QueueNoConfig();
@@ -89,8 +90,19 @@ bool CapacityEvents::UpdateCapability(const PEXAUUID& cluster) {
     } else {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to get datastore capability from QUILM: status %1.",
                      KelmStatusToString(status));
+        if (status != KELM_NOT_FOUND) RepeatLater(cluster);
     }
     return false;
+}
+
+void CapacityEvents::RepeatLater(const PEXAUUID& cluster) {
+    constexpr std::int64_t kRepeatMicros = 60'000'000;
+    Ref<Welmo::System::ScheduledItem> item;
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
+        [self = Ref<CapacityEvents>(this), cluster] {
+            if (!self->_isStopped) self->PostDatatoreCapabilityUpdate(cluster);
+        },
+        kRepeatMicros, item);
 }
 
 }  // namespace Hostsvc

@@ -1,6 +1,8 @@
 // What clusters publish of their capacity and of their datastores' capability.
 #pragma once
 
+#include <atomic>
+
 #include "provider/capacity/trackers.h"
 #include "provider/host_state/datastore_refresh.h"
 
@@ -17,6 +19,7 @@ public:
         : _lock(providerLock), _kernel(kernel), _capacity(capacity), _refresh(refresh), _logger(logger) {}
 
     void StartLocked() override REQUIRES(theProviderLock);
+    void Stop() override { _isStopped = true; }
 
 private:
     static KELM_ReturnStatus QUILMClusterCapacityUpdate(void* self, const QUILMEntryHeader* entry, uint32_t type,
@@ -26,12 +29,14 @@ private:
     void PostDatatoreCapabilityUpdate(const PEXAUUID& cluster);
     /// False: there is nothing that the host agent should hear of.
     bool UpdateCapability(const PEXAUUID& cluster) REQUIRES(theProviderLock);
+    void RepeatLater(const PEXAUUID& cluster);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<PexaCapacity::Trackers> _capacity;
     const Welmo::Ref<DatastoreRefresh> _refresh;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
+    std::atomic<bool> _isStopped{false};
 };
 
 }  // namespace Hostsvc

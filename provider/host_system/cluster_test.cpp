@@ -317,6 +317,26 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
     EXPECT_TRUE(World::Get().Read()->agents.empty());
 }
 
+TEST_F(ClusterTest, TheKernelLearnsWhatAnotherClustersDatastoreCanDo) {
+    Join(kCluster);
+    ChangeHost([](Host& state) {
+        SimulatedHost::AddNode(state, kOther, {.name = "b"});
+        SimulatedHost::JoinAsClient(state, kOther);
+    });
+    DrivenClock::Settle();
+    CallGate::Fail("PexaUtil.GetDsCapFromQUILM", "", KELM_FAILURE);
+    CallGate::Fail("PexaInfoDatastore.SetDatastoreCapabilityForCluster", "", [] { throw PexaCtlException("busy"); });
+    ChangeHost([](Host& state) {
+        QUILMEntryHeader header{};
+        PexaUuidFromText(kOther, header.uuid);
+        header.owner = header.uuid;
+        header.typeByte = QUILM_TYPE_DATASTORE_CAPABILITY;
+        SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmDatastoreCapability{7}), false);
+    });
+    DrivenClock::Advance(120 * kSecond);
+    EXPECT_EQ(World::Get().Read()->capabilities.at(kOther), 7U);
+}
+
 TEST_F(ClusterTest, ADisableWaiterRunsOnceWhenTheHostIsNoClientAnyMore) {
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kOther, {.name = "b"}); });
     const auto setMode = [&](const char* mode) {
