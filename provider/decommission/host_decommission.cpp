@@ -161,6 +161,7 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
 }
 
 void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence) {
+    request.wasInService = GetHostDecommissionConfig().state == HostDecommissionState::NotDecommissioned;
     WaitForCancels(request);
     const std::optional<std::uint32_t> present = Begin(mode);
     const std::uint32_t version = present ? *present : AwaitEnd(request, silence);

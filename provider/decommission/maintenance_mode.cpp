@@ -94,7 +94,8 @@ void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& req
     RunGuarded("ReconcilePexaEMMStatus", [&] {
         Ref<Kor::TaskInfo> info;
         request->task->GetInfo(info);
-        if (info->state == PexaTaskSvcLib::TASK_ERROR && _host->WasLast(*request)) {
+        // A host that was in maintenance before stays there.
+        if (info->state == PexaTaskSvcLib::TASK_ERROR && request->wasInService && _host->WasLast(*request)) {
             _logger->Log(Welmo::LEVEL_INFO, "EMM task failed but Pexa decommission completed, revert Pexa EMM status");
             _host->SetHostDecommissionState(HostDecommissionState::NotDecommissioned, HostDecommissionMode::None,
                                             Ref<DecommissionRequest>(new DecommissionRequest(nullptr)));

@@ -37,7 +37,8 @@ public:
     }
 
     const Welmo::Ref<Kor::Task> task;
-    std::uint64_t turn = 0;  // which operation of this host it became, from 1
+    std::uint64_t turn = 0;    // which operation of this host it became, from 1
+    bool wasInService = true;  // the host, before it
 
 private:
     static constexpr std::int64_t kNever = INT64_MAX;

@@ -189,6 +189,20 @@ TEST_F(MaintenanceTest, ACancelStopsItsOwnRequest) {
     EXPECT_EQ(Describe(), "in maintenance 3");
 }
 
+TEST_F(MaintenanceTest, ATaskThatOthersFailTakesBackOnlyWhatItDid) {
+    for (const char* before : {"in service", "in maintenance 2"}) {
+        SCOPED_TRACE(before);
+        const Ref<Kor::Task> entering = Enter();
+        DrivenClock::Advance(50 * kSecond);
+        entering->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
+        DrivenClock::Advance(60 * kSecond);
+        EXPECT_EQ(Describe(), std::string(before) == "in service" ? "in service" : "in maintenance 3");
+        Enter("ensureObjectAccessibility");
+        DrivenClock::Advance(100 * kSecond);
+        EXPECT_EQ(Describe(), "in maintenance 2");
+    }
+}
+
 TEST_F(MaintenanceTest, ACancelInAPhaseThatKnowsNoneResetsTheEntry) {
     const Ref<Kor::Task> entering = Enter();
     DrivenClock::Advance(10 * kSecond);
