@@ -58,8 +58,11 @@ class Clustering(scenario.Scenario):
         self.assertIsNone(self.run_task(provider.AddDisks, disks(names))[1])
 
     def test_joining(self):
+        lines = len(ardelbridge.log_lines())
         provider.JoinCluster(C, 0, "", 0)
         ardelbridge.advance_time(0)
+        self.assertIn("ScheduleCapacityRemediateTimer Schedule capacity remediate timer.",
+                      ardelbridge.log_lines()[lines:])
         joined = (C, "healthy", "master", [A])
         self.assertEqual(status(), joined)
         self.assertEqual([found.clusterUuid for found in provider.QueryHostStatusEx([])], [C])
@@ -130,10 +133,12 @@ class Clustering(scenario.Scenario):
         self.add_group()
         control("addNode", cluster=C, name="b", disks=3, gb=1000, usedGb=700)
         ardelbridge.advance_time(0)
+        control("fail", call="QUILM_FindEntryForCluster", disk="DISK", what=0xbad0021)
         control("loseEvents")
         control("setNode", name="b", field="usedGb", value=900)
         control("setDisk", name="h1", field="used", value=300 * GB)
         ardelbridge.advance_time(60)
+        self.assertIn("RestoreCapacityCache Failed in traversing quilm disk entry: Timeout", ardelbridge.log_lines())
         self.assertEqual(capacity(), (3800, 1200))
 
     def test_leaders_change(self):

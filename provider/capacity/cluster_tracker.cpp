@@ -135,8 +135,7 @@ void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster
                            KelmStatusToString(status));
         return RepeatLater(cluster);
     }
-    _remediation.Request(
-        [self = Ref<ClusterTracker>(this), cluster] { self->RemediateOnTotalCapacityChange(cluster, true); });
+    RemediateLater(cluster, true);
 }
 
 template <class Kind>
@@ -225,8 +224,13 @@ void ClusterTracker<Kind>::UponClusterCapacityUpdate(const PEXAUUID& cluster) {
         const ScopedLock guard(_clusterLock);
         if (cluster != _cluster) return;  // another one, which this host only uses
     }
+    RemediateLater(cluster, false);
+}
+
+template <class Kind>
+void ClusterTracker<Kind>::RemediateLater(const PEXAUUID& cluster, bool force) {
     const bool isNew = _remediation.Request(
-        [self = Ref<ClusterTracker>(this), cluster] { self->RemediateOnTotalCapacityChange(cluster, false); });
+        [self = Ref<ClusterTracker>(this), cluster, force] { self->RemediateOnTotalCapacityChange(cluster, force); });
     if (isNew) {
         this->_logger->Log(Welmo::LEVEL_INFO, "%1 Schedule capacity remediate timer.",
                            "ScheduleCapacityRemediateTimer");

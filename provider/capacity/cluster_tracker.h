@@ -70,6 +70,7 @@ private:
     void StartHostCapacitySubscription(const PEXAUUID& cluster);
     void StopHostCapacitySubscription();
     void RestoreCache(const PEXAUUID& cluster);
+    void RemediateLater(const PEXAUUID& cluster, bool force);
     void RemediateOnTotalCapacityChange(const PEXAUUID& cluster, bool force);
     /// Whether the cluster's entry differs too much from the sum.
     bool IsEntryOutdated(const PEXAUUID& cluster) const;

@@ -151,8 +151,11 @@ void HostTracker<Record, Disks>::ReadAll(Cache& cache, PEXAUUID& cluster) {
             ReadDiskEntry(cluster, header)(cache);
         }
         if (status == KELM_NOT_FOUND) continue;
-        this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm %2 entries: %3", kName,
-                           QuilmEntryTypeToString(type), KelmStatusToString(status));
+        const char* what = type == QUILM_TYPE_DISK                 ? "disk"
+                           : type == QUILM_TYPE_DISK_CAPACITY_TIER ? "disk capacity"
+                                                                   : "disk perf";
+        this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm %2 entry: %3", kName, what,
+                           KelmStatusToString(status));
         RepeatLater();
     }
 }
