@@ -106,6 +106,7 @@ private:
 KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload,
                                    const Ref<QUILMContext>& context, const Ref<Welmo::Service::Logger>& logger) {
     KelmCtl::Pexa::PexaUtil::VerifyIsSafeToBlock();
+    const PexaQuilmUtil::QuilmUtil directory;  // may throw, so first
     if (const KELM_ReturnStatus status = context->SetPending()) {
         logger->Log(Welmo::LEVEL_ERROR, "Cannot set pending for quilmCtx: %1", KelmStatusToString(status));
         return status;

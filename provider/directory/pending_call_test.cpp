@@ -51,6 +51,8 @@ protected:
 };
 
 TEST_F(PendingCallTest, ReturnsWhatHasBecomeOfTheEntry) {
+    CallGate::Fail("QUILM_Initialize", "", KELM_FAILURE);
+    EXPECT_ANY_THROW(Update());
     EXPECT_EQ(Update(), KELM_OK);
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 3);
     EXPECT_EQ(Update(), KELM_OK);

@@ -8,6 +8,13 @@ namespace Hostsvc {
 
 using Welmo::Ref;
 
+namespace {
+
+/// Lost events may have told anything.
+bool IsNews(KELM_ReturnStatus status) { return status == KELM_OK || status == KELM_EOVERFLOW; }
+
+}  // namespace
+
 void Announcements::NotifyConfigUpdate(const std::string& key) {
     _notices->Queue(key, [self = Ref<Announcements>(this), key] { self->PushConfig(key); });
 }
@@ -47,19 +54,19 @@ void Announcements::QueueRuntimeInfo() {
 
 void Announcements::PostMembershipUpdate(KELM_ReturnStatus status) {
     _logger->Log(Welmo::LEVEL_INFO, "Membership update triggered (status: %1)", KelmStatusToString(status));
-    if (status != KELM_OK && status != KELM_IS_ENABLED) return;
+    if (!IsNews(status) && status != KELM_IS_ENABLED) return;
     QueueRuntimeInfo();
     _uponMembershipChange();
 }
 
 void Announcements::PostNodeUpdate(KELM_ReturnStatus status) {
     _logger->Log(Welmo::LEVEL_INFO, "Update triggered (status: %1)", KelmStatusToString(status));
-    if (status == KELM_OK || status == KELM_IS_ENABLED) QueueRuntimeInfo();
+    if (IsNews(status) || status == KELM_IS_ENABLED) QueueRuntimeInfo();
 }
 
 void Announcements::PostHostnameUpdate(KELM_ReturnStatus status) {
     _logger->Log(Welmo::LEVEL_INFO, "Hostname update triggered (status: %1)", KelmStatusToString(status));
-    if (status == KELM_OK) QueueRuntimeInfo();
+    if (IsNews(status)) QueueRuntimeInfo();
 }
 
 }  // namespace Hostsvc

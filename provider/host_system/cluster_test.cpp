@@ -217,6 +217,17 @@ TEST_F(ClusterTest, CapacityIsRightAfterEventsAmongThoseOfOtherHostsWereLost) {
     EXPECT_EQ(Describe(), "master 1200/0");
 }
 
+TEST_F(ClusterTest, TheHostAgentKnowsAllMembersAfterEventsWereLost) {
+    Join(kCluster);
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
+    Quilm::Directory::Get().LoseEvents(cluster);
+    DrivenClock::Settle();
+    const Ref<Ardel::Any> info = agent->State().updates.at("runtime.pexaRuntimeInfo");
+    EXPECT_EQ(dynamic_cast<Kor::Pexa::Host::PexaRuntimeInfo&>(*info).membershipList->size(), 2U);
+}
+
 TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
     const auto countDisks = [] {
         int disks = 0;
