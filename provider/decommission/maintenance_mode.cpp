@@ -91,21 +91,25 @@ void MaintenanceMode::CancelOrFailEMMTask(const std::string& name, const Ref<Dec
 void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& request, int retry) const {
     constexpr int kRetrySeconds = 5;
     constexpr int kMostSeconds = 29;
+    const bool isLast = retry * kRetrySeconds > kMostSeconds;
+    bool isOpen = false;
     RunGuarded("ReconcilePexaEMMStatus", [&] {
         Ref<Kor::TaskInfo> info;
         request->task->GetInfo(info);
+        isOpen = info->state == PexaTaskSvcLib::TASK_RUNNING;
+        if (isOpen) _logger->Log(Welmo::LEVEL_INFO, "EMM task still ongoing");
+        if (isOpen && isLast) _logger->Log(Welmo::LEVEL_WARNING, "Quayd EMM task still running");
         // A host that was in maintenance before stays there.
-        if (info->state == PexaTaskSvcLib::TASK_ERROR && request->wasInService && _host->WasLast(*request)) {
-            _logger->Log(Welmo::LEVEL_INFO, "EMM task failed but Pexa decommission completed, revert Pexa EMM status");
-            _host->SetHostDecommissionState(HostDecommissionState::NotDecommissioned, HostDecommissionMode::None,
-                                            Ref<DecommissionRequest>(new DecommissionRequest(nullptr)));
-        }
-        if (info->state != PexaTaskSvcLib::TASK_RUNNING) return;
-        _logger->Log(Welmo::LEVEL_INFO, "EMM task still ongoing");
-        if (retry * kRetrySeconds > kMostSeconds) {
-            _logger->Log(Welmo::LEVEL_WARNING, "Quayd EMM task still running");
-            return;
-        }
+        if (info->state != PexaTaskSvcLib::TASK_ERROR || !request->wasInService || !_host->WasLast(*request)) return;
+        _logger->Log(Welmo::LEVEL_INFO, "EMM task failed but Pexa decommission completed, revert Pexa EMM status");
+        const Ref<DecommissionRequest> revert(new DecommissionRequest(nullptr));
+        isOpen = true;
+        const Welmo::OnExit follow([&] { request->turn = std::max(request->turn, revert->turn); });
+        _host->SetHostDecommissionState(HostDecommissionState::NotDecommissioned, HostDecommissionMode::None, revert);
+        isOpen = false;
+    });
+    if (!isOpen || isLast) return;
+    RunGuarded("ReconcilePexaEMMStatus", [&] {
         Ref<Welmo::System::ScheduledItem> item;
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<const MaintenanceMode>(this), request,
                                                       retry] { self->ReconcilePexaEMMStatus(request, retry + 1); },

@@ -195,8 +195,10 @@ TEST_F(MaintenanceTest, ATaskThatOthersFailTakesBackOnlyWhatItDid) {
         const Ref<Kor::Task> entering = Enter();
         DrivenClock::Advance(50 * kSecond);
         entering->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
+        CallGate::Fail("QUILM_UpdateEntry", "NODE_DECOM_STATE", KELM_TIMEOUT);
         DrivenClock::Advance(60 * kSecond);
         EXPECT_EQ(Describe(), std::string(before) == "in service" ? "in service" : "in maintenance 3");
+        CallGate::Reset();
         Enter("ensureObjectAccessibility");
         DrivenClock::Advance(100 * kSecond);
         EXPECT_EQ(Describe(), "in maintenance 2");
