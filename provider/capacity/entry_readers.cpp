@@ -1,18 +1,41 @@
 #include "provider/capacity/entry_readers.h"
 
 #include "platform/directory/quilm.h"
-#include "platform/runtime/log.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace PexaCapacity {
 
 namespace {
 
-void Warn(const char* text, uint8_t type, const PEXAUUID& uuid, KELM_ReturnStatus status) {
-    Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, text, QuilmEntryTypeToString(type),
-                                                FormatUuidLogArg(&uuid), KelmStatusToString(status));
+/// What the log says when an entry can't be had: %1 is its uuid, %2 the status, %3 its type.
+struct Warnings {
+    const char* query;
+    const char* retrieve;
+    const char* unmarshal;
+};
+template <class Info>
+constexpr Warnings kWarnings = {"Error querying %3 for %1: %2", "Error retrieving full %3 for %1: %2",
+                                "Error unmarshalling %3 for %1: %2"};
+template <>
+constexpr Warnings kWarnings<QuilmDiskHealthInfo> = {"Failed to query health entry for disk %1: %2",
+                                                     "Failed to retrieve full health entry for disk %1: %2",
+                                                     "Failed to unmarshall health entry for disk %1: %2"};
+template <>
+constexpr Warnings kWarnings<QuilmHostCapacityInfo> = {"Failed to query host capacity entry for host %1: %2",
+                                                       "Failed to query host capacity entry for host %1: %2",
+                                                       "Failed to unmarshall host capacity entry for host %1: %2"};
+template <>
+constexpr Warnings kWarnings<QuilmHostCapacitySingleTierInfo> = {
+    "Failed to query host capacity entry for host %1: %2", "Failed to query host capacity entry for host %1: %2",
+    "Failed to unmarshall host capacity single tier entry for host %1: %2"};
+
+template <class Info>
+void Warn(const char* Warnings::* text, const PEXAUUID& uuid, KELM_ReturnStatus status) {
+    MainLog().Log(Welmo::LEVEL_WARNING, kWarnings<Info>.*text, FormatUuidLogArg(&uuid), KelmStatusToString(status),
+                  QuilmEntryTypeToString(Info::kType));
 }
 
 template <class Info>
@@ -25,7 +48,7 @@ KELM_ReturnStatus Take(const QUILMEntryHeader& entry, Info& info) {
     if (status == KELM_OK) {
         info.Extract(*payload);
     } else {
-        Warn("Error unmarshalling %1 for %2: %3", Info::kType, entry.uuid, status);
+        Warn<Info>(&Warnings::unmarshal, entry.uuid, status);
     }
     return status;
 }
@@ -43,7 +66,7 @@ KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info) {
     const KELM_ReturnStatus status =
         QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), nullptr);
     if (status == KELM_OK) return Take(*entry, info);
-    if (status != KELM_NOT_FOUND) Warn("Error querying %1 for %2: %3", Info::kType, uuid, status);
+    if (status != KELM_NOT_FOUND) Warn<Info>(&Warnings::query, uuid, status);
     return status;
 }
 
@@ -53,7 +76,7 @@ KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader& header, const P
     const KELM_ReturnStatus status =
         QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &cluster);
     if (status == KELM_OK) return Take(*entry, info);
-    if (status != KELM_NOT_FOUND) Warn("Error retrieving full %1 for %2: %3", Info::kType, header.uuid, status);
+    if (status != KELM_NOT_FOUND) Warn<Info>(&Warnings::retrieve, header.uuid, status);
     return status;
 }
 

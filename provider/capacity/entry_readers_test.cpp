@@ -1,0 +1,55 @@
+#include "provider/capacity/entry_readers.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/directory/testing/directory.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/log_sinks.h"
+
+namespace PexaCapacity {
+namespace {
+
+using namespace Quilm::Test;
+using Welmo::CallGate;
+
+class EntryReadersTest : public testing::Test {
+protected:
+    EntryReadersTest() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        directory.SetNodeUuid(kThisNode);
+        directory.JoinCluster(kCluster);
+    }
+
+    /// Reads an entry that is damaged, and one that the directory doesn't hand out.
+    template <class Info>
+    void ExpectWarnings(const std::string& unmarshal, const std::string& retrieve) {
+        const QUILMEntryHeader header = Header(Info::kType, kThisNode);
+        directory.WriteEntry(kCluster, header, {1, 2, 3});
+        Info info;
+        EXPECT_EQ(RetrieveFullQuilmEntry(header, kCluster, info), KELM_BAD_PARAM);
+        CallGate::Fail("QUILM_FindFullEntryByHeaderForCluster", "", KELM_FAILURE);
+        EXPECT_EQ(RetrieveFullQuilmEntry(header, kCluster, info), KELM_FAILURE);
+        const std::string uuid = PexaUuidToText(kThisNode);
+        EXPECT_EQ(log.Count(unmarshal + uuid + ": Bad parameter"), 1) << unmarshal;
+        EXPECT_EQ(log.Count(retrieve + uuid + ": Failure"), 1) << retrieve;
+        log.Clear();
+    }
+
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    Welmo::Test::LogCapture log;
+};
+
+TEST_F(EntryReadersTest, TheLogNamesTheEntryThatCantBeRead) {
+    ExpectWarnings<QuilmDiskStatusInfo>("Error unmarshalling DISK_STATUS for ",
+                                        "Error retrieving full DISK_STATUS for ");
+    ExpectWarnings<QuilmDiskHealthInfo>("Failed to unmarshall health entry for disk ",
+                                        "Failed to retrieve full health entry for disk ");
+    ExpectWarnings<QuilmHostCapacityInfo>("Failed to unmarshall host capacity entry for host ",
+                                          "Failed to query host capacity entry for host ");
+    ExpectWarnings<QuilmHostCapacitySingleTierInfo>("Failed to unmarshall host capacity single tier entry for host ",
+                                                    "Failed to query host capacity entry for host ");
+}
+
+}  // namespace
+}  // namespace PexaCapacity
