@@ -63,7 +63,7 @@ bool PexaManagerImpl::GetConfigInfoEx(Ref<ConfigInfoEx>& configInfo) {
     } parts[] = {
         {"Error getting cluster info: %1", MarshalClusterInfo},
         {"Error getting network info: %1", MarshalNetworkInfo},
-        {"Error getting host fault domain info: %1", MarshalFaultDomainInfo},
+        {"Error retrieving host fault domain info when marshalling: %1", MarshalFaultDomainInfo},
     };
     bool isComplete = true;
     for (const auto& part : parts) {

@@ -112,7 +112,10 @@ void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::Stora
             _info->Refresh();
             _info->GetInfoDisk().ListDiskMappings(luns, groups, false);
         }
-        if (!groups.empty() && !disks) disks = Util::GetDisksFromQuayd();
+        if (!groups.empty() && !disks) {
+            Log().Log(Welmo::LEVEL_WARNING, "Get disks from Quayd. Note it should not be called with lock held");
+            disks = Util::GetDisksFromQuayd();
+        }
     } catch (const PexaCtlException& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Error retrieving storage info: %1", e);
         groups.clear();
@@ -137,8 +140,14 @@ void PexaManagerImpl::GetStorageInfo(HostDisks* hostDisks, Ref<ConfigInfo::Stora
         }
         needCacheRefresh = describer.IsIncomplete();
     }
-    if (needCacheRefresh)
+    if (needCacheRefresh && !groups.empty() && disks->empty()) {
+        Log().Log(Welmo::LEVEL_WARNING,
+                  "GetStorageInfo: Number of disk mappings on host %1 but number of disks retrieved from the quayd is "
+                  "0. Rescheduling PEXA cache refresh.",
+                  groups.size());
+    } else if (needCacheRefresh) {
         Log().Log(Welmo::LEVEL_WARNING, "The storage information is incomplete. Rescheduling PEXA cache refresh.");
+    }
     storageInfo = info;
 }
 

@@ -5,6 +5,7 @@
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
+#include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/util/deferred_work.h"
 
@@ -186,6 +187,11 @@ void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
         };
 
         bool isChanged = false;
+        const Welmo::OnExit notify([&] {  // also of half a change
+            if (!isChanged) return;
+            _logger->Log(Welmo::LEVEL_INFO, "Posting update for network configuration");
+            NotifyNetworkUpdate();
+        });
         for (const PexaKelmNicConfig& nic : wanted) {
             if (std::ranges::any_of(present, isNamed(nic.GetKelmnicName()))) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding network port %1", nic.GetKelmnicName());
@@ -215,9 +221,6 @@ void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
                 isChanged = true;
             }
         }
-        if (!isChanged) return;
-        _logger->Log(Welmo::LEVEL_INFO, "Posting update for network configuration");
-        NotifyNetworkUpdate();
     } catch (const PexaCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA network: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
@@ -225,10 +228,10 @@ void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
 }
 
 void Network::UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs) {
+    Welmo::OnExit notify([this] { NotifyNetworkUpdate(); });  // also when it fails halfway
     try {
-        if (!_backend->UpdateNetwork(configs)) return;
+        if (!_backend->UpdateNetwork(configs)) return notify.Dismiss();
         _logger->Log(Welmo::LEVEL_INFO, "Posting update for adv network configuration");
-        NotifyNetworkUpdate();
     } catch (const HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA network with host exception: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());

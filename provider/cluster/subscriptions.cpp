@@ -220,7 +220,9 @@ void DirectorySubscriptions::UponDiskEntry(const QUILMEntryHeader* entry, const 
         PexaCapacity::RetrieveFullQuilmEntry(*entry, cluster, disk);
         if (disk.isSsd) return;  // a cache disk holds no capacity
         isCacheStale = isOurs && entry->revision == 0;
-    } else if (status != KELM_EOVERFLOW) {
+    } else if (status == KELM_EOVERFLOW) {
+        isCacheStale = true;  // what was lost may have told of this host's disks
+    } else {
         return;
     }
     if (isCacheStale) _logger->Log(Welmo::LEVEL_VERBOSE, "Invalidate storage info cache");

@@ -28,14 +28,17 @@ void Announcements::PostConfigPropertyUpdate() {
 }
 
 void Announcements::PushConfig(const std::string& key) {
-    Ref<Kor::Pexa::Host::ConfigInfo> config;
-    try {
-        config = _state->ReadWholeConfig();
-    } catch (const Welmo::Exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to get config: %1 ", e);
-        throw;  // the notice is repeated
+    {
+        const Welmo::System::ScopedLock turn(_turn);
+        Ref<Kor::Pexa::Host::ConfigInfo> config;
+        try {
+            config = _state->ReadWholeConfig();
+        } catch (const Welmo::Exception& e) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to get config: %1 ", e);
+            throw;  // the notice is repeated
+        }
+        UpdateQuaydProperty(key, config.Get());
     }
-    UpdateQuaydProperty(key, config.Get());
     if (key != "syncConfig" && Welmo::Service::GetApp()->Find("pexaSystem")) {
         Ardel::NotifyAssigned("pexaSystem", "config");
     }

@@ -51,6 +51,7 @@ private:
     const std::function<void()> _uponMembershipChange;
     const Welmo::Ref<NotificationList> _notices;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
+    Welmo::System::MutexValue _turn;  // from reading the configuration to the agent's answer, so that the newest stays
 };
 
 }  // namespace Hostsvc

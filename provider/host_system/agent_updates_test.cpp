@@ -3,7 +3,7 @@
 
 #include "platform/runtime/log_sinks.h"
 #include "provider/backend/test_host.h"
-#include "provider/host_system/provider.h"
+#include "provider/host_system/kelm_provider.h"
 
 namespace Hostsvc {
 namespace {
@@ -100,13 +100,22 @@ TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
 }
 
 TEST_F(AgentUpdates, OfTwoRefreshesTheNewerStays) {
-    CallGate::Fail("HostAgent.RefreshPexaDatastore", "", [] { Welmo::Clock::Sleep(10 * kSecond); });
-    Welmo::Service::GetApp()->GetThreadPool()->Post([this] { provider->RefreshPexaDatastore(); });
-    DrivenClock::Settle();
-    AddGroup();
-    provider->RefreshPexaDatastore();
-    DrivenClock::Advance(20 * kSecond);
-    EXPECT_EQ(CountGroups(agent->State().datastoreConfig), 2U);
+    auto& announcements = dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<Announcements>();
+    const auto refresh = [&] {
+        provider->RefreshPexaDatastore();
+        announcements.PostConfigPropertyUpdate();
+    };
+    for (const char* call : {"HostAgent.RefreshPexaDatastore", "HostAgent.UpdatePexaProperty"}) {
+        SetOneGroup();
+        CallGate::Fail(call, "", [] { Welmo::Clock::Sleep(10 * kSecond); });
+        Welmo::Service::GetApp()->GetThreadPool()->Post(refresh);
+        DrivenClock::Settle();
+        AddGroup();
+        refresh();
+        DrivenClock::Advance(20 * kSecond);
+        EXPECT_EQ(CountGroups(agent->State().datastoreConfig), 2U);
+        EXPECT_EQ(CountGroups(agent->State().updates.at("config")), 2U);
+    }
 }
 
 TEST_F(AgentUpdates, AnIncompleteReadOfTheHostIsRepeated) {

@@ -1,5 +1,6 @@
 // A host's way into clusters and out again, with everything that the provider does around it.
 #include <algorithm>
+#include <set>
 
 #include "platform/directory/directory.h"
 #include "platform/directory/payload_codec.h"
@@ -228,6 +229,57 @@ TEST_F(ClusterTest, TheHostAgentKnowsAllMembersAfterEventsWereLost) {
     EXPECT_EQ(dynamic_cast<Kor::Pexa::Host::PexaRuntimeInfo&>(*info).membershipList->size(), 2U);
 }
 
+TEST_F(ClusterTest, TheConfigurationHasAllDiskGroupsAfterEventsWereLost) {
+    Join(kCluster);
+    const auto countGroups = [&] {
+        Ref<Kor::Pexa::Host::ConfigInfo> config;
+        provider->GetConfig(config, false, false);
+        return config->storageInfo->diskMapping->size();
+    };
+    EXPECT_EQ(countGroups(), 1U);
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s2", {"h3"}); });
+    Quilm::Directory::Get().LoseEvents(cluster);
+    DrivenClock::Settle();
+    EXPECT_EQ(countGroups(), 2U);
+}
+
+TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnTheWay) {
+    const auto describe = [&] {
+        const Ref<Ardel::Any> info = agent->State().updates.at("datastore.info");
+        std::set<std::string> memberships;
+        auto& datastores = dynamic_cast<Ardel::DataArray<Ardel::KeyAnyValue>&>(*info);
+        for (const auto* datastore : datastores) {
+            const auto& facts = dynamic_cast<Ardel::DataArray<Ardel::DynamicProperty>&>(*datastore->value);
+            memberships.insert(facts.back()->value->ToString());
+        }
+        return std::to_string(datastores.size()) + " of " +
+               (memberships.size() == 1 ? *memberships.begin() : "several");
+    };
+    Join(kCluster);
+    const std::string first = describe();
+    EXPECT_EQ(first.find("00000000-0000"), std::string::npos);
+
+    CallGate::Fail("QUILM_FindFullEntryByQueryForCluster", "SUB_CLUSTER_MEMBERSHIP", KELM_FAILURE);
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
+    DrivenClock::Advance(5 * kSecond);
+    const std::string second = describe();
+    EXPECT_EQ(second.find("00000000-0000"), std::string::npos) << "a failed answer was kept";
+    EXPECT_NE(second, first);
+
+    // Another datastore is mounted while the agent is being told of the first, which fails.
+    CallGate::Fail("HostAgent.UpdatePexaProperty", "datastore.info", [] {
+        Welmo::Clock::Sleep(kSecond);
+        throw Welmo::ConnectionException("gone");
+    });
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "c"}); });
+    DrivenClock::Settle();
+    ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, {.uuid = kOther, .name = "other"}); });
+    DrivenClock::Advance(40 * kSecond);
+    EXPECT_TRUE(describe().starts_with("2 of ")) << describe();
+}
+
 TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
     const auto countDisks = [] {
         int disks = 0;
@@ -287,6 +339,34 @@ TEST_F(ClusterTest, AMalformedAddressChangesNoInterface) {
     }
     EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig(configs); }), "SystemError");
     EXPECT_EQ(*World::Get().Read(), before);
+}
+
+TEST_F(ClusterTest, TheHostAgentKnowsTheInterfacesOfAChangeThatFailedHalfway) {
+    NicConfigs configs;
+    Kor::Pexa::Host::ConfigInfo::NetworkInfo network;
+    for (const char* name : {"kelm1", "kelm2"}) {
+        Pexasvc::PexaNicConfig config;
+        config.kelmnicName = name;
+        config.upstreamIpV4Address = config.downstreamIpV4Address = "224.2.3.4";
+        config.pexaTraffic = true;
+        configs.push_back(std::make_shared<Pexasvc::PexaNicConfig>(config));
+        const Ref<Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig> port(
+            new Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig);
+        port->device = std::string(name);
+        network.GetPort()->push_back(port);
+    }
+    const std::function<void()> updates[] = {
+        [&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig(configs); },
+        [&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateNetwork(network); }};
+    for (const auto& update : updates) {
+        ChangeHost([](Host& state) { state.nics.clear(); });
+        Refresh();
+        DrivenClock::Settle();
+        CallGate::Fail("PexaInfoNetwork.AddKelmNic", "kelm2", [] { throw PexaCtlException("busy"); });
+        EXPECT_EQ(Run(update), "SystemError");
+        const Ref<Ardel::Any> announced = agent->State().updates.at("pexasystem.nics");
+        EXPECT_NE(announced->ToString().find("kelm1"), std::string::npos);
+    }
 }
 
 TEST_F(ClusterTest, UnicastAgentsFollowTheList) {

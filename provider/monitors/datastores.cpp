@@ -36,19 +36,22 @@ const Logger& Log() {
     return *logger;
 }
 
-PEXAUUID ReadMembershipUuid(const PEXAUUID& cluster) {
+/// Zero when there is none, or none that can be read. False: the directory may answer later.
+bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
+    uuid = {};
     QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, false);
     query.cluster = cluster;
     QuilmFullEntry entry;
     const auto fail = [&](const char* text, const auto&... arguments) {
         Log().Log(Welmo::LEVEL_ERROR, text, arguments...);
-        return PEXAUUID{};
+        return true;
     };
     KELM_ReturnStatus status =
         QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), &cluster);
     if (status != KELM_OK) {
-        return fail("Failed to find SUB_CLUSTER_MEMBERSHIP for cluster '%1': %2", FormatUuidLogArg(&cluster),
-                    KelmStatusToString(status));
+        fail("Failed to find SUB_CLUSTER_MEMBERSHIP for cluster '%1': %2", FormatUuidLogArg(&cluster),
+             KelmStatusToString(status));
+        return status == KELM_NOT_FOUND;
     }
     if (!PexaExprScanner_IsValidExpr(entry->Payload(), entry->payloadLength)) {
         return fail("Invalid membership entry for cluster '%1'", FormatUuidLogArg(&cluster));
@@ -60,9 +63,12 @@ PEXAUUID ReadMembershipUuid(const PEXAUUID& cluster) {
         return fail("Failed to scan expression (%1) for cluster '%2': %3", count, FormatUuidLogArg(&cluster),
                     KelmStatusToString(status));
     }
-    PEXAUUID uuid{};
-    status = PexaExprScanner_GetArgs(elements[0].data, elements[0].length, "%u", &uuid);
-    if (status == KELM_OK) return uuid;
+    PEXAUUID found{};
+    status = PexaExprScanner_GetArgs(elements[0].data, elements[0].length, "%u", &found);
+    if (status == KELM_OK) {
+        uuid = found;
+        return true;
+    }
     return fail("Failed to scan membershipUuid for cluster '%1': %2", FormatUuidLogArg(&cluster),
                 KelmStatusToString(status));
 }
@@ -98,6 +104,9 @@ private:
     bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event event);
     void UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status);
     void UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status);
+    /// After a read that failed, until one works or another event has told.
+    void ReadMembershipAgain(const PEXAUUID& cluster);
+    void SetMembership(const PEXAUUID& cluster, ClusterState& state, const PEXAUUID& uuid) REQUIRES(_lock);
     /// Counts the subscriptions that have begun. Null for an event that ends one.
     ClusterState* CountEvent(const PEXAUUID& cluster, KELM_ReturnStatus status, const char* name) REQUIRES(_lock);
 
@@ -264,14 +273,31 @@ void DatastoreUpdater::UponAccessGeneration(const PEXAUUID& cluster, KELM_Return
 
 void DatastoreUpdater::UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status) {
     const bool isGone = status == KELM_NOT_FOUND || status == KELM_IS_DISABLED;
-    const PEXAUUID uuid = isGone ? PEXAUUID{} : ReadMembershipUuid(cluster);
+    PEXAUUID uuid{};
+    const bool isKnown = isGone || ReadMembershipUuid(cluster, uuid);
     const ScopedLock guard(_lock);
     ClusterState* state = CountEvent(cluster, status, "SUB_CLUSTER_MEMBERSHIP");
-    if (state == nullptr || state->membershipUuid == uuid) return;
+    if (state == nullptr) return;
+    if (!isKnown) After(kRetryMicros, [self = Self(), cluster] { self->ReadMembershipAgain(cluster); });
+    SetMembership(cluster, *state, uuid);
+}
+
+void DatastoreUpdater::ReadMembershipAgain(const PEXAUUID& cluster) {
+    PEXAUUID uuid{};
+    const bool isKnown = ReadMembershipUuid(cluster, uuid);
+    const ScopedLock guard(_lock);
+    ClusterState& state = _clusters[cluster];
+    if (state.enabled == 0 || !state.membershipUuid.IsZero()) return;
+    if (isKnown && state.enabled == 2) return SetMembership(cluster, state, uuid);
+    After(kRetryMicros, [self = Self(), cluster] { self->ReadMembershipAgain(cluster); });
+}
+
+void DatastoreUpdater::SetMembership(const PEXAUUID& cluster, ClusterState& state, const PEXAUUID& uuid) {
+    if (state.membershipUuid == uuid) return;
     Log().Log(Welmo::LEVEL_INFO, "Update sub-cluster membership uuid for cluster %1: %2 -> %3",
-              FormatUuidLogArg(&cluster), FormatUuidLogArg(&state->membershipUuid), FormatUuidLogArg(&uuid));
-    state->membershipUuid = uuid;
-    NotifyAll(cluster, *state, true);
+              FormatUuidLogArg(&cluster), FormatUuidLogArg(&state.membershipUuid), FormatUuidLogArg(&uuid));
+    state.membershipUuid = uuid;
+    NotifyAll(cluster, state, true);
 }
 
 void DatastoreUpdater::NotifyAll(const PEXAUUID& cluster, const ClusterState& state, bool isUrgent) {
@@ -322,8 +348,7 @@ void DatastoreUpdater::Publish() {
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Failed to publish datastore extended information: %1", e);
         const ScopedLock guard(_lock);
-        _changes.merge(changes);  // newer ones stay
-        Notify(false);
+        for (const auto& [cluster, change] : changes) NotifyAll(cluster, _clusters[cluster], false);
     }
 }
 
