@@ -172,7 +172,7 @@ void ClusterTracker<Kind>::UponHostCapacityUpdate(const PEXAUUID& cluster, const
             this->_logger->Log(Welmo::LEVEL_ERROR, "%1 type: %2 uuid: %3 status: %4", "UponHostCapacityUpdateOK",
                                QuilmEntryTypeToString(Kind::HostInfo::kType), FormatUuidLogArg(&header.uuid),
                                KelmStatusToString(result));
-            RepeatLater(cluster);
+            if (IsWorthRepeating(result)) RepeatLater(cluster);
         }
         return [=](Cache& cache) { return isKnown && cache.Set(header.uuid, info.capacity); };
     };
@@ -190,8 +190,7 @@ void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
             status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
             if (status != KELM_OK) return;
             typename Kind::HostInfo info;
-            const KELM_ReturnStatus result = RetrieveFullQuilmEntry(header, cluster, info);
-            if (result != KELM_OK && result != KELM_NOT_FOUND) RepeatLater(cluster);
+            if (IsWorthRepeating(RetrieveFullQuilmEntry(header, cluster, info))) RepeatLater(cluster);
             cache.Set(header.uuid, info.capacity);
         }
     });

@@ -136,4 +136,9 @@ KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info);
 template <class Info>
 KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader& header, const PEXAUUID& cluster, Info& info);
 
+/// What the two returned may be different next time. An entry that is gone or damaged stays so until its next event.
+inline bool IsWorthRepeating(KELM_ReturnStatus status) {
+    return status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_BAD_PARAM;
+}
+
 }  // namespace PexaCapacity

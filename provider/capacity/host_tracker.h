@@ -83,7 +83,7 @@ std::optional<Info> HostTracker<Record, Disks>::Retrieve(const PEXAUUID& cluster
     if (status == KELM_OK) return info;
     this->_logger->Log(Welmo::LEVEL_ERROR, "%1 type: %2 uuid: %3 status: %4", "UponQuilmEntryUpdateOK",
                        QuilmEntryTypeToString(entry.Type()), FormatUuidLogArg(&entry.uuid), KelmStatusToString(status));
-    if (status != KELM_NOT_FOUND) RepeatLater();  // else its removal is on the way
+    if (IsWorthRepeating(status)) RepeatLater();
     return std::nullopt;
 }
 
@@ -92,7 +92,7 @@ template <class Info>
 Info HostTracker<Record, Disks>::Query(const PEXAUUID& uuid) {
     Info info;
     const KELM_ReturnStatus status = QueryQuilmEntry(uuid, info);
-    if (status != KELM_OK && status != KELM_NOT_FOUND) RepeatLater();
+    if (IsWorthRepeating(status)) RepeatLater();
     return info;
 }
 

@@ -218,6 +218,32 @@ TEST_F(ClusterTest, CapacityIsRightAfterEventsAmongThoseOfOtherHostsWereLost) {
     EXPECT_EQ(Describe(), "master 1200/0");
 }
 
+TEST_F(ClusterTest, AHostWhoseNewCapacityCantBeReadCountsWithItsLastOne) {
+    Join(kCluster);
+    const auto publish = [](const std::vector<std::uint8_t>& payload) {
+        ChangeHost([&](Host& state) {
+            QUILMEntryHeader header{};
+            PEXAUUID cluster{};
+            PexaUuidFromText(kCluster, cluster);
+            header.uuid = header.owner = PEXAUUID{{0xb, 0xb}};
+            header.typeByte = QUILM_TYPE_PEXA_HOST_CAPACITY;
+            header.flags = QUILMEntryHeader::kHealthy;
+            SimulatedHost::WriteEntry(state, cluster, header, payload, false);
+        });
+        DrivenClock::Settle();
+    };
+    QuilmHostCapacity capacity{};
+    capacity.totalRawCapacity = 300 * kGb;
+    publish(MakePayload(capacity));
+    DrivenClock::Advance(120 * kSecond);
+    EXPECT_EQ(Describe(), "master 1100/0");
+    publish({1, 2, 3});
+    const auto written = CountCalls("PexaUtil.UpdateClusterCapacity");
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(Describe(), "master 1100/0");
+    EXPECT_EQ(CountCalls("PexaUtil.UpdateClusterCapacity"), written) << "nothing has changed";
+}
+
 TEST_F(ClusterTest, TheHostAgentKnowsAllMembersAfterEventsWereLost) {
     Join(kCluster);
     PEXAUUID cluster{};
