@@ -6,6 +6,7 @@
 #include "provider/backend/disk_names.h"
 #include "provider/backend/disk_results.h"
 #include "provider/backend/for_each_item.h"
+#include "provider/backend/log_failure.h"
 #include "provider/backend/mapping_rules.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/backend/timed_lock.h"
@@ -86,6 +87,7 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
     std::vector<DiskGroupPlan> returned = FindReturnedGroups(inventory.disks, inventory.groups);
     std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) { return disk.state != PexaDiskRecord::ELIGIBLE; });
     GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
+    LogAllFlashGroups(plan, inventory.disks);
     std::ranges::move(returned, std::back_inserter(plan.groups));
     Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the given %2 disks for PEXA", plan.groups.size(),
               names.size());
@@ -95,7 +97,8 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
                                                      : "kor.quayd.pexaDiskOperation.hybridExceed")
             ->Raise();
     }
-    results = InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks);
+    results = InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks,
+                                     &names);
     Log().Log(Welmo::LEVEL_INFO, "DONE");
 }
 
@@ -111,7 +114,9 @@ void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
     Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the queried %2 disks for PEXA", plan.groups.size(),
               inventory.disks.size());
     if (plan.groups.empty()) return;
-    InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks);
+    std::vector<std::string> names;
+    std::ranges::transform(inventory.disks, std::back_inserter(names), &PexaDiskRecord::name);
+    InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks, &names);
 }
 
 void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode,
@@ -126,12 +131,13 @@ void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optio
 }
 
 Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
-                                                            const std::string& task, const HostDisks& hostDisks) {
+                                                            const std::string& task, const HostDisks& hostDisks,
+                                                            const std::vector<std::string>* claimable) {
     CheckDiskUniqueness(mappings);
     const EqualSequentialProgress progress{task, static_cast<uint32_t>(mappings.size())};
     Ref<DiskMapResults> results(new DiskMapResults);
     const Ref<MethodFault> failures = ForEachItem(mappings, [&](DiskMapping* mapping, uint32_t index) {
-        Ref<MethodFault> fault = InitializeDiskMapping(*mapping, formatMode, progress, index);
+        Ref<MethodFault> fault = InitializeDiskMapping(*mapping, formatMode, progress, index, claimable);
         if (fault) return fault;
         Ref<DiskMapResult> result(new DiskMapResult);
         result->mapping = mapping;
@@ -148,13 +154,22 @@ Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& 
 }
 
 Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mapping, uint8_t formatMode,
-                                                        const EqualSequentialProgress& progress, uint32_t index) {
+                                                        const EqualSequentialProgress& progress, uint32_t index,
+                                                        const std::vector<std::string>* claimable) {
     try {
         PexaSynchronized turn(_changeLock);
         const DiskRecordList records = ReadDiskRecords(*_info, GetDiskNames(mapping));
         if (Ref<MethodFault> fault = ValidateDiskMapping(mapping, records)) {
             Log().Log(Welmo::LEVEL_ERROR, "Given mapping is invalid: %1", &mapping);
             return fault;
+        }
+        const auto isUnasked = [&](const PexaDiskRecord& disk) {
+            return disk.state == PexaDiskRecord::ELIGIBLE && !std::ranges::count(*claimable, disk.name);
+        };
+        if (claimable != nullptr && std::ranges::any_of(records, isUnasked)) {
+            const std::string description = DescribeDiskMapping(mapping);
+            Log().Log(Welmo::LEVEL_ERROR, "The disk group was removed meanwhile: %1", description);
+            return MakeDiskMappingNotFound(description);
         }
         const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
         if (IsToBeRestamped(cacheDisk, records)) {
@@ -177,7 +192,8 @@ void PexaManagerImpl::RestampDiskGroup(const std::string& cacheDisk, const std::
     if (HasPexaDiskPrefix(cacheDisk)) {
         const std::string uuid = ExtractPexaDiskUuid(cacheDisk);
         Log().Log(Welmo::LEVEL_INFO, "Given PDL'd disk input (PEXA UUID: '%1')", uuid);
-        _info->GetInfoDisk().RestampDiskGroupByUuid(uuid, progress);
+        LogFailure(Log(), "Error restamping PDL'd PEXA disk mapping: %1",
+                   [&] { _info->GetInfoDisk().RestampDiskGroupByUuid(uuid, progress); });
     } else {
         _info->GetInfoDisk().RestampDiskGroupMembers(cacheDisk, capacityDisks);
         _info->GetInfoDisk().RestampDiskGroup(cacheDisk, progress, false);

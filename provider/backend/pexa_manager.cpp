@@ -45,13 +45,15 @@ void PexaManagerImpl::QueryDisksForPexa(const std::vector<std::string>& names, R
     const auto isUnreported = [&](const PexaDiskRecord& record) {
         return !record.absent && FindScsiDiskByName(record.name, *hostDisks) == nullptr;
     };
-    if (!hostDisks || std::ranges::any_of(records, isUnreported)) hostDisks = Util::GetDisksFromQuayd();
     try {
-        results = MarshalHostCtlDiskResults(records, *hostDisks);
+        if (!hostDisks || std::ranges::any_of(records, isUnreported)) hostDisks = Util::GetDisksFromQuayd();
     } catch (const Ardel::Fault::SystemError::Exception& e) {
-        Log().Log(Welmo::LEVEL_WARNING, "Cannot marshal DiskResult due to %1", e);
+        const std::string& reason = dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
+        Log().Log(Welmo::LEVEL_ERROR, "Error getting disks from quayd when marshalling disk results: %1", reason);
+        Log().Log(Welmo::LEVEL_WARNING, "Cannot marshal DiskResult due to %1", reason);
         throw;
     }
+    results = MarshalHostCtlDiskResults(records, *hostDisks);
 }
 
 bool PexaManagerImpl::ClaimUnmountedDiskgroup() {

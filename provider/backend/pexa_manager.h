@@ -177,13 +177,15 @@ private:
 
     /// The disks that the host agent reports, and all disk groups; a cache disk that it doesn't report has no name.
     DiskInventory ReadInventory(const HostDisks& hostDisks);
-    /// Tries every mapping, then throws the fault of those that failed.
+    /// Tries every mapping, then throws the fault of those that failed. Of free disks it claims only these, when they
+    /// are given: the others were in a group that was removed since the mappings were made.
     Welmo::Ref<DiskMapResults> InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
-                                                      const std::string& task, const HostDisks& hostDisks);
+                                                      const std::string& task, const HostDisks& hostDisks,
+                                                      const std::vector<std::string>* claimable = nullptr);
     Welmo::Ref<Ardel::MethodFault> InitializeDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
                                                          uint8_t formatMode,
                                                          const HostCtl::Pexa::EqualSequentialProgress& progress,
-                                                         uint32_t index);
+                                                         uint32_t index, const std::vector<std::string>* claimable);
     void RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                           const HostCtl::Pexa::RestampProgressInfo& progress) REQUIRES(_changeLock);
 

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "platform/object_framework/values.h"
+#include "platform/runtime/log_sinks.h"
 #include "platform/runtime/thread.h"
 #include "provider/backend/disk_names.h"
 #include "provider/backend/test_host.h"
@@ -130,6 +131,16 @@ TEST_F(PexaManager, FormsTheOtherGroupsWhenOneDiskIsRefused) {
     EXPECT_EQ(Query({"h1", "h2"}), "h1 inUse ok; h2 eligible ok");
 }
 
+TEST_F(PexaManager, LeavesTheDisksOfAGroupFreeThatIsRemovedMeanwhile) {
+    SetHost({"s1", "s2", "h1", "h2", "h3", "h4"}, {{"s1", {"h1"}}, {"s2", {"h2"}}});
+    auto removeOther = [](std::string_view cacheDisk) {
+        ChangeHost([&](Host& state) { SimulatedHost::RemoveGroup(state, cacheDisk == "s1" ? "s2" : "s1"); });
+    };
+    CallGate::Fail("PexaInfo.FormatDiskGroup", "", removeOther);
+    EXPECT_EQ(Add({"h3", "h4"}), "InvalidArgument");
+    EXPECT_EQ(CountClaimedDisks(), 3U) << Groups();
+}
+
 TEST_F(PexaManager, FormatsOnlyWhatIsValid) {
     SetHost({"s1", "s2", "h1", "h2"});
     ChangeHost([](Host& state) { state.disks[3].partitions = true; });
@@ -148,7 +159,9 @@ TEST_F(PexaManager, TakesAReturnedGroupBackWithItsData) {
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     EXPECT_EQ(Groups(), "s1?: h1 h2 (unmounted)");
     EXPECT_EQ(Add({"s1", "h1"}), "InsufficientDisks");
+    const Welmo::Test::LogCapture log;
     EXPECT_EQ(Initialize({Mapping("pexa:" + uuid, {"h1", "h2"})}), "SystemError") << "the disk is still away";
+    EXPECT_EQ(log.Count("Error restamping PDL'd PEXA disk mapping: "), 1);
 
     auto bringBack = [](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); };
     ChangeHost(bringBack);
@@ -233,6 +246,11 @@ TEST_F(PexaManager, ShowsTheDisksAsTheyAreNow) {
     CallGate::Reset();
     Query();
     EXPECT_EQ(CallGate::Calls().size(), 2U) << "the host agent was asked again";
+    hostDisks = nullptr;
+    CallGate::Fail("HostAgent.GetStorageDeviceInfo", "", [] { throw Welmo::ConnectionException("gone"); });
+    const Welmo::Test::LogCapture log;
+    EXPECT_THROW(Query(), Ardel::Fault::SystemError::Exception);
+    EXPECT_EQ(log.Find("Cannot marshal DiskResult due to").text, "Cannot marshal DiskResult due to gone");
     CallGate::Fail("PexaInfoDisk.QueryDisks", "", [] { throw PexaCtlException("refused"); });
     EXPECT_THROW(Query(), PexaCtlException);
 }
