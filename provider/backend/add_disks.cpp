@@ -174,7 +174,8 @@ Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mappi
         const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
         if (IsToBeRestamped(cacheDisk, records)) {
             RestampDiskGroup(cacheDisk, GetCapacityDiskNames(mapping), {progress.task, progress.count, index});
-        } else {
+        } else if (claimable == nullptr || !IsExistingDiskMapping(mapping, ReadDiskGroups(*_info))) {
+            // A group that was to be taken back may have been mounted meanwhile: it is not to be formatted.
             _info->FormatDiskGroup(cacheDisk, GetCapacityDiskNames(mapping), {index, progress}, formatMode);
         }
         return nullptr;

@@ -178,6 +178,20 @@ TEST_F(PexaManager, TakesAReturnedGroupBackWithItsData) {
     EXPECT_EQ(Uuid("s1"), uuid);
 }
 
+TEST_F(PexaManager, LeavesAReturnedGroupAsItIsThatIsMountedMeanwhile) {
+    SetHost({"s1", "s2", "h1", "h2"}, {{"s1", {"h1"}}, {"s2", {"h2"}}});
+    ChangeHost([](Host& state) {
+        for (const char* cacheDisk : {"s1", "s2"}) {
+            SimulatedHost::PullDisk(state, cacheDisk);
+            SimulatedHost::ReturnDisk(state, cacheDisk);
+        }
+    });
+    CallGate::Fail("PexaInfoDisk.RestampDiskGroup", "", [] { ChangeHost(SimulatedHost::MountDisks); });
+    EXPECT_EQ(Add({"s1", "s2"}), "");
+    EXPECT_EQ(results->size(), 2U);
+    EXPECT_EQ(Groups(), "s1: h1; s2: h2");
+}
+
 TEST_F(PexaManager, RemovesDisks) {
     SetHost({"s1", "h1", "h2", "h3"}, {{"s1", {"h1", "h2", "h3"}}});
     EXPECT_EQ(Remove("h1"), "");
