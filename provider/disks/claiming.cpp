@@ -106,10 +106,11 @@ void Claims::Stop() {
 
 bool Claims::Claim(const std::function<bool()>& mount, const char* kernelFailure, const char* failure) {
     try {
-        if (!_loadKeys() || !mount()) return false;
-        _state->InvalidateStorageInfoCache();
+        if (!_loadKeys()) return false;
+        const bool isComplete = mount();
+        _state->InvalidateStorageInfoCache();  // some are mounted, even if others can't be
         _datastoreRefresh->Queue();
-        return true;
+        return isComplete;
     } catch (const HostCtl::Lib::HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kernelFailure, e);
         return false;

@@ -40,6 +40,18 @@ protected:
         return text;
     }
 
+    /// The disk groups that the host's configuration shows as mounted, and those that the host agent knows as such.
+    std::pair<int, int> CountMounted() const {
+        const auto count = [](const Kor::Pexa::Host::ConfigInfo& config) {
+            int mounted = 0;
+            for (const auto* group : *config.storageInfo->diskMapInfo) mounted += group->isMounted ? 1 : 0;
+            return mounted;
+        };
+        Ref<Kor::Pexa::Host::ConfigInfo> config;
+        provider->GetConfig(config, false, false);
+        return {count(*config), count(dynamic_cast<Kor::Pexa::Host::ConfigInfo&>(*agent->State().datastoreConfig))};
+    }
+
     static Pexasvc::EncryptionUpdateSpec MakeRequest(const std::string& cluster, const std::string& kekId) {
         Pexasvc::EncryptionUpdateSpec wanted;
         wanted.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.name = "one", .keyProviderId = cluster}};
@@ -160,13 +172,19 @@ TEST_F(EncryptedDisks, AGroupWithoutItsKeyHoldsNoOtherBack) {
     EXPECT_TRUE(backend->RunEncryptionPostCheck(backend->UpdateEncryption(MakeRequest("kms-b", "k2"))));
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s2"); });
     SetReachable("kms-a", false);
+    SetReachable("kms-b", false);
     ChangeHost(SimulatedHost::Reboot);
     Start();
     DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(CountMounted(), std::pair(0, 0));
+    SetReachable("kms-b", true);
+    DrivenClock::Advance(300 * kSecond);
     EXPECT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; s2 unmounted; h2 unmounted; ");
+    EXPECT_EQ(CountMounted(), std::pair(1, 1));
     SetReachable("kms-a", true);
     DrivenClock::Advance(128 * kSecond);
     EXPECT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; s2 kms-b/k2; h2 kms-b/k2; ");
+    EXPECT_EQ(CountMounted(), std::pair(2, 2));
 }
 
 // The daemon ended when the new KEK was set, and before the groups were wrapped with it.
