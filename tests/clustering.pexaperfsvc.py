@@ -236,6 +236,9 @@ class Clustering(scenario.Scenario):
         for is_enabled in True, False:
             provider.SaveTIVFSConfig(is_enabled)
             self.assertIs(provider.LoadTIVFSConfig(), is_enabled)
+        for call, function, *arguments in ("GetTivfs", provider.LoadTIVFSConfig), ("SetTivfs", provider.SaveTIVFSConfig, 1):
+            control("fail", call=f"PexaInfo.{call}", what="PexaCtlException")
+            self.assertRaises(ValueError, function, *arguments)
         control("set", name="currentResyncBandwidth", value=70)
         self.assertEqual(provider.GetResyncIops().resyncIops, 70)
         self.assertFalse(provider.GetPexaMetricsConfig().profiles)

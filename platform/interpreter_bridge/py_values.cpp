@@ -84,11 +84,12 @@ Ref<Any> ToFloat(PyObject* object, const Place& place) {
     return Ref<Any>(new Primitive<float>(narrowed));
 }
 
-Ref<Any> ToDateTime(PyObject* object) {
+Ref<Any> ToDateTime(PyObject* object, const Place& place) {
     PyRef moment = PyRef::Borrow(object);
     const PyRef offset(CheckPy(PyObject_CallMethod(object, "utcoffset", nullptr)));
     if (offset.Get() != Py_None) {
         moment = PyRef(CheckPy(PyObject_CallMethod(object, "astimezone", "O", PyDateTime_TimeZone_UTC)));
+        if (!PyDateTime_Check(moment.Get())) place.Refuse(moment.Get());  // a script's own class may answer anything
     }
     PyObject* utc = moment.Get();
     const std::chrono::sys_days day =
@@ -181,6 +182,7 @@ PyObject* FromDataObject(const Ardel::DynamicData& object) {
 
 Ref<Any> ToReference(PyObject* object, const Place& place) {
     if (Py_TYPE(object) != reinterpret_cast<PyTypeObject*>(GetMoRefClass())) place.Refuse(object);
+    if (PyTuple_GET_SIZE(object) != 2) place.Refuse("a MoRef without type and id");
     PyObject* id = PyTuple_GET_ITEM(object, 1);
     if (!PyUnicode_Check(id)) place.Refuse(std::string("an id of type ") + Py_TYPE(id)->tp_name);
     return Ref<Any>(Ardel::MakeMoRef(GetInterface(PyTuple_GET_ITEM(object, 0)), GetText(id)).Get());
@@ -327,7 +329,7 @@ Ref<Any> ToAny(PyObject* object, const Place& place) {
             return Ref<Any>(new Primitive<std::string>(GetText(object)));
         case Ardel::KIND_DATETIME:
             if (!PyDateTime_Check(object)) break;
-            return ToDateTime(object);
+            return ToDateTime(object, place);
         case Ardel::KIND_BINARY:
             if (!PyBytes_Check(object)) break;
             return ToBinary(object);

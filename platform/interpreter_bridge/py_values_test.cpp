@@ -139,6 +139,10 @@ TEST(PyValues, WhatDoesNotFitIsRefusedByName) {
                   "expected: std::string for text, found: NoneType"},
              Case{"types.Sample.Everything(color='pink')", nullptr, false, "pink"},
              Case{"circle", nullptr, false, "deep"},
+             Case{"tuple.__new__(MoRef)", nullptr, false, "found: a MoRef without type and id"},
+             Case{"type('Moment', (datetime.datetime,), {'astimezone': lambda *_: None})(2024, 5, 1, "
+                  "tzinfo=timezone.utc)",
+                  nullptr, false, "found: NoneType"},
          }) {
         SCOPED_TRACE(c.expression);
         python.Run("circle = types.Sample.Tag()\ncircle.value = circle");

@@ -39,6 +39,17 @@ auto Unlocked(const Function& work) {
     return work();
 }
 
+/// For functions whose failures are no faults to scripts, but a ValueError.
+template <class Function>
+PyObject* WithValueError(const Function& body) {
+    try {
+        return body();
+    } catch (const std::exception& e) {
+        PyErr_SetString(PyExc_ValueError, e.what());
+        return nullptr;
+    }
+}
+
 }  // namespace
 
 PyObject* PyQueryHostStatus(PyObject*) {
@@ -135,7 +146,7 @@ PyObject* PyGetPreferredFaultDomain(PyObject* arguments) {
 }
 
 PyObject* PyLoadTIVFSConfig(PyObject*) {
-    return PyBool_FromLong(Unlocked([] { return GetPlugin()->GetTivfs(); }) ? 1 : 0);
+    return WithValueError([] { return PyBool_FromLong(Unlocked([] { return GetPlugin()->GetTivfs(); }) ? 1 : 0); });
 }
 
 PyObject* PySaveTIVFSConfig(PyObject* arguments) {
@@ -144,8 +155,10 @@ PyObject* PySaveTIVFSConfig(PyObject* arguments) {
         PyErr_SetString(PyExc_RuntimeError, "Unable to parse enabled");
         return nullptr;
     }
-    Unlocked([&] { GetPlugin()->SetTivfs(isEnabled != 0); });
-    Py_RETURN_NONE;
+    return WithValueError([&] {
+        Unlocked([&] { GetPlugin()->SetTivfs(isEnabled != 0); });
+        return Py_NewRef(Py_None);
+    });
 }
 
 PyObject* PyGetPexaDatastoreCapacity(PyObject*) {
