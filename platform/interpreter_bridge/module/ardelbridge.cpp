@@ -116,7 +116,8 @@ bool IsForked() { return Welmo::System::GetForkCount() > 0; }
 PyObject* CallObject(PyObject*, PyObject* arguments) {
     return Guarded([&] {
         PyObject* target = PyTuple_GET_SIZE(arguments) > 0 ? PyTuple_GET_ITEM(arguments, 0) : Py_None;
-        if (PyObject_TypeCheck(target, reinterpret_cast<PyTypeObject*>(GetMoRefClass()))) {
+        const bool isRef = PyObject_TypeCheck(target, reinterpret_cast<PyTypeObject*>(GetMoRefClass())) != 0;
+        if (isRef && PyTuple_GET_SIZE(target) == 2) {
             target = PyTuple_GET_ITEM(target, 1);
         }
         const std::string id = PyUnicode_Check(target) ? GetText(target) : "";

@@ -61,6 +61,7 @@ for caller in (ardelbridge, connect("/var/run/orvanta/pexamgmtd.sock")):
     assert type(raised(caller.call, task, "Cancel")) is types.Ardel.Fault.NotImplemented
     assert "found: str" in raised(caller.call, task, "SetProgress", "all").message
     assert "no method Fly" in raised(caller.call, task, "Fly").message
+    assert "without type and id" in raised(caller.call, tuple.__new__(MoRef), "info").message
     assert "Several interfaces" in raised(caller.call, "task-2", "info").message
     assert type(raised(caller.call, "task-2", "TaskCancel")) is types.Ardel.Fault.ManagedObjectNotFound
 
