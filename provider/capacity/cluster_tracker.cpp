@@ -123,6 +123,7 @@ template <class Kind>
 void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster) {
     this->_logger->Log(Welmo::LEVEL_INFO, "%1", Kind::kStart);
     QuilmQuery query = MakeSubscriptionQuery(Kind::HostInfo::kType, false);
+    query.flags |= 0x20;
     query.cluster = cluster;
     const KELM_ReturnStatus status = _subscription.Subscribe(
         query, [self = Ref<ClusterTracker>(this)](const QUILMEntryHeader* entry, const PEXAUUID& ofCluster,

@@ -59,7 +59,7 @@ template <class Info>
 KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info) {
     QuilmQuery query{};
     query.type = Info::kType;
-    query.flags = 0x08;
+    query.flags = Info::kType == QUILM_TYPE_HEALTH_STATUS ? 0x04 : 0x08;
     query.uuid = uuid;
     query.owner = kThisHostUuid;
     QuilmFullEntry entry;

@@ -182,10 +182,11 @@ bool DirectorySubscriptions::Subscribe() {
     _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
     bool isComplete = true;
     for (const auto& row : _rows) {
+        QuilmQuery query = MakeSubscriptionQuery(row->entryType, row->ofThisHost);
+        if (row->entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query.flags |= 0x20;
         const KELM_ReturnStatus status = row->subscription.Subscribe(
-            MakeSubscriptionQuery(row->entryType, row->ofThisHost),
-            [self = Ref<DirectorySubscriptions>(this), &event = row->event](
-                const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus code) {
+            query, [self = Ref<DirectorySubscriptions>(this), &event = row->event](
+                       const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus code) {
                 // Ended, perhaps by the directory, which comes back.
                 if (code == KELM_IS_DISABLED) self->SubscribeLater();
                 event(entry, cluster, code);

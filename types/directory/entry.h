@@ -35,7 +35,8 @@ struct QUILMEntryHeader {
 static_assert(sizeof(QUILMEntryHeader) == 64 && offsetof(QUILMEntryHeader, payloadLength) == 60);
 
 /// What to look for, and where a walk over the matches stands: zero it first, and keep the same record for all steps
-/// of a walk. A uuid whose "any" flag is missing counts as it is, also when it is zero.
+/// of a walk. A uuid whose "any" flag is missing counts as it is, also when it is zero. The directory of a cluster at
+/// work has uses of its own for 0x04, 0x08 and 0x20: each query passes those that belong to it.
 struct QuilmQuery {
     static constexpr uint8_t kAnyOwner = 0x01;
     static constexpr uint8_t kAnyUuid = 0x02;
