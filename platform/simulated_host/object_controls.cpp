@@ -1,4 +1,3 @@
-
 #include "platform/simulated_host/control_arguments.h"
 #include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/world.h"

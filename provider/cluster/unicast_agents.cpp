@@ -16,13 +16,7 @@ using HostCtl::Pexa::UnicastAgentRecord;
 
 namespace {
 
-/// The kinds of nodes that the kernel lists.
-constexpr uint32_t kFirstServerNode = 3;
-constexpr uint32_t kLastServerNode = 6;
-constexpr uint32_t kClientNode = 8;
 constexpr uint32_t kLastPort = 65535;
-
-bool IsServerNode(uint32_t type) { return type >= kFirstServerNode && type <= kLastServerNode; }
 
 bool IsSame(const UnicastAgentRecord& one, const UnicastAgentRecord& other, bool isTransitEncrypted) {
     return one.hostUuid == other.hostUuid && one.address == other.address && one.port == other.port &&

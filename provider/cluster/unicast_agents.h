@@ -8,6 +8,14 @@
 
 namespace Hostsvc {
 
+// How the kernel lists hosts of other clusters. Of those that this host uses, some are of type 4 too.
+constexpr uint32_t kRemoteNode = 3;
+constexpr uint32_t kRemoteWitness = 5;
+constexpr uint32_t kRemoteMetadataNode = 6;
+constexpr uint32_t kClientNode = 8;
+
+constexpr bool IsServerNode(uint32_t type) { return type >= kRemoteNode && type <= kRemoteMetadataNode; }
+
 class UnicastAgents : public Component {
 public:
     using Record = HostCtl::Pexa::UnicastAgentRecord;

@@ -24,14 +24,6 @@ using Welmo::Ref;
 
 namespace {
 
-// The kernel's kinds of nodes. It lists some of type 4 too.
-constexpr uint32_t kRemoteNode = 3;
-constexpr uint32_t kRemoteWitness = 5;
-constexpr uint32_t kRemoteMetadataNode = 6;
-constexpr uint32_t kClientNode = 8;
-
-bool IsServerNode(uint32_t type) { return type >= kRemoteNode && type <= kRemoteMetadataNode; }
-
 /// Unset, as in a configuration that was read, it is what the kernel knows the host as.
 uint32_t GetNodeType(const ServerHostUnicastInfo& host, const std::string& cluster,
                      const std::vector<UnicastAgentRecord>& present) {

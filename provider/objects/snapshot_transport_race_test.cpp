@@ -32,25 +32,29 @@ TEST(SnapshotTransportRace, SyncsEndOnceWithWholeFilesWheneverTheCancelComes) {
     const auto makeMachine = [&](int number) {
         return SimulatedHost::ProtectedMachine{Uuid(number), {{.path = std::to_string(number), .bytes = text}}};
     };
+    const auto startSync = [&](const std::string& snapshot) {
+        SimulatedHost::StartSync({.snapshot = snapshot,
+                                  .target = "/bvfs/volumes/replicas",
+                                  .machines = {makeMachine(0), makeMachine(1), makeMachine(2)},
+                                  .mostBytes = 100});
+    };
     Welmo::Test::RunTogether(2 * kSnapshots, [&](int thread) {
         const std::string snapshot = Uuid(thread % kSnapshots);
         for (int round = 0; round < kRounds; ++round) {
-            if (thread >= kSnapshots) {
+            if (thread < kSnapshots) {
+                startSync(snapshot);
+            } else {
                 SimulatedHost::CancelSync(snapshot);
-                continue;
             }
-            SimulatedHost::StartSync({.snapshot = snapshot,
-                                      .target = "/bvfs/volumes/replicas",
-                                      .machines = {makeMachine(0), makeMachine(1), makeMachine(2)},
-                                      .mostBytes = 100});
         }
     });
     const Welmo::Test::DrivenClock clock;
     Welmo::Test::DrivenClock::Settle();
-    EXPECT_EQ(SimulatedHost::ListFinishedSyncs().size(), kRounds * kSnapshots);
-    const std::string replicas = Welmo::System::RealPath("/bvfs/volumes/replicas");
-    std::filesystem::create_directories(replicas);  // all may have been cancelled before they wrote something
-    for (const auto& file : std::filesystem::recursive_directory_iterator(replicas)) {
+    startSync(Uuid(0));  // the others may all have been cancelled before they wrote something
+    Welmo::Test::DrivenClock::Settle();
+    EXPECT_EQ(SimulatedHost::ListFinishedSyncs().size(), kRounds * kSnapshots + 1);
+    for (const auto& file :
+         std::filesystem::recursive_directory_iterator(Welmo::System::RealPath("/bvfs/volumes/replicas"))) {
         if (!file.is_regular_file()) continue;
         EXPECT_EQ(Welmo::System::ReadFile(file.path()), text) << file.path();
     }

@@ -15,8 +15,6 @@ using Kor::Pexa::Host::PexaComponentSyncState;
 using Kor::Pexa::Host::PexaObjectSyncState;
 using Welmo::Ref;
 
-namespace {}  // namespace
-
 bool SkippableComponent(const PexaDobmNode& node) {
     return (node.type != DOBM_NODE_COMPONENT && node.type != DOBM_NODE_EXTRA_COMPONENT) ||
            (node.state != DOBM_COMPONENT_SYNCING && node.state != DOBM_COMPONENT_SYNCING_AGAIN) ||

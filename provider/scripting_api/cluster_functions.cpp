@@ -1,4 +1,3 @@
-
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/kernel_control/switches.h"
