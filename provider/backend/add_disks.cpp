@@ -143,7 +143,7 @@ Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& 
         result->mapping = mapping;
         try {
             result->diskResults = MarshalMappingDiskResults(ReadDiskRecords(*_info, GetDiskNames(*mapping)), hostDisks);
-        } catch (const PexaCtlException& e) {
+        } catch (const std::exception& e) {
             Log().Log(Welmo::LEVEL_ERROR, "The disks are in use now, but could not be read: %1", e);
         }
         results->push_back(result);

@@ -5,7 +5,6 @@
 
 namespace Pexasvc {
 
-using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::PexaKelmNicConfig;
 using KelmCtl::Pexa::PexaInfo;
 using Kor::Pexa::Host::ConfigInfo;
@@ -69,8 +68,8 @@ bool PexaManagerImpl::GetConfigInfoEx(Ref<ConfigInfoEx>& configInfo) {
     for (const auto& part : parts) {
         try {
             part.marshal(*_info, *configInfo);
-        } catch (const PexaCtlException& e) {
-            Log().Log(Welmo::LEVEL_ERROR, part.failure, e.GetMessage());
+        } catch (const std::exception& e) {
+            Log().Log(Welmo::LEVEL_ERROR, part.failure, e);
             isComplete = false;
         }
     }

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <map>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -77,20 +78,27 @@ inline std::string Describe(const Ardel::MethodFault* fault) {
     return text;
 }
 
-/// For each of these platform calls, as the call gate lists them: runs something that is to work with a world in which
-/// this one call fails, from the moment when it calls the function that it gets.
+/// For each of these platform calls, as the call gate lists them, and each way in which it can fail: runs something
+/// that is to work with a world in which this one call fails, from the moment when it calls the function that it gets.
 inline void FailEachOf(const std::vector<std::string>& calls,
                        const std::function<void(const std::function<void()>& inject)>& run) {
     using Welmo::CallGate;
+    const auto failWith = [&](const char* how, const std::string& call, int skip, const CallGate::Failure& failure) {
+        SCOPED_TRACE(call + " after " + std::to_string(skip) + " " + how);
+        run([&] { CallGate::Fail(call, "", failure, skip); });
+    };
     std::map<std::string, int> seen;
     for (const std::string& whole : calls) {
         const std::string call = whole.substr(0, whole.find(' '));
         const int skip = seen[call]++;
-        SCOPED_TRACE(call + " after " + std::to_string(skip));
-        CallGate::Failure failure = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
-        if (call.starts_with("HostAgent.")) failure = [] { throw Welmo::ConnectionException("gone"); };
-        if (call.find('_') != call.npos) failure = static_cast<std::int64_t>(KELM_TIMEOUT);  // C
-        run([&] { CallGate::Fail(call, "", failure, skip); });
+        if (call.starts_with("HostAgent.")) {
+            failWith("is gone", call, skip, [] { throw Welmo::ConnectionException("gone"); });
+        } else if (call.find('_') != call.npos) {  // C
+            failWith("answers", call, skip, static_cast<std::int64_t>(KELM_TIMEOUT));
+        } else {
+            failWith("refuses", call, skip, [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+            failWith("breaks", call, skip, [] { throw std::runtime_error("broken"); });
+        }
     }
 }
 

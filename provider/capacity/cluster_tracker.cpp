@@ -106,7 +106,7 @@ void ClusterTracker<Kind>::CheckMaster(const PEXAUUID& cluster) {
         const bool wasMaster = _isMaster;
         SetMaster(cluster, isMaster);
         if (isMaster && wasMaster) StartHostCapacitySubscription(cluster);
-    } catch (const PexaCtlException& e) {
+    } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
         RepeatLater(cluster);
     }

@@ -105,8 +105,8 @@ void Network::RefreshPexaKelmnics(const std::string& name) {
     const ProviderGuard guard(_lock);
     try {
         _kernel->RefreshKelmnic(name);
-    } catch (const PexaCtlException& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "RefreshPexaKelmnics with %1 is failed: %2", name, e.GetMessage());
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "RefreshPexaKelmnics with %1 is failed: %2", name, e);
     }
 }
 
@@ -122,7 +122,7 @@ void Network::RefreshAll() {
 void Network::RefreshKelmnicInfo() {
     try {
         _kernel->GetInfoNetwork().RefreshKelmnicInfo();
-    } catch (const PexaCtlException& e) {
+    } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to refresh kelmnic info: %1", e);
     }
 }

@@ -123,8 +123,8 @@ protected:
             return dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
         } catch (const Ardel::MethodFault::Exception& e) {
             return Pexasvc::GetTypeName(*e.GetFault());
-        } catch (const PexaCtlException& e) {
-            return e.GetMessage();
+        } catch (const std::exception& e) {
+            return e.what();
         }
     }
 

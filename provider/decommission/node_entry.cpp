@@ -7,7 +7,6 @@
 
 namespace Hostsvc {
 
-using HostCtl::Lib::Pexa::PexaCtlException;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
 bool NodeEntry::IsWitness() const { return _kernel->GetNodeType() == KelmCtl::Pexa::WITNESS; }
@@ -28,8 +27,8 @@ KELM_ReturnStatus NodeEntry::Publish(QuilmDecomStateEntry record, const std::str
         PexaUtil::UpdateDecomEntryForClusters(
             header, cluster.empty() ? _kernel->GetInfoCluster().GetPexaClusterUuidList() : std::vector{cluster});
         return KELM_OK;
-    } catch (const PexaCtlException& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to update QUILM decommission state entry: %1", e.GetMessage());
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to update QUILM decommission state entry: %1", e);
         return KELM_FAILURE;
     }
 }
@@ -44,8 +43,8 @@ KELM_ReturnStatus NodeEntry::PublishCancel(const QuilmDecomStateEntry& record) c
         isGraceful = !IsWitness() && record.decomState != kPhaseWithoutCancel &&
                      PexaUtil::GetMaxDiskVersionInCluster() > kLastWithoutCancel &&
                      PexaUtil::IsPexaFeatureEnabled(kGracefulCancel);
-    } catch (const PexaCtlException& e) {
-        _logger->Log(Welmo::LEVEL_WARNING, "Failed to ask how to cancel: %1", e.GetMessage());
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to ask how to cancel: %1", e);
     }
     QuilmDecomStateEntry cancel{};
     if (isGraceful) {
@@ -71,9 +70,9 @@ KELM_ReturnStatus NodeEntry::WitnessProcessNodeDecomUpdate(QuilmFullEntry& entry
             PexaUtil::UpdateDecomEntryForClusters(*entry, _kernel->GetInfoCluster().GetPexaClusterUuidList());
         }
         return status;
-    } catch (const PexaCtlException& e) {
+    } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to process node decommission in witness host withhost exception: %1",
-                     e.GetMessage());
+                     e);
         return KELM_FAILURE;
     }
 }

@@ -3,11 +3,9 @@
 #include <cstdio>
 
 #include "platform/kernel_control/decommission.h"
-#include "platform/kernel_control/exceptions.h"
 
 namespace Hostsvc {
 
-using HostCtl::Lib::Pexa::PexaCtlException;
 using Welmo::Ref;
 
 KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFullEntry& entry,
@@ -25,7 +23,7 @@ KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFul
 void RecordOpId(QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {
     try {
         KelmCtl::Pexa::PexaUtil::RecordOpIdOnDecommission(record);
-    } catch (const PexaCtlException& e) {  // only the log lacks it
+    } catch (const std::exception& e) {  // only the log lacks it
         logger.Log(Welmo::LEVEL_WARNING, "Failed to record the operation id: %1", e);
     }
 }
@@ -40,7 +38,7 @@ KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid
         header.owner = kThisHostUuid;
         header.typeByte = entryType;
         status = QuilmUpdateEntry(header, MakePayload(record), context, logger);
-    } catch (const PexaCtlException& e) {
+    } catch (const std::exception& e) {
         logger->Log(Welmo::LEVEL_ERROR, "Failed to update QUILM decommission state entry: %1", e);
     }
     if (status != KELM_OK) {

@@ -43,7 +43,7 @@ std::uint32_t GetCancelPhase() {
 std::int64_t ReadAbortWait(const Welmo::Service::Logger& logger) {
     try {
         return KelmCtl::Adv::AdvancedOptionApi::AdvOptGetIntegerValue("PEXA", "PexaDecomAbortWaitTime");
-    } catch (const HostCtl::Lib::HostCtlException& e) {
+    } catch (const std::exception& e) {
         logger.Log(Welmo::LEVEL_WARNING, "Failed to read advanced setting /PEXA/PexaDecomAbortWaitTime: %1", e);
         return kDefaultAbortWait;
     }

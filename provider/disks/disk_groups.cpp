@@ -102,7 +102,7 @@ Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Metho
             Ref<Pexasvc::DiskResults> results;
             QueryDisksForPexa(names.Get(), results);
             if (results->size() == 1) result = results->front();
-        } catch (const Welmo::Exception& e) {  // the disk is gone all the same
+        } catch (const std::exception& e) {  // the disk is gone all the same
             _logger->Log(Welmo::LEVEL_WARNING, "The state of disk %1 after its removal is unknown: %2", name, e);
         }
     }

@@ -192,7 +192,7 @@ bool HostKey::CheckAndLoadKeys() const {
 void HostKey::RemoveKeyFromKeyCache(const std::string& keyId) const {
     try {
         _kernel->GetInfoEncrypt().RemoveKeyFromKeyCache(keyId);
-    } catch (const PexaCtlException& e) {
+    } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to remove old key from key cache: %1", e);
     }
 }

@@ -28,7 +28,7 @@ std::int64_t GetSeconds() { return Welmo::Clock::MonotonicMicros() / 1'000'000; 
 std::int64_t ReadNoUpdateTimeout(const Welmo::Service::Logger& logger) {
     try {
         return KelmCtl::Adv::AdvancedOptionApi::AdvOptGetIntegerValue("PEXA", "Pexa2ConvertEncObjNoUpdateTimeout");
-    } catch (const HostCtl::Lib::HostCtlException& e) {
+    } catch (const std::exception& e) {
         logger.Log(Welmo::LEVEL_WARNING, "Failed to read Pexa2ConvertEncObjNoUpdateTimeout: %1", e);
         return 0;
     }

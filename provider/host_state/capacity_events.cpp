@@ -56,7 +56,7 @@ void CapacityEvents::PostDatatoreCapabilityUpdate(const PEXAUUID& cluster) {
     const ProviderGuard guard(_lock);
     try {
         if (!UpdateCapability(cluster)) return;
-    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+    } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to update remote datastore capbability: %1", e);
         RepeatLater(cluster);
     }

@@ -30,7 +30,7 @@ void HostState::RefreshHostConfigInfoLocked() {
     if (_configValid) return;
     try {
         _configValid = _backend->GetConfigInfoEx(_config);
-    } catch (const HostCtl::Lib::HostCtlException& e) {
+    } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to refresh PEXA host config info %1", e);
         _configValid = false;
     }

@@ -220,7 +220,7 @@ void PexaSystemKelmProvider::Initialize() {
     const OpTracer tracer("InitPexaSystemKelmProvider", _logger.Get());
     try {
         PexaUtil::SetOpenDeviceTimeout(getpid(), kOpenDeviceTimeoutMillis);
-    } catch (const HostCtl::Lib::HostCtlException& e) {
+    } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to set OpenDeviceTimeout %1", e);
     }
     try {
@@ -238,7 +238,7 @@ void PexaSystemKelmProvider::Refresh() {
         const OpTracer tracer("PexaSystemKelmProvider::Refresh", _logger.Get());
         try {
             _pexaInfo->Refresh();
-        } catch (const PexaCtlException& e) {
+        } catch (const std::exception& e) {
             _logger->Log(Welmo::LEVEL_WARNING, "Failed to refresh PEXA info %1", e);
         }
     }

@@ -1,7 +1,6 @@
 #include "provider/monitors/datastore_capability.h"
 
 #include "platform/kernel_control/cluster_entries.h"
-#include "platform/kernel_control/exceptions.h"
 #include "provider/util/kernel_status.h"
 
 namespace PexaDatastoreCapability {
@@ -23,7 +22,7 @@ void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, const 
             try {
                 PEXAUUID leader;
                 isMaster = IsLocalHostQuilmMaster(cluster, leader);
-            } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+            } catch (const std::exception& e) {
                 _logger->Log(Welmo::LEVEL_ERROR, "%1: %2", kName, e);
                 isMaster = true;  // the publication asks again
             }

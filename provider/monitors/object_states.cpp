@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/log.h"
@@ -43,7 +42,7 @@ void LogLostDedupData(const PEXAUUID& object, uint32_t state) {
         if (!KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled()) return;
         MainLog().Log(Welmo::LEVEL_VERBOSE, "Deduplicated data is unavailable on '%1': %2", FormatUuidLogArg(&object),
                       state);
-    } catch (const HostCtl::Lib::Pexa::PexaCtlException&) {  // then nobody knows, and the line says nothing else
+    } catch (const std::exception&) {  // then nobody knows, and the line says nothing else
     }
 }
 

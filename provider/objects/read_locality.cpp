@@ -11,7 +11,6 @@
 
 namespace Hostsvc {
 
-using HostCtl::Lib::Pexa::PexaCtlException;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
@@ -87,7 +86,7 @@ void ReadLocality::ReadChangedObjects() {
     for (const auto& [object, cluster] : changed) {
         try {
             GetObjectSiteComplianceState(object, cluster, site);
-        } catch (const PexaCtlException& e) {  // then it is read for the next query
+        } catch (const std::exception& e) {  // then it is read for the next query
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to post readlocality update for object %1: %2",
                          FormatUuidLogArg(&object), e);
         }
@@ -104,7 +103,7 @@ uint8_t ReadLocality::GetVmSiteComplianceState(const std::vector<std::string>& o
             state &= GetObjectSiteComplianceState(PexaUtil::StringToPexaUuid(object),
                                                   cluster.empty() ? site.cluster : PexaUtil::StringToPexaUuid(cluster),
                                                   site);
-        } catch (const PexaCtlException& e) {
+        } catch (const std::exception& e) {
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to get read locality stats for object %1: %2", object, e);
         }
         if (state == NO_SITE) {

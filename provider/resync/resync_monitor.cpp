@@ -1,7 +1,6 @@
 #include "provider/resync/resync_monitor.h"
 
 #include "platform/directory/quilm.h"
-#include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/resync_statistics.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/runtime/on_exit.h"
@@ -12,7 +11,6 @@
 
 namespace PexaResync {
 
-using HostCtl::Lib::Pexa::PexaCtlException;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
@@ -175,7 +173,7 @@ bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {
             const auto before = static_cast<double>(PexaUtil::GetDiskWeightedAvgResyncWritePerSec(uuid));
             disk.weightedAvgRecWriteBytesPerSec =
                 static_cast<uint64_t>(kOld * before + kNew * static_cast<double>(disk.avgRecWriteBytesPerSec));
-        } catch (const PexaCtlException&) {
+        } catch (const std::exception&) {
             _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to get weighted resync bandwidth from TELVI");
         }
         try {
@@ -183,13 +181,13 @@ bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {
                                             disk.weightedAvgRecWriteBytesPerSec, disk.activeBytesToSync,
                                             disk.activeObjects, disk.activeETA, disk.pendingBytesToSync,
                                             disk.pendingObject);
-        } catch (const PexaCtlException&) {
+        } catch (const std::exception&) {
             _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to save stats to telvi for disk %1", uuid);
         }
     }
     try {
         PexaUtil::SetResyncEtaClusterStats(stats.statsTimestamp, stats.queuedBytesToSync, stats.queuedObject);
-    } catch (const PexaCtlException&) {
+    } catch (const std::exception&) {
         _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to save ResyncETA cluster stats to TELVI");
     }
     return true;
