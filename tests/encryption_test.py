@@ -100,8 +100,12 @@ print(update(Host.EncryptionInfo(enabled=False, changing=True)), start(provider.
 control("reboot")
 """)
         self.assertEqual(lines, ["s1:kms-a/k1 h1:kms-a/k1", "success True"])
-        lines, _ = self.run_daemon(200, "ardelbridge.advance_time(10)\nshow_disks()\n")
-        self.assertEqual(lines, ["s1:kms-a/k1 s2:plain h1:kms-a/k1 h2:plain"])
+        lines, _ = self.run_daemon(200, """
+ardelbridge.advance_time(10)
+show_disks()
+print(update(Host.EncryptionInfo(enabled=False, changing=False)))
+""")
+        self.assertEqual(lines, ["s1:kms-a/k1 s2:plain h1:kms-a/k1 h2:plain", "Disk s1 is still encrypted"])
 
 
 if __name__ == "__main__":

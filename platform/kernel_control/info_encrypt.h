@@ -85,8 +85,8 @@ public:
     /// All or nothing. Refused while an object of this host needs a data key that would go or become another one, and
     /// for a key that doesn't open with its KEK or fit its verifier. A data key without an id is forgotten.
     void UpdateEncryptionConfig(const Config& config) const;
-    /// Empties the configuration. In a cluster this is refused while a disk is encrypted, unless encryption is
-    /// changing: then such disks keep their keys. The flag has no effect.
+    /// Empties the configuration, and turns encryption off. In a cluster this is refused while a disk is encrypted,
+    /// unless encryption is changing from then on: then such disks keep their keys. The flag has no effect.
     void ClearEncryptionConfig(bool isChanging, bool isKrenn) const;
 
     // Key servers. What is replaced stays usable until it is cleared; the flags have no effect.

@@ -183,6 +183,7 @@ void Configure(Host& state, Encryption encryption) {
 
 void ClearConfiguration(Host& state, bool changing) {
     Encryption cleared;
+    cleared.changing = changing;
     const bool isAlone = GetOwnCluster(state) == nullptr;
     if (isAlone) {
         for (Object& object : state.objects) object.dekId.clear();
@@ -193,6 +194,8 @@ void ClearConfiguration(Host& state, bool changing) {
             SetKey(disk, "");
         } else if (changing) {
             cleared.servers = state.encryption.servers;
+            cleared.serverCerts = state.encryption.serverCerts;
+            cleared.clientCert = state.encryption.clientCert;
         } else {
             RefuseDisk(disk.name, "is still encrypted");
         }

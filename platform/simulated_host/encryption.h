@@ -31,8 +31,9 @@ std::string OpenDataKey(Host& state, const std::string& id);
 /// The configuration from now on. Refused while an object here needs a data key that it doesn't have, and for keys that
 /// don't fit together.
 void Configure(Host& state, Encryption encryption);
-/// Empties it. In a cluster this is refused while a disk is encrypted; when encryption is `changing`, the key servers
-/// stay known instead. Outside, the disks and what is on them become plain.
+/// Empties it. In a cluster this is refused while a disk is encrypted; when encryption is `changing`, and stays so, the
+/// key servers stay known instead, with all that is needed to reach them. Outside, the disks and what is on them become
+/// plain.
 void ClearConfiguration(Host& state, bool changing);
 
 // These refuse a disk whose key can't be had now.

@@ -19,19 +19,26 @@ void Require(bool condition, const char* failure) {
     if (!condition) throw PexaCtlException(failure);
 }
 
-void Check(const EncryptionUpdateSpec& wanted) {
-    if (wanted.kmsList.IsSet()) {
-        const std::vector<KmsInfo>& servers = wanted.kmsList.GetValue();
-        Require(!servers.empty(), "No KMS in the cluster");
-        const std::string& cluster = servers.front().keyProviderId;
-        Require(!cluster.empty(), "Empty KMS cluster ID");
-        Require(std::ranges::all_of(servers, [&](const KmsInfo& server) { return server.keyProviderId == cluster; }),
-                "Found KMS from different clusters");
-    }
-    Require(!wanted.kekId.IsSet() || !wanted.kekId.GetValue().empty(), "Empty KEK ID");
-    Require(!wanted.hostKeyId.IsSet() || !wanted.hostKeyId.GetValue().empty(), "Empty host key ID");
+void CheckKeyServers(const EncryptionUpdateSpec& wanted) {
+    if (!wanted.kmsList.IsSet()) return;
+    const std::vector<KmsInfo>& servers = wanted.kmsList.GetValue();
+    Require(!servers.empty(), "No KMS in the cluster");
+    const std::string& cluster = servers.front().keyProviderId;
+    Require(!cluster.empty(), "Empty KMS cluster ID");
+    Require(std::ranges::all_of(servers, [&](const KmsInfo& server) { return server.keyProviderId == cluster; }),
+            "Found KMS from different clusters");
+}
+
+void CheckCerts(const EncryptionUpdateSpec& wanted) {
     Require(!wanted.kmsServerCerts.IsSet() || std::ranges::count(wanted.kmsServerCerts.GetValue(), "") == 0,
             "Empty KMS CA cert");
+}
+
+void Check(const EncryptionUpdateSpec& wanted) {
+    CheckKeyServers(wanted);
+    Require(!wanted.kekId.IsSet() || !wanted.kekId.GetValue().empty(), "Empty KEK ID");
+    Require(!wanted.hostKeyId.IsSet() || !wanted.hostKeyId.GetValue().empty(), "Empty host key ID");
+    CheckCerts(wanted);
 }
 
 /// The cluster of key servers from now on.
@@ -51,23 +58,30 @@ void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& pre
     }
 }
 
+/// In one step, or in two: while it is `changing`, groups that are still encrypted keep their keys, and need the
+/// servers.
 void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
-    const bool isChanging = wanted.changing.GetValueOr(false);
-    if (kernel.IsEncryptionEnabled()) {
+    const bool isEnabled = kernel.IsEncryptionEnabled();
+    const bool wasChanging = !isEnabled && kernel.IsEncryptionChanging();
+    const bool isChanging = wanted.changing.GetValueOr(wasChanging);
+    if (isEnabled) {
         Check(wanted);
-        if (isChanging) {  // groups that stay encrypted for now need the servers
-            const std::string cluster = kernel.GetKmsClusterId();
-            UpdateKeyServers(kernel, wanted, !cluster.empty() && GetNewCluster(wanted, cluster) != cluster);
-        }
-        kernel.ClearEncryptionConfig(isChanging, false);
-        kernel.SetEncryptionEnabled(false, isChanging);
+    } else if (isChanging) {  // the keys are those of nothing then, as the configuration was read
+        CheckKeyServers(wanted);
+        CheckCerts(wanted);
+    }
+    if (isChanging) {
+        const std::string cluster = kernel.GetKmsClusterId();
+        UpdateKeyServers(kernel, wanted, !cluster.empty() && GetNewCluster(wanted, cluster) != cluster);
+    }
+    if (!isEnabled && isChanging == wasChanging) {
+        Log().Log(Welmo::LEVEL_INFO, "Encryption is not enabled, ignore update");
         return;
     }
-    if (wanted.changing.IsSet() && isChanging != kernel.IsEncryptionChanging()) {
-        kernel.SetEncryptionEnabled(false, isChanging);
-        Log().Log(Welmo::LEVEL_INFO, "Encryption changing is set to %1", isChanging);
-    }
-    Log().Log(Welmo::LEVEL_INFO, "Encryption is not enabled, ignore update");
+    // The end of it is refused while a group is encrypted.
+    if (isEnabled || !isChanging) kernel.ClearEncryptionConfig(isChanging, false);
+    kernel.SetEncryptionEnabled(false, isChanging);
+    if (!isEnabled) Log().Log(Welmo::LEVEL_INFO, "Encryption changing is set to %1", isChanging);
 }
 
 }  // namespace

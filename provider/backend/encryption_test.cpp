@@ -156,15 +156,27 @@ TEST_F(EncryptionTest, TurningOffLosesNoGroup) {
     EXPECT_EQ(GetKey("h2"), "");
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
 
+    // A client may send back what it has read, or tell where the key servers are now.
+    EncryptionUpdateSpec same = backend->GetEncryptionInfo(false);
+    same.kmsList.Unset();
+    const Host before = *World::Get().Read();
+    Update(same);
     Update(MakeEnd({}));
-    EXPECT_TRUE(World::Get().Read()->encryption.changing);
-    Update(MakeEnd(false));
-    EXPECT_FALSE(World::Get().Read()->encryption.changing);
+    EXPECT_EQ(*World::Get().Read(), before);
+    same.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.keyProviderId = "kms-a", .address = "10.0.0.2"}};
+    Update(same);
+    EXPECT_EQ(World::Get().Read()->encryption.servers.front().address, "10.0.0.2");
+    EXPECT_THAT(Refuse(MakeEnd(false)), HasSubstr("still encrypted"));
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
 
     // On again, the old group comes under the new KEK as well.
     Update(MakeRequest("kms-b", "k2"));
     EXPECT_EQ(GetKey("h1"), "kms-b/k2");
+
+    Update(MakeEnd(true));
+    ChangeHost([](Host& state) { SimulatedHost::RemoveGroup(state, "s1"); });
+    Update(MakeEnd(false));
+    EXPECT_EQ(World::Get().Read()->encryption, SimulatedHost::Encryption());
 }
 
 TEST_F(EncryptionTest, RefusesWhatIsIncomplete) {
