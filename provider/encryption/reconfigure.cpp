@@ -29,6 +29,15 @@ int32_t DetermineEncryptionUpdateActions(uint32_t toBeNodePersonality, const Wel
     return action;
 }
 
+/// Whether keys or key servers are asked for. The all-zero KEK, which is named by empty ids, needs none.
+bool NamesKeys(const EncryptionUpdateSpec& wanted) {
+    const auto isEmpty = [](const Welmo::Optional<std::string>& text) { return text.GetValueOr("").empty(); };
+    if (wanted.dekId.IsSet() && wanted.kekId.IsSet() && isEmpty(wanted.kekId)) return false;
+    return !isEmpty(wanted.kekId) || !isEmpty(wanted.hostKeyId) || !isEmpty(wanted.wrappedDek) ||
+           !isEmpty(wanted.clientKey) || !isEmpty(wanted.clientCert) || wanted.kmsList.IsSet() ||
+           wanted.kmsServerCerts.IsSet();
+}
+
 /// The data keys that this host has told its cluster of.
 struct PublishedKeys {
     std::string dekId, oldDekId;
@@ -168,24 +177,31 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
     const bool isEncrypted = kernel.IsEncryptionEnabled();
     const bool toBeEncrypted = specification.enabled.GetValueOr(true);
     const std::string dekId = specification.dekId.GetValueOr("");
-    const bool isSynced = !specification.syncing.GetValueOr(true);
-    const bool endsSyncing = isSynced && kernel.IsEncryptionSyncing();
+    const bool endsSyncing = !specification.syncing.GetValueOr(true) && kernel.IsEncryptionSyncing();
+    const uint32_t generation = kernel.GetDekGenerationId();
+    const bool isChanging = kernel.IsEncryptionChanging();
+    const bool staysEncrypted = isEncrypted && toBeEncrypted;
+    const bool keepsKeys = staysEncrypted && !specification.dekId.IsSet() &&
+                           (endsSyncing || specification.changing.GetValueOr(isChanging) == isChanging);
+    const bool isNewGeneration = specification.dekGenerationId.GetValueOr(generation) != generation;
+    if ((staysEncrypted && dekId.empty() && NamesKeys(specification)) || (keepsKeys && isNewGeneration)) {
+        throw PexaCtlException("dekId is missing: a storage pool takes other keys and key servers only with it");
+    }
     if (endsSyncing) {
         kernel.SetEncryptionSyncing(false);
         _logger->Log(Welmo::LEVEL_INFO, "Encryption syncing is set to false.");
     }
     if (!isEncrypted && !toBeEncrypted) {
         _logger->Log(Welmo::LEVEL_INFO, "Encryption is not enabled, only update dekGenerationId");
-        const uint32_t generation = specification.dekGenerationId.GetValueOr(0);
-        if (kernel.GetDekGenerationId() != generation) kernel.SetDekGenerationId(generation);
+        const uint32_t wanted = specification.dekGenerationId.GetValueOr(0);
+        if (generation != wanted) kernel.SetDekGenerationId(wanted);
         return {};
     }
-
-    if (isEncrypted && isSynced) {
-        // The end of syncing alone, without a key, is none of encryption.
-        const bool asksForMore =
-            !toBeEncrypted || specification.dekId.IsSet() || (specification.changing.IsSet() && !endsSyncing);
-        if (!asksForMore) return {};
+    if (keepsKeys) {
+        const bool isErasing = kernel.IsEraseDisksBeforeUseNeeded();
+        const bool toBeErasing = specification.eraseDisksBeforeUse.GetValueOr(isErasing);
+        if (toBeErasing != isErasing) kernel.SetEraseDisksBeforeUseNeeded(toBeErasing);
+        return {};
     }
 
     RetiredKeys retired;

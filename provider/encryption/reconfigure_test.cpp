@@ -286,6 +286,43 @@ TEST_F(EncryptionUpdateTest, TheEndOfSyncingIsNoneOfEncryption) {
     EXPECT_EQ(Describe(), "off:; published; disks");
 }
 
+// As clients ask that name only what changes.
+TEST_F(EncryptionUpdateTest, KeysChangeOnlyWithTheDataKey) {
+    EXPECT_EQ(Take(kSteps[0]), "");
+    const auto whole = ToEncryptionUpdateSpec(*MakeConfig(kSteps[1])->encryptionInfo);
+    const auto ask = [&](const std::function<void(EncryptionInfo & info)>& fill) {
+        const Ref<ConfigInfoEx> config(new ConfigInfoEx);
+        config->encryptionInfo = new EncryptionInfo;
+        fill(*config->encryptionInfo);
+        return Update(config);
+    };
+    const SimulatedHost::Encryption before = World::Get().Read()->encryption;
+    for (const bool isSynced : {true, false}) {
+        for (const auto& fill : std::initializer_list<std::function<void(EncryptionInfo & info)>>{
+                 [&](auto& info) { info.kekId = whole.kekId; },
+                 [&](auto& info) { info.hostKeyId = std::string("another"); },
+                 [&](auto& info) { info.dekGenerationId = 7L; },
+                 [&](auto& info) {
+                     info.changing = true;
+                     info.kmipServers = MakeConfig(kSteps[1])->encryptionInfo->kmipServers;
+                 },
+             }) {
+            EXPECT_THAT(ask([&](auto& info) {
+                            if (isSynced) info.syncing = false;
+                            fill(info);
+                        }),
+                        testing::StartsWith("dekId is missing"));
+        }
+    }
+    EXPECT_EQ(World::Get().Read()->encryption, before);
+
+    for (const bool isErasing : {true, false}) {
+        EXPECT_EQ(ask([&](auto& info) { info.eraseDisksBeforeUse = isErasing; }), "");
+        EXPECT_EQ(World::Get().Read()->eraseBeforeUse, isErasing);
+    }
+    EXPECT_EQ(World::Get().Read()->encryption, before);
+}
+
 TEST_F(EncryptionUpdateTest, TurningItOffCanBeTakenBack) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EXPECT_EQ(Update(config), "");
