@@ -2,6 +2,7 @@
 
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/log_failure.h"
+#include "provider/encryption/object_check.h"
 
 namespace Hostsvc {
 
@@ -201,6 +202,7 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
                              const PexaEncryptionConfig& changes) const {
     const EncryptionConfig config = Apply(changes, present);
     ValidateEnabledEncryptionConfig(config, *_logger);
+    if (present.oldDekId != config.dekId && present.oldDekId != config.oldDekId) RequireNoNeedForOldKey(present);
     std::vector<std::string> oldServers;
     if (!config.kekId.empty()) {
         const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
@@ -259,12 +261,19 @@ std::string KernelEncryption::TurnOff(const EncryptionConfig& present, PexaEncry
     if (!present.dekId.empty()) throw PexaCtlException("Invalid Dek id when disabling encryption");
     if (!present.dekVerifier.empty()) throw PexaCtlException("Invalid Dek verifier when disabling encryption");
     if (!present.wrappedDek.empty()) throw PexaCtlException("Invalid wrapped dek when disabling encryption");
+    RequireNoNeedForOldKey(present);
     _logger->Log(Welmo::LEVEL_INFO, "Disable Encryption: Clear dekId %1", present.oldDekId);
     ForgetKeyServers();
     changes.enabled = changes.changing = false;
     changes.oldDekId = changes.oldDekVerifier = changes.oldWrappedDek = changes.iv = "";
     _kernel.UpdateEncryptionConfig(changes);
     return present.oldDekId;
+}
+
+void KernelEncryption::RequireNoNeedForOldKey(const EncryptionConfig& present) {
+    if (present.oldDekId.empty()) return;
+    const std::string need = FindNeedForOldKey({present.dekId, present.dekGenerationId}, present.oldDekId);
+    if (!need.empty()) throw PexaCtlException(need);
 }
 
 void KernelEncryption::ForgetKeyServers() const {

@@ -58,6 +58,8 @@ private:
     // The two steps of turning it off. They return the key that has retired.
     std::string PutUnderAllZeroKek(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
     std::string TurnOff(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
+    /// The kernel knows the objects that are on this host. Those on others are lost with the key too.
+    static void RequireNoNeedForOldKey(const EncryptionConfig& present);
     /// Nothing needs them under the all-zero KEK.
     void ForgetKeyServers() const;
 

@@ -1,5 +1,6 @@
 #include "provider/encryption/object_check.h"
 
+#include <functional>
 #include <string_view>
 
 #include "platform/directory/object_configuration.h"
@@ -8,6 +9,7 @@
 #include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
 #include "provider/directory/object_entries.h"
+#include "provider/directory/object_state.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
 
@@ -17,6 +19,18 @@ namespace {
 
 constexpr std::string_view kFileServiceProfile = "QUENN_Profile_DO_NOT_MODIFY";
 constexpr const char* kCheck = "AreObjectsEncCompliant";
+constexpr std::uint32_t kDeleting = 0x3;
+
+/// What an object says of its encryption.
+struct ObjectKey {
+    explicit ObjectKey(std::uint32_t state)
+        : generationBit(state >> 8 & 1), isCompliant(state >> 9 & 1), isEncrypted(state >> 10 & 1) {}
+
+    /// An object has only the lowest bit of its generation.
+    bool Is(const DataKeyId& key) const { return isCompliant == 1 && generationBit == (key.dekGenerationId & 1); }
+
+    std::uint32_t generationBit, isCompliant, isEncrypted;
+};
 
 class ObjectCheck {
 public:
@@ -71,7 +85,6 @@ private:
             return false;
         }
         constexpr std::uint32_t kAccessible = 0x3;
-        constexpr std::uint32_t kDeleting = 0x3;
         if ((record->state & kAccessible) == kAccessible) return IsConverted(uuid, record->state);
         if ((record->deleteState & kDeleting) != 0) {
             _logger.Log(Welmo::LEVEL_INFO, "%1 skip deleted object %2", kCheck, uuid);
@@ -83,22 +96,18 @@ private:
     }
 
     bool IsConverted(const Uuid& uuid, std::uint32_t state) const {
-        const std::uint32_t generationBit = state >> 8 & 1;
-        const std::uint32_t isCompliant = state >> 9 & 1;
-        const std::uint32_t isEncrypted = state >> 10 & 1;
+        const ObjectKey object(state);
         const std::uint32_t isClusterEncrypted = _key.dekId.empty() ? 0 : 1;
         _logger.Log(Welmo::LEVEL_VERBOSE,
                     "Found objects, uuid: %1, encryptionEnabled: %2, encryptionCompliant: %3, objEncGenNum: %4, "
                     "_dekGenerationId: %5",
-                    uuid, isEncrypted, isCompliant, generationBit, _key.dekGenerationId);
-        // An object has only the lowest bit of its generation.
-        if (isCompliant == 1 && generationBit == (_key.dekGenerationId & 1) && isEncrypted == isClusterEncrypted) {
-            return true;
-        }
+                    uuid, object.isEncrypted, object.isCompliant, object.generationBit, _key.dekGenerationId);
+        if (object.Is(_key) && object.isEncrypted == isClusterEncrypted) return true;
         _logger.Log(Welmo::LEVEL_ERROR,
                     "Found incompliant objects, uuid: %1, encryptionCompliant: %2, objEncGenNum: %3, "
                     "_dekGenerationId: %4, isClsEncrypted: %5, objEncEnabled: %6",
-                    uuid, isCompliant, generationBit, _key.dekGenerationId, isClusterEncrypted, isEncrypted);
+                    uuid, object.isCompliant, object.generationBit, _key.dekGenerationId, isClusterEncrypted,
+                    object.isEncrypted);
         return false;
     }
 
@@ -175,11 +184,51 @@ private:
     const Welmo::Service::Logger& _logger;
 };
 
+bool IsAnything(const QUILMEntryHeader&) { return true; }
+
+/// The first match, or none.
+KELM_ReturnStatus FindObject(std::uint8_t type, QuilmFullEntry& found,
+                             const std::function<bool(const QUILMEntryHeader& entry)>& matches) {
+    QuilmQuery query = MakeSubscriptionQuery(type, false);
+    for (int next = 0;; next = 1) {
+        const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, found.Out());
+        if (status != KELM_OK || matches(*found)) return status;
+    }
+}
+
 }  // namespace
 
 bool AreObjectsEncCompliant(const std::string& clusterUuid, const DataKeyId& key,
                             const Welmo::Service::Logger& logger) {
     return ObjectCheck(KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid), key, logger).Run();
+}
+
+std::string FindNeedForOldKey(const DataKeyId& present, const std::string& oldDekId) {
+    const std::string need = " still needs the data key " + oldDekId;
+    const auto needsIt = [&](const QUILMEntryHeader& entry) {
+        QuilmPayload<PexaConfigurationPolicyState> record;
+        if (record.Read(entry) != KELM_OK) return true;
+        const ObjectKey object(record->state);
+        const bool isUnderPresentKey = !present.dekId.empty() && object.Is(present);
+        return (record->deleteState & kDeleting) == 0 && object.isEncrypted == 1 && !isUnderPresentKey;
+    };
+    const PexaQuilmUtil::QuilmUtil directory;
+    // An object that another node takes over says nothing until that is done: those that did so during the first pass
+    // are seen in the second.
+    for (int pass = 0; pass < 2; ++pass) {
+        QuilmFullEntry object;
+        KELM_ReturnStatus status = CheckClusterReady({});
+        if (status == KELM_OK) status = FindObject(QUILM_TYPE_DOBM_OWNER_CANDIDATE, object, &IsAnything);
+        if (status == KELM_OK) {
+            return "Object " + PexaUuidToText(object->uuid) + " is being taken over by another host: maybe it" + need;
+        }
+        if (status == KELM_NOT_FOUND) status = FindObject(QUILM_TYPE_CONFIG_STATUS, object, needsIt);
+        if (status == KELM_OK) return "Object " + PexaUuidToText(object->uuid) + need;
+        if (status != KELM_NOT_FOUND) {
+            return "The cluster's directory can't tell whether an object" + need + ": " + KelmStatusToString(status);
+        }
+    }
+    return "";
 }
 
 }  // namespace Hostsvc

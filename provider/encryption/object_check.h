@@ -10,4 +10,9 @@ namespace Hostsvc {
 /// Waits up to 5 s for each object whose owner isn't healthy.
 bool AreObjectsEncCompliant(const std::string& clusterUuid, const DataKeyId& key, const Welmo::Service::Logger& logger);
 
+/// Why an object of the host's first cluster may still lie under another data key than the present one: empty when none
+/// does. Those that are being deleted don't count. Answers also for objects whose owner has just died, and for a
+/// directory that can't tell.
+std::string FindNeedForOldKey(const DataKeyId& present, const std::string& oldDekId);
+
 }  // namespace Hostsvc

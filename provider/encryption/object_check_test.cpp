@@ -128,5 +128,47 @@ TEST_F(ObjectCheckTest, WaitsForAnOwnerToComeBack) {
     }
 }
 
+// Whoever has it only there can't read it without the key.
+TEST_F(ObjectCheckTest, AnOldKeyIsNeededWhileAnObjectMayLieUnderIt) {
+    const auto find = [](const char* dekId) { return FindNeedForOldKey({dekId, 2}, "d1"); };
+    const std::string object = "Object " + PexaUuidToText(Uuid(1));
+    const std::string need = " still needs the data key d1";
+    EXPECT_EQ(find("d2"), "");
+    struct Case {
+        std::uint32_t state, deleteState;
+        const char* dekId;
+        bool isNeeded;
+    };
+    for (const Case& c : {
+             Case{kServing | kEncrypted | kCompliant, 0, "d2", false},
+             Case{kServing | kEncrypted, 0, "d2", true},
+             Case{kServing | kEncrypted | kCompliant | kOdd, 0, "d2", true},  // its owner doesn't know d2 yet
+             Case{kEncrypted, 0, "d2", true},
+             Case{kEncrypted, 1, "d2", false},
+             Case{kServing, 0, "d2", false},
+             Case{kServing | kEncrypted | kCompliant, 0, "", true},
+             Case{kServing | kCompliant, 0, "", false},
+         }) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.state << " " << c.deleteState << " " << c.dekId);
+        WriteStatus(c.state, c.deleteState);
+        EXPECT_EQ(find(c.dekId), c.isNeeded ? object + need : "");
+    }
+
+    WriteStatus(kServing | kCompliant);
+    CallGate::Fail("QUILM_FindFullEntryByQuery", "CONFIG_STATUS", static_cast<std::int64_t>(KELM_TIMEOUT));
+    EXPECT_NE(find(""), "");
+    const QUILMEntryHeader candidate = Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(1), kOtherNode);
+    directory.WriteEntry(kCluster, candidate);
+    EXPECT_EQ(find(""), object + " is being taken over by another host: maybe it" + need);
+    // The new owner says what it has just when the others were asked.
+    CallGate::Fail("QUILM_FindFullEntryByQuery", "CONFIG_STATUS", [&] { WriteStatus(kServing | kEncrypted); }, 1);
+    directory.RemoveEntry(kCluster, candidate);
+    EXPECT_EQ(find(""), object + need);
+    WriteStatus(kServing);
+    EXPECT_EQ(find(""), "");
+    directory.SetClusterReady(kCluster, false);
+    EXPECT_NE(find(""), "");
+}
+
 }  // namespace
 }  // namespace Hostsvc

@@ -241,6 +241,27 @@ TEST_F(EncryptionUpdateTest, GoesThroughItsWholeLife) {
     ExpectDataAfterReboot();
 }
 
+TEST_F(EncryptionUpdateTest, TheOldKeyStaysForTheObjectsOfOtherHosts) {
+    const std::string uuid = "0b000000-0000-0000-0000-000000000001";
+    ChangeHost([&](Host& state) {
+        SimulatedHost::AddNode(state, kCluster, {.name = "host-b", .disks = 1, .gb = 100});
+        const SimulatedHost::Node& neighbour = state.clusters.front().nodes.back();
+        const std::string disk = SimulatedHost::ListDisks(neighbour).back().storageUuid;
+        state.objects = {{.uuid = uuid, .copies = {{.disk = disk}}, .owner = neighbour.uuid}};
+    });
+    const auto [first, newKek, deepRekey, drop, off, end] = kSteps;
+    EXPECT_EQ(Take(first), "");
+    Convert();
+    EXPECT_EQ(Take(deepRekey), "");
+    EXPECT_EQ(Take(drop), "Object " + uuid + " still needs the data key d1");
+    Convert();
+    EXPECT_EQ(Take(drop), "");
+    EXPECT_EQ(Take(off), "");
+    EXPECT_EQ(Take(end), "Object " + uuid + " still needs the data key d2");
+    Convert();
+    EXPECT_EQ(Take(end), "");
+}
+
 TEST_F(EncryptionUpdateTest, TellsTheClusterOfANewKeyOnceAllHostsHaveIt) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EncryptionInfo& info = *config->encryptionInfo;
