@@ -10,7 +10,8 @@
 using QuilmObjectVisitor = std::function<bool(const QUILMEntryHeader& entry, const PexaDobmNode& root)>;
 
 /// Visits all objects of the host's first cluster, or only those that this host owns. One whose layout is damaged is
-/// logged and passed over. Returns what the walk failed with, or KELM_OK.
-KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit);
+/// logged and passed over; `damaged` gets the last one, if there is any. Returns what the walk failed with, or KELM_OK;
+/// it fails too while the directory isn't ready.
+KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit, PEXAUUID* damaged = nullptr);
 /// The same for one object, whoever owns it, or only if this host does. KELM_NOT_FOUND: there is none.
 KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool ofThisHost = false);

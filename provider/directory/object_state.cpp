@@ -56,6 +56,16 @@ KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& clust
     return status == KELM_OK ? KELM_NOT_FOUND : status;
 }
 
+bool MayBeReached(const PEXAUUID& object) {
+    QuilmFullEntry entry;
+    const KELM_ReturnStatus status = FindConfigStatus(object, {}, entry);
+    if (status != KELM_OK) return status != KELM_NOT_FOUND;
+    if (!entry->IsHealthy())
+        return !entry->owner.IsZero();  // the owner has just died; what nobody owns has no next one
+    QuilmPayload<PexaConfigurationPolicyState> record;
+    return record.Read(*entry) != KELM_OK || ObjectPolicyState::FromWord(record->state).CanBeReached();
+}
+
 KELM_ReturnStatus IsObjectOwnerTransferring(const PEXAUUID& object, bool& isTransferring) {
     const KELM_ReturnStatus status = FindOwnerCandidate(object, {});
     isTransferring = status == KELM_OK;

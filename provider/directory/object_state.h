@@ -31,6 +31,10 @@ KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster);
 /// another node takes it over. KELM_NOT_FOUND: the object is gone, and not just the cluster.
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry);
 
+/// False for an object of the host's first cluster that is gone, or is known to be out of reach. True also while nobody
+/// can tell: between two owners, or when the directory doesn't answer.
+bool MayBeReached(const PEXAUUID& object);
+
 /// Whether another node takes the object of the host's first cluster over. After a failure nobody can tell.
 KELM_ReturnStatus IsObjectOwnerTransferring(const PEXAUUID& object, bool& isTransferring);
 

@@ -83,7 +83,7 @@ protected:
     }
 };
 
-TEST_F(ObjectServices, TheSummaryLacksAtMostWhatCouldNotBeRead) {
+TEST_F(ObjectServices, TheSummaryIsWholeOrAFault) {
     AddObject(kObject, "b h1");
     AddObject("0e000000-0000-0000-0000-000000000002", "b h2");
     ChangeHost([](Host& state) {
@@ -102,10 +102,9 @@ TEST_F(ObjectServices, TheSummaryLacksAtMostWhatCouldNotBeRead) {
                  [&](bool isDisturbed) {
                      if (!result && isDisturbed) return;
                      ASSERT_TRUE(result);
-                     const auto count = static_cast<std::int64_t>(result->GetObjects()->size());
-                     EXPECT_EQ(result->totalObjectsToSync, count);
-                     EXPECT_EQ(result->totalBytesToSync, count * 1'000'000);
-                     EXPECT_TRUE(count == 2 || (isDisturbed && count < 2)) << count;
+                     EXPECT_EQ(result->GetObjects()->size(), 2U);
+                     EXPECT_EQ(result->totalObjectsToSync, 2);
+                     EXPECT_EQ(result->totalBytesToSync, 2'000'000);
                  });
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/directory/quilm.h"
 #include "platform/runtime/clock.h"
+#include "provider/directory/object_state.h"
 #include "provider/resync/summary.h"
 #include "provider/resync/syncing_objects.h"
 #include "provider/util/kernel_status.h"
@@ -55,7 +56,7 @@ KELM_ReturnStatus QueryHostSyncingObjects(HostResyncStats& stats) {
     for (const auto& [disk, type] : types) stats.disks[disk] = {};
     const KELM_ReturnStatus status =
         VisitQuilmObjects(false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
-            if (!ListSyncingComponents(root).empty() && directory.IsObjectAccessible(entry.uuid)) {
+            if (!ListSyncingComponents(root).empty() && MayBeReached(entry.uuid)) {
                 AddComponents(root, stats.disks);
             }
             return true;

@@ -6,6 +6,7 @@
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
 #include "provider/resync/syncing_objects.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
@@ -19,7 +20,7 @@ using Welmo::Ref;
 
 namespace {
 
-constexpr int32_t kMostObjects = 200;
+constexpr int64_t kMostObjects = 200;
 constexpr uint32_t kDedupClass = 11;
 
 /// What the caller wants to know.
@@ -30,8 +31,8 @@ struct Filter {
         resyncStatus = given->resyncStatus.GetValueOr("");
         includeDedupObject =
             given->includeDedupObject.GetValueOr(false) && KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled();
-        offset = static_cast<int32_t>(given->offset.GetValueOr(0));
-        numberOfObjects = static_cast<int32_t>(given->numberOfObjects.GetValueOr(0));
+        offset = given->offset.GetValueOr(0);
+        numberOfObjects = given->numberOfObjects.GetValueOr(0);
         if (offset < 0) Ardel::ThrowInvalidArgument("offset");
         if (numberOfObjects < 0) Ardel::ThrowInvalidArgument("numberOfObjects");
         if (numberOfObjects > kMostObjects) {
@@ -49,8 +50,8 @@ struct Filter {
 
     std::string resyncType;
     std::string resyncStatus;
-    int32_t offset = 0;
-    int32_t numberOfObjects = 0;
+    int64_t offset = 0;
+    int64_t numberOfObjects = 0;
     bool includeDedupObject = false;
 };
 
@@ -91,18 +92,19 @@ public:
 
     void Add(const QUILMEntryHeader& entry, const PexaDobmNode& root) {
         const std::vector<const PexaDobmNode*> components = ListSyncingComponents(root);
-        if (components.empty() || !_directory.IsObjectAccessible(entry.uuid)) return;
+        if (components.empty() || !MayBeReached(entry.uuid)) return;
         Ref<PexaObjectSyncState> object;
         bool isActive = false;
         bool isSuspended = false;
         for (const PexaDobmNode* node : components) {
             if (!_filter.Wants(*node)) continue;
             const DiskContext* disk = _disks.QueryDiskContext(node->diskUuid);
-            if (disk == nullptr) continue;  // it has just gone
             const uint64_t bytes = GetBytesToSync(*node);
-            Group& group = groups[disk->diskGroupUuid];
-            group.diskType = disk->diskType;
-            group.bytes += bytes;
+            if (disk != nullptr) {
+                Group& group = groups[disk->diskGroupUuid];
+                group.diskType = disk->diskType;
+                group.bytes += bytes;
+            }
             if (root.objectClass == kDedupClass && !_filter.includeDedupObject) return;
             topComponents.Add(node->uuid, bytes);
             const bool isNodeActive = std::string_view("active") == GetComponentSyncStatus(*node);
@@ -110,7 +112,7 @@ public:
             (isNodeActive ? active : suspended).bytes += static_cast<int64_t>(bytes);
             if (!object) object = new PexaObjectSyncState;
             if (IsOnPage(objectCount + 1)) {
-                object->GetComponents()->push_back(DescribeComponent(*node, bytes, disk->hostUuid));
+                object->GetComponents()->push_back(DescribeComponent(*node, bytes, disk));
             }
         }
         if (!object) return;
@@ -134,11 +136,10 @@ public:
 
 private:
     bool IsOnPage(int64_t number) const {
-        return number > _filter.offset && number <= int64_t{_filter.offset} + _filter.numberOfObjects;
+        return number > _filter.offset && number - _filter.offset <= _filter.numberOfObjects;
     }
 
     const Filter& _filter;
-    const PexaQuilmUtil::QuilmUtil _directory;
     DiskContexts _disks;
 };
 
@@ -184,6 +185,7 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
         if (const KELM_ReturnStatus failure = record.Read(*entry)) {
             MainLog().Log(Welmo::LEVEL_ERROR, "Failed ExprMsh_UmshSingleQuilmSlackSpaceResyncBytes %1",
                           KelmStatusToString(failure));
+            queued.isWhole = false;
             continue;
         }
         for (uint32_t i = 0; i < record->numEntries; ++i) {
@@ -194,6 +196,7 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
         }
     }
     if (status != KELM_NOT_FOUND) {
+        queued.isWhole = false;
         MainLog().Log(Welmo::LEVEL_ERROR, "Failed to find full object entry %1", KelmStatusToString(status));
     }
     return queued;
@@ -202,12 +205,16 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
 Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjectsSummary(
     const Kor::Cluster::PexaSyncingObjectFilter* given) {
     const Filter filter(given);
+    const PexaQuilmUtil::QuilmUtil directory;
     Walk walk(filter);
-    const KELM_ReturnStatus status =
-        VisitQuilmObjects(false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
+    PEXAUUID damaged{};
+    const KELM_ReturnStatus status = VisitQuilmObjects(
+        false,
+        [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
             walk.Add(entry, root);
             return true;
-        });
+        },
+        &damaged);
     if (status == KELM_SHUTTING_DOWN) return Describe(Walk(filter), {});  // in no cluster, perhaps since this began
     if (status != KELM_OK) {
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query syncing objects: ") +
@@ -225,12 +232,15 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     }
     const int64_t bandwidth = _bandwidth.Smooth();
     Total queued;
+    std::string unread = DescribeDamaged(damaged);
     if (filter.Wants("queued")) {
         const QueuedWork work = ReadQueuedWork(filter.resyncType);
         queued.objects = static_cast<int64_t>(work.objects);
         queued.bytes = static_cast<int64_t>(work.bytes);
         if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
+        if (!work.isWhole) unread = "what is queued can't be read";
     }
+    CheckNothingIsLeft(walk.objectCount + queued.objects, unread);
     if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;
 
     walk.topComponents.Write();

@@ -23,8 +23,10 @@ private:
 struct QueuedWork {
     uint64_t objects = 0;
     uint64_t bytes = 0;
+    bool isWhole = true;  // nothing was passed over that can't be read
 };
-/// Of one kind, or all for an empty text. An entry that can't be read costs only itself.
+/// Of one kind, or all for an empty text. An entry that can't be read costs only itself. The queue of a host that has
+/// died doesn't count.
 QueuedWork ReadQueuedWork(const std::string& resyncType);
 
 }  // namespace PexaResync

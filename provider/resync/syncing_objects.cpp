@@ -6,6 +6,7 @@
 #include "platform/directory/quilm.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
 
@@ -100,12 +101,11 @@ const DiskContext* DiskContexts::QueryDiskContext(const PEXAUUID& disk) {
     return nullptr;
 }
 
-Ref<PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t bytesToSync,
-                                              const std::string& hostUuid) {
+Ref<PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t bytesToSync, const DiskContext* disk) {
     Ref<PexaComponentSyncState> state(new PexaComponentSyncState);
     state->uuid = PexaUuidToText(node.uuid);
     state->diskUuid = PexaUuidToText(node.diskUuid);
-    state->hostUuid = hostUuid;
+    state->hostUuid = disk != nullptr ? disk->hostUuid : "";
     state->bytesToSync = static_cast<long>(bytesToSync);
     if (node.recoveryETAPresent) state->recoveryETA = static_cast<long>(node.recoveryETA);
     if (node.componentFlagsPresent) {
@@ -114,6 +114,16 @@ Ref<PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t
         }
     }
     return state;
+}
+
+void CheckNothingIsLeft(int64_t objectCount, const std::string& unread) {
+    if (objectCount == 0 && !unread.empty()) {
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to query syncing objects: " + unread);
+    }
+}
+
+std::string DescribeDamaged(const PEXAUUID& object) {
+    return object.IsZero() ? "" : "the layout of object " + PexaUuidToText(object) + " is damaged";
 }
 
 namespace {
@@ -125,18 +135,16 @@ public:
 
     bool Add(const QUILMEntryHeader& entry, const PexaDobmNode& root) {
         const std::vector<const PexaDobmNode*> components = ListSyncingComponents(root);
-        if (components.empty() || !_directory.IsObjectAccessible(entry.uuid)) return true;
+        if (components.empty() || !MayBeReached(entry.uuid)) return true;
         Ref<PexaObjectSyncState> object(new PexaObjectSyncState);
         object->uuid = PexaUuidToText(entry.uuid);
         for (const PexaDobmNode* node : components) {
-            const DiskContext* disk = _disks.QueryDiskContext(node->diskUuid);
-            if (disk == nullptr) continue;  // it has just gone
-            object->GetComponents()->push_back(DescribeComponent(*node, node->bytesToSync, disk->hostUuid));
+            object->GetComponents()->push_back(
+                DescribeComponent(*node, node->bytesToSync, _disks.QueryDiskContext(node->diskUuid)));
             if (!_query.includeSummary) continue;
             _query.totalBytesToSync += static_cast<int64_t>(node->bytesToSync);
             _query.maxRecoveryETA = std::max(_query.maxRecoveryETA, int64_t{node->recoveryETA});
         }
-        if (!object->components) return true;
         const bool isListed = _query.syncingObjectCount >= _query.start && !IsFull();
         ++_query.syncingObjectCount;
         if (isListed) _query.objects->push_back(object);
@@ -147,7 +155,6 @@ private:
     bool IsFull() const { return static_cast<int64_t>(_query.objects->size()) >= _query.limit; }
 
     SyncingObjectPageQuery& _query;
-    const PexaQuilmUtil::QuilmUtil _directory;
     DiskContexts _disks;
 };
 
@@ -155,9 +162,11 @@ private:
 
 void QuerySyncingPexaObjects(SyncingObjectPageQuery& query) {
     PageBuilder page(query);
+    PEXAUUID damaged{};
     const KELM_ReturnStatus status = VisitQuilmObjects(
-        false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) { return page.Add(entry, root); });
-    if (status == KELM_OK) return;
+        false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) { return page.Add(entry, root); },
+        &damaged);
+    if (status == KELM_OK) return CheckNothingIsLeft(query.syncingObjectCount, DescribeDamaged(damaged));
     if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
         query = {.start = query.start, .limit = query.limit, .includeSummary = query.includeSummary};
         return;
@@ -172,14 +181,20 @@ void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, Syncin
         if (!PexaUuidFromText(uuids[i], objects[i])) Ardel::ThrowInvalidArgument("uuid: " + uuids[i]);
     }
     PageBuilder page(query);
+    PEXAUUID damaged{};
     bool goesOn = true;
     for (std::size_t i = 0; i < uuids.size() && goesOn; ++i) {
-        const KELM_ReturnStatus status = VisitQuilmObject(
-            objects[i], [&](const auto& entry, const PexaDobmNode& root) { return goesOn = page.Add(entry, root); });
+        bool isRead = false;
+        const KELM_ReturnStatus status = VisitQuilmObject(objects[i], [&](const auto& entry, const PexaDobmNode& root) {
+            isRead = true;
+            return goesOn = page.Add(entry, root);
+        });
+        if (status == KELM_OK && !isRead) damaged = objects[i];
         if (status == KELM_OK || status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) continue;
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to query object: " + uuids[i] +
                                                             ", status: " + KelmStatusToString(status));
     }
+    CheckNothingIsLeft(query.syncingObjectCount, DescribeDamaged(damaged));
 }
 
 }  // namespace PexaResync

@@ -39,10 +39,17 @@ private:
     std::map<PEXAUUID, DiskContext> _known;  // without a host: looked up in vain
 };
 
+/// Without a disk, nobody knows the component's host.
 Welmo::Ref<Kor::Pexa::Host::PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t bytesToSync,
-                                                                      const std::string& hostUuid);
+                                                                      const DiskContext* disk);
 
-/// A page of the syncing objects that can be reached, and their totals.
+/// Who waits until nothing is left to synchronise acts on it: throws SystemError when nothing was found, but something
+/// could not be read. `unread` says what, and is empty when all was.
+void CheckNothingIsLeft(int64_t objectCount, const std::string& unread);
+/// The same of an object whose layout is damaged; zero for none.
+std::string DescribeDamaged(const PEXAUUID& object);
+
+/// A page of the syncing objects that aren't known to be out of reach, and their totals.
 struct SyncingObjectPageQuery {
     int start = 0;
     int limit = 0;
@@ -54,7 +61,7 @@ struct SyncingObjectPageQuery {
     Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>> objects{
         new Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>};
 };
-/// Throw SystemError when the directory can't be read.
+/// Throw SystemError when the directory can't be read, and as CheckNothingIsLeft does.
 void QuerySyncingPexaObjects(SyncingObjectPageQuery& query);
 /// Of these objects. Throws InvalidArgument for a text that is no uuid; one without an object is passed over.
 void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, SyncingObjectPageQuery& query);
