@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "platform/runtime/application.h"
@@ -100,7 +101,7 @@ TEST_F(SnapshotTransport, BringsEachFileOnce) {
     EXPECT_EQ(Run(more), "0 successFullSync=");
 }
 
-TEST_F(SnapshotTransport, BringsMoreFilesThanMayBeOpen) {
+TEST_F(SnapshotTransport, BringsManyFilesButNotAllAtATime) {
     Create();
     const rlimit limit{100, 100};
     ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
@@ -112,6 +113,22 @@ TEST_F(SnapshotTransport, BringsMoreFilesThanMayBeOpen) {
     }
     EXPECT_EQ(Run(sync), "0 successSync");
     EXPECT_EQ(ListFiles().size(), 200U);
+
+    CallGate::Reset();
+    CallGate::Hold("DpTransport_ReadPeFileMetadata");
+    SimulatedHost::StartSync(sync);
+    DrivenClock::Settle();
+    const std::vector<std::string> calls = CallGate::Calls();
+    EXPECT_EQ(std::ranges::count(calls, "DpTransport_GetPeFileMetadataSize " + kSnapshot), 64);
+    SimulatedHost::CancelSync(kSnapshot);
+    DrivenClock::Settle();
+    CallGate::Release("DpTransport_ReadPeFileMetadata");
+    DrivenClock::Settle();
+    EXPECT_EQ(DescribeLast(++count), "1 successSync");
+
+    const auto refuse = [] { throw Welmo::Exception("refused"); };
+    CallGate::Fail("DpTransport_GetPeFileMetadataSize", "", refuse, 0, 200);
+    EXPECT_EQ(Run(sync), "2 failSync");
 }
 
 TEST_F(SnapshotTransport, SaysWhatItCouldNotBring) {

@@ -34,17 +34,38 @@ void SyncOp::RunSync(const Done& done) {
         const ScopedLock guard(_lock);
         _readers = readers;
         if (readers.empty()) _result["failSync"] = "";
-        for (const auto& [name, reader] : readers) {
-            if (_isCancelled) reader->Cancel();
-        }
+        for (const auto& [name, reader] : readers) _waiting.push_back(name);
     }
     if (readers.empty()) {
         _logger->Log(Welmo::LEVEL_ERROR, "No metadata readers found, delta sync operation failed.");
         return ReaderDone(SyncStatus::Failed, "", "");
     }
-    for (const auto& [name, reader] : readers) {
-        reader->Start([self = shared_from_this(), readerName = name](SyncStatus status, const std::string& fileName) {
-            self->ReaderDone(status, fileName, readerName);
+    StartReaders();
+}
+
+void SyncOp::StartReaders() {
+    constexpr size_t kMostReaders = 64;
+    {
+        const ScopedLock guard(_lock);
+        if (std::exchange(_isStarting, true)) return;
+    }
+    for (;;) {
+        std::string name;
+        std::shared_ptr<MetadataReader> reader;
+        {
+            const ScopedLock guard(_lock);
+            _isStarting = !_waiting.empty() && _readers.size() - _waiting.size() < kMostReaders;
+            if (!_isStarting) return;
+            name = _waiting.back();
+            _waiting.pop_back();
+            if (!_isCancelled) reader = _readers.at(name);
+        }
+        if (!reader) {
+            ReaderDone(SyncStatus::Cancelled, "", name);
+            continue;
+        }
+        reader->Start([self = shared_from_this(), name](SyncStatus status, const std::string& fileName) {
+            self->ReaderDone(status, fileName, name);
         });
     }
 }
@@ -84,6 +105,7 @@ void SyncOp::ReaderDone(SyncStatus readerStatus, const std::string& fileName, co
     Done done;
     SyncStatus status{};
     SyncResult result;
+    bool isLast = false;
     {
         const ScopedLock guard(_lock);
         const std::string newFile = _folder + "." + readerName;
@@ -96,13 +118,16 @@ void SyncOp::ReaderDone(SyncStatus readerStatus, const std::string& fileName, co
             if (!readerName.empty()) Welmo::System::File(newFile).Delete();
         });
         _readers.erase(readerName);
-        if (!_readers.empty()) return;
-        _logger->Log(Welmo::LEVEL_VERBOSE, "All readers are completed.");
-        _result[_snapId] = _status == SyncStatus::Failed ? "failSync" : "successSync";
-        done.swap(_done);
-        status = _status;
-        result = _result;
+        isLast = _readers.empty();
+        if (isLast) {
+            _logger->Log(Welmo::LEVEL_VERBOSE, "All readers are completed.");
+            _result[_snapId] = _status == SyncStatus::Failed ? "failSync" : "successSync";
+            done.swap(_done);
+            status = _status;
+            result = _result;
+        }
     }
+    if (!isLast) return StartReaders();
     if (done) done(status, result);
 }
 

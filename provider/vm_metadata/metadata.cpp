@@ -67,8 +67,8 @@ KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, con
         status = record.Read(*entry);
         if (status != KELM_OK) {
             logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: Error unmarshaling HA metadata: %2", operation,
-                       KelmStatusToString(status));
-            return status;
+                       KelmStatusToString(status) + (" of object " + PexaUuidToText(entry->uuid)));
+            continue;
         }
         if (record->haMetadata == nullptr) continue;
         const auto [vmId, metadata] = SplitAtSemicolon(record->haMetadata);

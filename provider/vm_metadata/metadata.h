@@ -32,8 +32,8 @@ bool IsMachineAccessible(const PEXAUUID& object);
 
 using MetadataVisitor =
     std::function<void(const PEXAUUID& object, const std::string& vmId, const std::string& metadata)>;
-/// Visits the texts of all machines whose objects can be reached. Returns what the walk failed with, or KELM_OK; it
-/// fails too while the directory isn't ready.
+/// Visits the texts of all machines whose objects can be reached. A damaged one is logged and passed over. Returns what
+/// the walk failed with, or KELM_OK; it fails too while the directory isn't ready.
 KELM_ReturnStatus VisitMetadata(const Welmo::Service::Logger& logger, const char* operation,
                                 const MetadataVisitor& visit);
 

@@ -15,6 +15,7 @@
 
 namespace Pexa::PyQuilmUtil {
 
+using Ardel::Fault::SystemError;
 using PexaQuilmUtil::kVolumes;
 using PexaQuilmUtil::QuilmUtil;
 using Welmo::Ref;
@@ -22,11 +23,17 @@ using Welmo::Service::Logger;
 
 namespace {
 
-/// Logs what a query ends with, and throws it.
-[[noreturn]] void Fail(const Logger& logger, const char* operation, const char* what, KELM_ReturnStatus status) {
-    const std::string reason = std::string(what) + KelmStatusToString(status);
-    logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: %2", operation, reason);
-    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
+/// The fault for this failure, which is logged.
+Ref<SystemError> MakeFault(const Logger& logger, const char* operation, const char* what, KELM_ReturnStatus status) {
+    Ref<SystemError> fault(new SystemError);
+    fault->reason = std::string(what) + KelmStatusToString(status);
+    logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: %2", operation, fault->reason);
+    return fault;
+}
+
+/// What is kept with the machine of this name. Without the name, only a listing's rule can tell where its text begins.
+std::string GetMetadata(const std::string& text, const std::string& vmId) {
+    return text.starts_with(vmId + ";") ? text.substr(vmId.size() + 1) : SplitAtSemicolon(text).second;
 }
 
 /// The identifier of the datastore that is mounted there.
@@ -59,11 +66,15 @@ Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array
         QuilmPayload<QuilmHAMetadata> record;
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
         if (status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
-            Fail(logger, kOperation, "Error getting HAMD entry: ", status);
+            MakeFault(logger, kOperation, "Error getting HAMD entry: ", status)->Raise();
         }
         if (status == KELM_OK) {
             status = record.Read(*entry);
-            if (status != KELM_OK) Fail(logger, kOperation, "Error unmarshaling HA metadata: ", status);
+            if (status != KELM_OK) {
+                const auto fault = MakeFault(logger, kOperation, "Error unmarshaling HA metadata: ", status);
+                results->push_back(MakeResult(vmId, {}, fault.Get()));
+                continue;
+            }
         }
         const bool isMissing = record->haMetadata == nullptr;
         const KELM_ReturnStatus ready = isMissing ? CheckClusterReady({}) : KELM_OK;
@@ -72,7 +83,7 @@ Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array
         } else if (isMissing || !IsMachineAccessible(query.uuid)) {
             results->push_back(MakeResult(vmId, {}, new Kor::Fault::VmMetadataInaccessibleFault));
         } else {
-            results->push_back(MakeResult(vmId, SplitAtSemicolon(record->haMetadata).second, nullptr));
+            results->push_back(MakeResult(vmId, GetMetadata(record->haMetadata, vmId), nullptr));
         }
         logger.Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Appending result: %2", kOperation, results->back());
     }
@@ -104,7 +115,7 @@ Ref<VmMetadataResults> RetrieveAllMetadata(const Logger& logger, const std::stri
     if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
         results->clear();
     } else if (status != KELM_OK) {
-        Fail(logger, kOperation, "Error retrieving all metadata: ", status);
+        MakeFault(logger, kOperation, "Error retrieving all metadata: ", status)->Raise();
     }
     logger.Log(Welmo::LEVEL_INFO, "MDMgr : %1: Complete (%2 results)", kOperation, results->size());
     return results;

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "platform/base_types/faults.h"
-#include "platform/directory/directory.h"
+#include "platform/directory/testing/directory.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
@@ -49,6 +49,13 @@ protected:
     }
 
     static void Change(const World::Change& change) { World::Get().Apply(change); }
+
+    /// This host's entry for the object.
+    static void Write(uint8_t type, const std::string& object, const std::vector<uint8_t>& payload) {
+        using SimulatedHost::ToUuid;
+        const PEXAUUID owner = ToUuid(World::Get().Read()->nodeUuid);
+        Quilm::Directory::Get().WriteEntry(ToUuid(kCluster), Quilm::Test::Header(type, ToUuid(object), owner), payload);
+    }
 
     /// "prio=1" of a machine, a fault's name, or "-" for neither.
     static std::string Describe(const VmMetadataResults& results) {
@@ -121,6 +128,9 @@ TEST_F(VmMetadataTest, IsWrittenReadAndRemoved) {
               "prio=1, NotFound, x;y, InvalidArgument, InvalidDatastore");
     EXPECT_EQ(RetrieveAll(), "prio=1, x;y");
     EXPECT_EQ(RetrieveAllMetadata(GetLogger(), "")->back()->vmMetadata->vmId, byUrl);
+    const std::string twice = "[pexaDatastore] " + kV + "/a.zelt;b.zelt";
+    EXPECT_EQ(Update({{twice, "x;y"}}), "-");
+    EXPECT_EQ(Retrieve({twice}), "x;y");
 
     // Without metadata an update removes too.
     EXPECT_EQ(Update({{VmId(kU), "prio=1", "remove"}, {byUrl}}), "-, -");
@@ -161,6 +171,14 @@ TEST_F(VmMetadataTest, StaysWhileItsObjectCantBeReached) {
     EXPECT_EQ(Clear(), "-");
     Change([](Host& state) { ReturnDisk(state, "naa.cap0"), MountDisks(state); });
     EXPECT_EQ(RetrieveAll(), "prio=1");
+
+    PexaConfigurationPolicyState state{};
+    state.statePresent = 1;
+    for (const uint32_t lost : {0x20U, 0x40U}) {  // all paths are down, or the devices are gone
+        state.state = 7 | lost;
+        Write(QUILM_TYPE_CONFIG_STATUS, kU, MakePayload(state));
+        EXPECT_EQ(Update({{VmId(kU), "x"}}), " then throws CannotAccessFile");
+    }
 }
 
 TEST_F(VmMetadataTest, CountsWhileAnotherNodeTakesItsObjectOver) {
@@ -185,6 +203,14 @@ TEST_F(VmMetadataTest, IsNotSaidToBeMissingWhileTheDirectoryComesUp) {
     EXPECT_EQ(Clear(), "throws SystemError");
     Quilm::Directory::Get().SetClusterReady(cluster, true);
     EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "prio=1, NotFound");
+}
+
+TEST_F(VmMetadataTest, ADamagedOneHidesNoOther) {
+    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {VmId(kV), "prio=2"}}), "-, -");
+    Write(QUILM_TYPE_HA_METADATA, kU, {1, 2, 3});
+    EXPECT_EQ(RetrieveAll(), "prio=2");
+    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "SystemError, prio=2");
+    EXPECT_EQ(Clear(), "-");
 }
 
 TEST_F(VmMetadataTest, ClearingSaysWhatStays) {
