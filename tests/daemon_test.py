@@ -223,12 +223,14 @@ print(sum("IssueSanitizeRequest" in call for call in control("calls")))
 
     def test_a_wipe_that_never_began_is_a_failure(self):
         self.run_daemon(0, """
+start("wipe", provider.WipeDisk, ["naa.cap0"])
+ardelbridge.advance_time(15)
 control("hold", call="DiskLunApi.IssueSanitizeRequest", disk="naa.cap0")
 provider.QueueThrottledNotify("another thread", lambda: start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"]), 1)
 ardelbridge.advance_time(1)
 os.kill(os.getpid(), signal.SIGKILL)
 """)
-        lines, _ = self.run_daemon(5, """
+        lines, _ = self.run_daemon(20, """
 ardelbridge.advance_time(5)
 print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0", "naa.cap1"])])
 start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"])

@@ -63,7 +63,7 @@ LunSanitizeReturnStatus DiskLunApi::IssueSanitizeRequest(const std::string& disk
 LunSanitizeReturnStatus DiskLunApi::GetSanitizeProgress(const std::string& disk, LunSanitizeProgress& progress) {
     return Ask("DiskLunApi.GetSanitizeProgress", disk, [&](const Disk& found) {
         if (found.erasing == SimulatedHost::ABORTED) return SANITIZE_FAILED;
-        if (found.erasing != SimulatedHost::SANITIZE) return SANITIZE_DOES_NOT_RUN;
+        if (found.erasing == SimulatedHost::NEVER) return SANITIZE_DOES_NOT_RUN;
         if (!SimulatedHost::IsBeingErased(found)) return SANITIZE_SUCCESS;
         const auto [percent, secondsLeft] = SimulatedHost::GetErasingProgress(found);
         progress = {secondsLeft, static_cast<uint8_t>(percent)};

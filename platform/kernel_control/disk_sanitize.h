@@ -34,7 +34,8 @@ using HostCtl::Storage::Lun::LunSanitizeReturnStatus;
 
 LunSanitizeReturnStatus GetSanitizeSupport(const std::string& disk, HostCtl::Storage::Lun::LunSanitizeSupport& support);
 LunSanitizeReturnStatus IssueSanitizeRequest(const std::string& disk);
-/// Of the last erasing; its success counts until the disk is claimed or has a new wipe record.
+/// Of the last erasing, also by the storage kernel; its success counts until the disk is claimed or has a new wipe
+/// record.
 LunSanitizeReturnStatus GetSanitizeProgress(const std::string& disk,
                                             HostCtl::Storage::Lun::LunSanitizeProgress& progress);
 LunSanitizeReturnStatus AbortSanitize(const std::string& disk);

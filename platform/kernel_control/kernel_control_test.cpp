@@ -1,19 +1,25 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <functional>
 
+#include "platform/config_store/setting_store.h"
 #include "platform/kernel_control/advanced_options.h"
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/disk_sanitize.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
+#include "platform/kernel_control/wipe_records.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/driven_clock.h"
+#include "platform/runtime/files.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread_pool.h"
 #include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/storage_pool.h"
 #include "platform/simulated_host/world.h"
 
 namespace KelmCtl::Pexa {
@@ -134,6 +140,45 @@ TEST_F(KernelControl, MountsWhatIsUnmounted) {
     World::Get().Apply([](Host& state) { SimulatedHost::ReturnDisk(state, "naa.ssd0"); });
     EXPECT_TRUE(disks.ClaimUnmountedDiskgroup());
     EXPECT_TRUE(disks.IsPexaDiskMounted({}, "naa.cap1"));
+}
+
+TEST_F(KernelControl, ADiskIsCalledErasedUntilAnotherWipeIsRecordedOrItIsClaimed) {
+    namespace Luns = KelmCtl::Storage::DiskLunApi;
+    using HostCtl::Pexa::WipeDiskInfo;
+    using HostCtl::Pexa::WipeDiskState;
+    const std::string disk = "naa.cap2";
+    const auto describe = [&] {
+        std::map<std::string, std::shared_ptr<WipeDiskInfo>> records;
+        PexaUtil::RestoreWipeDiskInfosFromSettingStore(records);
+        HostCtl::Storage::Lun::LunSanitizeProgress last;
+        return records[disk]->startTime + ": " +
+               Luns::LunSanitizeReturnStatusToString(Luns::GetSanitizeProgress(disk, last));
+    };
+    const auto record = [&](const char* startTime) {
+        PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore({.diskName = disk, .startTime = startTime});
+    };
+    record("first");
+    Luns::IssueSanitizeRequest(disk);
+    EXPECT_EQ(describe(), "first: Success");
+
+    // Neither is left without the other.
+    const std::filesystem::path obstacle = Welmo::System::RealPath("/etc/orvanta/simulated_host.json.new");
+    std::filesystem::create_directory(obstacle);
+    EXPECT_THROW(record("no room for the kernel's state"), PexaCtlException);
+    std::filesystem::remove(obstacle);
+    EXPECT_EQ(describe(), "first: Success");
+    const auto store = TekuSettingStore::SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
+    store->BeginTransaction();
+    EXPECT_THROW(record("no room for the record"), PexaCtlException);
+    store->AbortTransaction();
+    EXPECT_EQ(describe(), "first: Success");
+
+    record("second");
+    EXPECT_EQ(describe(), "second: Not in progress");
+    Luns::IssueSanitizeRequest(disk);
+    World::Get().Apply([&](Host& state) { SimulatedHost::AddToPool(state, disk); });
+    World::Get().Apply([&](Host& state) { SimulatedHost::RemoveFromPool(state, disk); });
+    EXPECT_EQ(describe(), "second: Not in progress");
 }
 
 TEST_F(KernelControl, HasNoClusterAndTheSwitchesThatWereSet) {

@@ -1,5 +1,7 @@
 #include "platform/kernel_control/wipe_records.h"
 
+#include <utility>
+
 #include "platform/config_store/setting_store.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/operation.h"
@@ -8,6 +10,8 @@
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::WipeDiskInfo;
 using HostCtl::Pexa::WipeDiskState;
+using SimulatedHost::Disk;
+using SimulatedHost::Host;
 using TekuSettingStore::SettingStore;
 using TekuSettingStore::SettingStoreObject;
 using TekuSettingStore::SettingStoreObjectId;
@@ -49,6 +53,21 @@ std::shared_ptr<WipeDiskInfo> ReadRecord(const SettingStoreObject& object) {
     return info;
 }
 
+/// What the disk said of its last erasing, unless disks were claimed since.
+void GiveBack(const std::string& name, uint32_t erasing, uint64_t claims) {
+    try {
+        SimulatedHost::World::Get().Apply([&](Host& state) {
+            if (state.formatCount != claims) return;
+            for (Disk& disk : state.disks) {
+                if (disk.name == name && disk.erasing == SimulatedHost::NEVER) disk.erasing = erasing;
+            }
+        });
+    } catch (const std::exception& e) {  // the disk only has to be erased again
+        KelmCtl::Pexa::LogLibraryLine(Welmo::LEVEL_WARNING,
+                                      "Disk " + name + " is no longer called erased: " + e.what());
+    }
+}
+
 }  // namespace
 
 void WipeDiskInfo::SetWipeStateAndTime(WipeDiskState newState, const std::string& time) {
@@ -62,12 +81,22 @@ void WipeDiskInfo::SetWipeStateAndTime(WipeDiskState newState, const std::string
 
 void KelmCtl::Pexa::PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(const WipeDiskInfo& info) {
     EnterGate("PexaUtil.AddOrUpdateWipeDiskInfoToSettingStore", info.diskName);
-    Write(info);
-    SimulatedHost::World::Get().Apply([&](SimulatedHost::Host& state) {
-        for (SimulatedHost::Disk& disk : state.disks) {
-            if (disk.name == info.diskName && !SimulatedHost::IsBeingErased(disk)) disk.erasing = SimulatedHost::NEVER;
+    // The disk's former success goes first: whoever ends in between must not leave a wipe that never began and has one.
+    uint32_t former = SimulatedHost::NEVER;
+    uint64_t claims = 0;
+    SimulatedHost::World::Get().Apply([&](Host& state) {
+        claims = state.formatCount;
+        for (Disk& disk : state.disks) {
+            if (disk.name != info.diskName || SimulatedHost::IsBeingErased(disk)) continue;
+            former = std::exchange(disk.erasing, SimulatedHost::NEVER);
         }
     });
+    try {
+        Write(info);
+    } catch (...) {
+        GiveBack(info.diskName, former, claims);
+        throw;
+    }
 }
 
 void KelmCtl::Pexa::PexaUtil::RestoreWipeDiskInfosFromSettingStore(

@@ -27,7 +27,7 @@ struct WipeDiskInfo {
 
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// Replaces the disk's record, and with it what the disk says of its last erasing.
+/// Replaces the disk's record, and with it what the disk says of its last erasing. When it throws, both are as before.
 void AddOrUpdateWipeDiskInfoToSettingStore(const HostCtl::Pexa::WipeDiskInfo& info);
 /// Adds a record for each disk that has one in the store.
 void RestoreWipeDiskInfosFromSettingStore(std::map<std::string, std::shared_ptr<HostCtl::Pexa::WipeDiskInfo>>& infos);
