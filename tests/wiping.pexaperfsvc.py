@@ -138,18 +138,57 @@ class Wiping(scenario.Scenario):
             with contextlib.suppress(types.Kor.Fault.PexaFault):  # the task has it
                 client.call(ardelbridge.MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx"), "WipeDisk", ["h1", "h2"])
 
-        for call, begun in ("GetSanitizeSupport", []), ("IssueSanitizeRequest", ["h1"]):
+        for call, begun in (("DiskLunApi.GetSanitizeSupport", []),
+                            ("PexaUtil.AddOrUpdateWipeDiskInfoToSettingStore", []),
+                            ("DiskLunApi.IssueSanitizeRequest", ["h1"])):
             before = len(requests())
-            control("hold", call=f"DiskLunApi.{call}", disk="h1")
+            control("hold", call=call, disk="h1")
             provider.QueueThrottledNotify(call, wipe, 1)
             ardelbridge.advance_time(1)
             task = scenario.agent_state("tasks")[-1].task
             ardelbridge.call(task, "Cancel")
             ardelbridge.advance_time(1)
-            control("release", call=f"DiskLunApi.{call}", disk="h1")
+            control("release", call=call, disk="h1")
             ardelbridge.advance_time(5)
             self.assertEqual((requests()[before:], keys(ardelbridge.call(task, "GetInfo").error)), (begun, ["cancel"]))
             self.assertNotEqual(state("h1")[1], "Wiping")
+
+    def test_a_disk_that_is_away_for_a_while_is_still_wiped(self):
+        control("set", name="sanitizeSeconds", value=100)
+        task = self.wipe("h1")
+        for seconds, end in (55, []), (70, [scenario.ERROR]):
+            control("pullDisk", name="h1")
+            ardelbridge.advance_time(seconds)
+            control("returnDisk", name="h1")
+            ardelbridge.advance_time(5)
+            self.assertEqual([end for end, *_ in task.ends], end)
+            if not end:
+                self.assertEqual(state("h1"), ("No", "Wiping", 60))
+
+    def test_a_disk_that_was_in_use_since_its_wipe_has_no_state(self):
+        self.wipe("h1", "h2")
+        ardelbridge.advance_time(20)
+        self.run_task(provider.AddDisks, disks("s1 h1"))
+        self.free_disks()
+        self.assertEqual((state("h1"), state("h2")), (("Yes", None, None), ("Yes", "Success", None)))
+        status, = provider.QueryWipeDiskStatus(["h1"])
+        self.assertEqual((status.wipeStartTime, status.wipeCompleteTime), (None, None))
+
+    def test_a_cancel_leaves_alone_what_another_task_wipes(self):
+        client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+        first = client.call(ardelbridge.MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx"), "WipeDisk", ["h1", "h2"])
+        ardelbridge.advance_time(1)
+        provider.AbortWipeDisk(["h1"])
+        ardelbridge.advance_time(5)
+        self.wipe("h1")
+        ardelbridge.call(first, "Cancel")
+        ardelbridge.advance_time(15)
+        self.assertEqual((state("h1")[1], state("h2")[1]), ("Success", "Failure"))
+
+    def test_a_disk_named_twice_is_wiped_once(self):
+        task = self.wipe("h1", "h2", "h1")
+        ardelbridge.advance_time(15)
+        self.assertEqual((task.ends, requests()[self.before:]), ([(scenario.SUCCESS, ["h1", "h2"], None)], ["h1", "h2"]))
 
     def test_a_refused_request_leaves_later_disks_alone(self):
         control("fail", call="DiskLunApi.IssueSanitizeRequest", disk="h2", what=6)

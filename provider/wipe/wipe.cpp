@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/object_framework/base_faults.h"
+#include "platform/runtime/clock.h"
 #include "provider/agent_connection/task_end.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/backend/disk_faults.h"
@@ -23,6 +24,8 @@ namespace TaskUtil = Pexa::PyPexaMOProviderUtil;
 
 namespace {
 
+constexpr std::int64_t kLongestAbsence = 60'000'000;  // of a disk that is being erased
+
 Ref<Ardel::LocalizableMessage> MakeWipeDiskMessage(const std::string& disk, const std::string& key) {
     return Pexasvc::MakePexaMessage(kWipeKeyPrefix + key, {{"disk", disk}});
 }
@@ -32,6 +35,12 @@ Ref<Ardel::DataArray<Ardel::LocalizableMessage>> MakeWipeDiskMessageArray(const 
     const Ref<Ardel::DataArray<Ardel::LocalizableMessage>> messages(new Ardel::DataArray<Ardel::LocalizableMessage>);
     messages->push_back(MakeWipeDiskMessage(disk, key));
     return messages;
+}
+
+/// What the record calls a success is one only as long as the disk holds nothing new.
+bool IsStillErased(const std::string& disk) {
+    LunSanitizeProgress progress;
+    return DiskLunApi::GetSanitizeProgress(disk, progress) == SANITIZE_SUCCESS;
 }
 
 Ref<MethodFault> MakeCancelFault() { return Pexasvc::MakePexaMessageFault(std::string(kWipeKeyPrefix) + "cancel"); }
@@ -109,6 +118,10 @@ void DiskWipes::SendRequests(const std::vector<std::string>& disks, WipeDiskTask
         if (*wipe.isCancelled) MakeCancelFault()->Raise();
         const Record record = _records.AddOrUpdateWipeDiskInfo(disk, true);
         wipe.records.push_back(record);
+        if (*wipe.isCancelled) {  // the store may have taken its time
+            End(record, WipeDiskState::Failure);
+            MakeCancelFault()->Raise();
+        }
         const LunSanitizeReturnStatus status = DiskLunApi::IssueSanitizeRequest(disk);
         if (status == SANITIZE_SUCCESS) continue;
         _logger->Log(Welmo::LEVEL_ERROR, "Exception happened while running %1: %2 status %3",
@@ -207,6 +220,12 @@ void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
     }
     LunSanitizeProgress progress;
     const LunSanitizeReturnStatus status = DiskLunApi::GetSanitizeProgress(info.diskName, progress);
+    const std::int64_t now = Welmo::Clock::MonotonicMicros();
+    if (status != SANITIZE_NO_DISK) {
+        wipe.awaySince.erase(index);
+    } else if (now - wipe.awaySince.emplace(index, now).first->second < kLongestAbsence) {
+        return;  // it goes on when the disk returns
+    }
     switch (status) {
         case SANITIZE_RUNS:
             _records.SetProgress(record, progress.percentage, progress.estimatedTime);
@@ -350,7 +369,7 @@ Ref<DiskWipes::Statuses> DiskWipes::QueryWipeDiskStatus(const Names& disks) {
         // What is in use, or can't be erased, has no state, whatever was recorded before.
         if (!key.empty() && key != "precheck.wiping" && key != "precheck.ineligibleForPexa") continue;
         const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
-        if (!info) continue;
+        if (!info || (info->state == WipeDiskState::Success && !IsStillErased(disk))) continue;
         status->wipeStartTime = Welmo::System::DateTime(info->startTime);
         if (info->state == WipeDiskState::Wiping) {
             status->wipeState = std::string("Wiping");

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -43,6 +44,7 @@ public:
     /// Set without the lock, which a cancel may have to wait for.
     const std::shared_ptr<std::atomic<bool>> isCancelled = std::make_shared<std::atomic<bool>>(false);
     bool isOver = false;
+    std::map<std::size_t, std::int64_t> awaySince{};  // when disks were first missed, by their records
     /// Of the disks that the kernel erases itself, once it has ended.
     std::optional<HostCtl::Pexa::WipeDiskState> kernelsEnd{};
 
