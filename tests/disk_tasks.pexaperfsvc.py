@@ -176,6 +176,10 @@ class Groups(DiskTasks):
         provider.LeaveCluster()
         self.addCleanup(provider.JoinCluster, CLUSTER, 0, "", 1)
         self.fail_each_call("TrimPexaDisks", lambda: (trimmed("h1 h2"), None))
+        for names, expected in ("h1 nope", "^PexaDiskFault nope .*unknown"), ("h1 pexa:lost", "^success$"):
+            task = call("TrimPexaDisks", trimmed(names), None)
+            ardelbridge.advance_time(1)
+            self.assertRegex(end(task), expected)
         self.fail_each_call("RebuildDiskGroup", lambda: (mode("evacuateAllData"), "s1", None, "fullDisk", None),
                             free={name: (None, False) for name in disk_states()})
 

@@ -1,5 +1,7 @@
 #include "provider/disks/rebuild.h"
 
+#include <algorithm>
+
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_end.h"
@@ -39,6 +41,18 @@ void AddTrimEntry(TrimDiskSpec& specification, const ScsiDisk* disk, const char*
     entry->diskName = Pexasvc::GetCanonicalName(disk);
     entry->diskType = std::string(type);
     specification.GetDisks()->push_back(entry);
+}
+
+/// Throws for a disk that this host hasn't. Lost ones, which have another name, are known.
+void CheckDisksKnown(const KelmCtl::Pexa::PexaInfoDisk& kernel, const TrimDiskSpec& specification) {
+    if (!specification.disks) return;
+    std::vector<HostCtl::Pexa::PexaDiskRecord> records;
+    kernel.QueryDisks({}, records, false);
+    for (const TrimDiskEntry* disk : *specification.disks) {
+        if (Pexasvc::HasPexaDiskPrefix(disk->diskName)) continue;
+        if (std::ranges::find(records, disk->diskName, &HostCtl::Pexa::PexaDiskRecord::name) != records.end()) continue;
+        Pexasvc::MakeUnknownDiskFault(disk->diskName)->Raise();
+    }
 }
 
 }  // namespace
@@ -158,6 +172,7 @@ void DiskRebuild::Trim(const TrimDiskSpec& specification, const std::string& opt
 
 void DiskRebuild::TrimPexaDisks(const TrimDiskSpec& specification, const std::string& option, Kor::Task* task) {
     try {
+        CheckDisksKnown(_kernel->GetInfoDisk(), specification);
         Trim(specification, option, task);
     } catch (const PexaCtlException& e) {
         Pexa::PyPexaMOProviderUtil::EndTask(*_logger, task, nullptr, Ardel::MakeSystemError(e.GetMessage()).Get());

@@ -18,7 +18,8 @@ public:
     /// failed is thrown once the group stands again. The task's cancel stops it only as long as the group is there.
     void RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
                           const std::string& trim, Kor::Task* task, const std::string& reason);
-    /// Ends the task in error when the kernel refuses, and throws nothing then.
+    /// Throws for a disk that this host hasn't. Ends the task in error when the kernel refuses, and throws nothing
+    /// then.
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
 
 private:
