@@ -332,16 +332,20 @@ print(ardelbridge.call(task, "GetInfo").state, '"state":3' in entry)
 """)
         self.assertEqual(lines, ["50", f"{SUCCESS} True"])
 
-    def test_a_stop_claims_nothing_that_is_being_erased(self):
-        _, code = self.run_daemon(0, """
-control("set", name="personality", value=2)
-control("set", name="eraseBeforeUse", value=True)
-spec = types.Kor.Pexa.Host.AddStoragePoolDiskSpec(
-    host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
-    disks=[types.Kor.Pexa.Host.StoragePoolDisk(diskName="naa.cap0", diskType="singleTier")])
-start("add", lambda task: provider.AddStoragePoolDisk(task, spec))
-ardelbridge.advance_time(4)
+    def test_what_the_kernel_was_erasing_is_a_failure_after_a_kill(self):
+        self.run_daemon(0, """
+control("setDisk", name="naa.cap0", field="sanitizeSupport", value=0)
+""" + ERASING + """
+os.kill(os.getpid(), signal.SIGKILL)
 """)
+        lines, _ = self.run_daemon(20, """
+ardelbridge.advance_time(5)
+print(provider.QueryWipeDiskStatus(["naa.cap0"])[0].wipeState)
+""")
+        self.assertEqual(lines, ["Failure"])
+
+    def test_a_stop_claims_nothing_that_is_being_erased(self):
+        _, code = self.run_daemon(0, ERASING)
         self.assertEqual(code, 0)
         lines, _ = self.run_daemon(5, """
 ardelbridge.advance_time(15)
@@ -426,6 +430,17 @@ try:
     provider.LeaveCluster()
 except Exception as error:
     print("Another process manages this host" if "Another process" in str(error) else error)
+"""
+
+# A new disk of the storage pool is being erased.
+ERASING = """
+control("set", name="personality", value=2)
+control("set", name="eraseBeforeUse", value=True)
+spec = types.Kor.Pexa.Host.AddStoragePoolDiskSpec(
+    host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
+    disks=[types.Kor.Pexa.Host.StoragePoolDisk(diskName="naa.cap0", diskType="singleTier")])
+start("add", lambda task: provider.AddStoragePoolDisk(task, spec))
+ardelbridge.advance_time(4)
 """
 
 # show() tells whether the persisted configuration has the host in maintenance, and the phase of its entry.

@@ -25,24 +25,24 @@ public:
         const Welmo::System::ScopedLock guard(_lock);
         ++_count;
     }
-    void End(const std::string& failure) {
+    void End(const std::exception_ptr& failure) {
         const Welmo::System::ScopedLock guard(_lock);
         --_count;
-        if (_failure.empty()) _failure = failure;
+        if (!_failure) _failure = failure;
         _ended->Broadcast();
     }
     /// Throws what the first one failed with.
     void Wait() {
         Welmo::System::ScopedLock guard(_lock);
         while (_count > 0) _ended->Wait(_lock);
-        if (!_failure.empty()) throw PexaCtlException(_failure);
+        if (_failure) std::rethrow_exception(_failure);
     }
 
 private:
     Welmo::System::MutexValue _lock;
     const Welmo::Ref<Welmo::System::ConditionVariable> _ended = Welmo::System::SystemFactory::CreateConditionVariable();
     int _count GUARDED_BY(_lock) = 0;
-    std::string _failure GUARDED_BY(_lock);
+    std::exception_ptr _failure GUARDED_BY(_lock);
 };
 
 /// One of them. When the last copy of its function goes without having run, it has failed.
@@ -56,17 +56,39 @@ public:
     void Run() {
         try {
             _work();
-            _failure.clear();
-        } catch (const std::exception& e) {
-            _failure = e.what();
+            _failure = nullptr;
+        } catch (const std::exception&) {
+            _failure = std::current_exception();
         }
     }
 
 private:
     DiskJobs& _jobs;
     const std::function<void()> _work;
-    std::string _failure = "The process stops before the disk's turn";
+    std::exception_ptr _failure = std::make_exception_ptr(PexaCtlException("The process stops before the disk's turn"));
 };
+
+/// Overwrites a free disk to its end. One that is away for less than a minute goes on when it returns.
+void Erase(const std::string& name, const std::function<void(int percent)>& report) {
+    constexpr int64_t kLongestAbsence = 60 * kSecond;
+    World::Get().Apply([&](Host& state) {
+        SimulatedHost::BeginErasing(state, SimulatedHost::GetFreeDisk(state, name), SimulatedHost::KERNEL);
+    });
+    int64_t lastSeen = Welmo::Clock::MonotonicMicros();
+    while (true) {
+        const World::Snapshot state = World::Get().Read();
+        const Disk* disk = SimulatedHost::FindDisk(*state, name);
+        const int64_t now = Welmo::Clock::MonotonicMicros();
+        if (disk != nullptr && disk->present) {
+            lastSeen = now;
+            report(SimulatedHost::GetErasingProgress(*disk).percent);
+            if (!SimulatedHost::IsBeingErased(*disk)) return;
+        } else if (now - lastSeen >= kLongestAbsence) {
+            throw PexaCtlException("Disk " + name + " is lost");
+        }
+        if (!Welmo::Clock::Sleep(kSecond)) throw PexaCtlException("The process stops while " + name + " is erased");
+    }
+}
 
 }  // namespace
 
@@ -109,18 +131,11 @@ void PexaInfoDisk::WipeDisks(const Luns& disks, HostCtl::Pexa::ParallelProgress&
     works.reserve(disks.size());
     for (size_t i = 0; i < disks.size(); ++i) {
         works.emplace_back([&progress, i, name = disks[i]->name] {
-            EnterGate("PexaInfoDisk.WipeDisks", name);
-            World::Get().Apply([&](Host& state) {
-                SimulatedHost::BeginErasing(state, SimulatedHost::GetFreeDisk(state, name), SimulatedHost::KERNEL);
-            });
-            while (true) {
-                const World::Snapshot state = World::Get().Read();
-                const Disk* disk = SimulatedHost::FindDisk(*state, name);
-                if (disk == nullptr || !disk->present) throw PexaCtlException("Disk " + name + " is lost");
-                progress.UpdateWholeProgress(i, SimulatedHost::GetErasingProgress(*disk).percent);
-                if (!SimulatedHost::IsBeingErased(*disk)) return;
-                if (!Welmo::Clock::Sleep(kSecond))
-                    throw PexaCtlException("The process stops while " + name + " is erased");
+            try {
+                EnterGate("PexaInfoDisk.WipeDisks", name);
+                Erase(name, [&](int percent) { progress.UpdateWholeProgress(i, percent); });
+            } catch (const std::exception& e) {
+                throw HostCtl::Lib::Pexa::PexaStorageException(e.what(), name);
             }
         });
     }

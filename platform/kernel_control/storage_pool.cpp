@@ -62,12 +62,22 @@ std::vector<std::string> GetNames(const PexaInfo::PoolDisks& disks) {
 void PexaInfo::AddStoragePoolDisks(const PoolDisks& disks, const SequentialProgressStep& step) const {
     const std::vector<std::string> names = GetNames(disks);
     EnterGate("PexaInfo.AddStoragePoolDisks", names);
+    bool isErased = false;
     const World::Change change = [&](Host& state) {
-        for (const std::string& name : names) SimulatedHost::AddToPool(state, name);
+        for (const std::string& name : names) {
+            const uint32_t erasing = SimulatedHost::GetDisk(state, name).erasing;
+            SimulatedHost::AddToPool(state, name);
+            // Erasing the others may have taken hours.
+            if (isErased && erasing == SimulatedHost::NEVER) {
+                SimulatedHost::RefuseDisk(name, "was in use since it was erased");
+            }
+        }
     };
     World::Get().Try(change);
-    const bool isErased = World::Get().Read()->eraseBeforeUse;
-    if (isErased) EraseBeforeUse(_disk, names, step);
+    if (World::Get().Read()->eraseBeforeUse) {
+        EraseBeforeUse(_disk, names, step);
+        isErased = true;
+    }
     World::Get().Apply(change);
     if (isErased) return step.Report(100);
     ReportFinishedDisks(step, names.size());
