@@ -37,8 +37,11 @@ class Pool(scenario.Scenario):
         _, fault = self.add("h2 h3")
         self.assertEqual(fault.device, "h2")
         self.assertEqual((pool(), uuid("h2")), ({"h1": True, "h2": True}, before))
-        _, fault = self.add("h3 nope")
+        ardelbridge.advance_time(10)
+        before = len(control("calls"))
+        _, fault = self.add("h3 nope h3", seconds=10)
         self.assertEqual((fault.device, pool()), ("nope", {"h1": True, "h2": True, "h3": True}))
+        self.assertIn("PexaInfoCluster.GetFirstClusterUuid", control("calls")[before:])  # for the datastore's objects
         nameless = pool_disks("h4")
         nameless.disks[0].diskName = ""
         _, fault = self.run_task(lambda task: provider.AddStoragePoolDisk(task, nameless))
@@ -59,6 +62,33 @@ class Pool(scenario.Scenario):
         self.assertIn("HostAgent.RefreshPexaDatastore", control("calls")[before:])
         ardelbridge.advance_time(100)
         self.assertEqual((pool(), [end[0] for end in second.ends]), ({}, [scenario.SUCCESS]))
+
+    def test_adding_takes_no_turn(self):
+        self.add("h1 h2")
+        control("pullDisk", name="h2")
+        control("returnDisk", name="h2")
+        control("set", name="evacuationSeconds", value=500)
+        removal, returning = scenario.Task(), scenario.Task()
+        provider.DeleteStoragePoolDisk(removal.id, deletion(uuid("h1")), 0)
+        ardelbridge.advance_time(1)
+        self.assertIsNone(self.add("h3")[1])
+        provider.AddStoragePoolDisk(returning.id, pool_disks("h2"))
+        ardelbridge.advance_time(400)
+        self.assertEqual((removal.ends, returning.ends), ([], []))
+        ardelbridge.advance_time(100)
+        self.assertEqual([task.ends[0][0] for task in (removal, returning)], [scenario.SUCCESS] * 2)
+        self.assertEqual(pool(), {"h2": True, "h3": True})
+
+        control("set", name="evacuationSeconds", value=0)
+        control("set", name="eraseBeforeUse", value=True)
+        self.addCleanup(control, "set", name="eraseBeforeUse", value=False)
+        control("set", name="sanitizeSeconds", value=100)
+        new = scenario.Task()
+        provider.AddStoragePoolDisk(new.id, pool_disks("h1"))
+        ardelbridge.advance_time(10)
+        self.assertIsNone(self.delete([uuid("h2")])[1])
+        ardelbridge.advance_time(100)
+        self.assertEqual((new.ends[0][0], pool()), (scenario.SUCCESS, {"h1": True, "h3": True}))
 
     def test_a_time_out_stops_between_disks(self):
         self.add("h1 h2")
@@ -104,6 +134,32 @@ class Pool(scenario.Scenario):
         provider.AbortWipeDisk(["h1"])
         ardelbridge.advance_time(110)
         self.assertEqual((task.ends[1][0], task.ends[1][2].device, pool()), (scenario.ERROR, "h1", {}))
+
+    def test_what_the_kernel_erases(self):
+        """As disks do for which nobody knows whether they can do it themselves."""
+        control("set", name="eraseBeforeUse", value=True)
+        control("set", name="sanitizeSeconds", value=100)
+        self.addCleanup(control, "set", name="eraseBeforeUse", value=False)
+        for name in "h1", "h2":
+            control("setDisk", name=name, field="sanitizeSupport", value=0)
+            self.addCleanup(control, "setDisk", name=name, field="sanitizeSupport", value=1)
+
+        def states():
+            return [status.wipeState for status in provider.QueryWipeDiskStatus(["h1", "h2"])]
+
+        control("fail", call="PexaInfoDisk.WipeDisks", disk="h2", what="PexaCtlException")
+        _, fault = self.add("h1 h2", seconds=110)
+        self.assertEqual((fault.device, pool(), states()), ("h2", {}, ["Failure", "Failure"]))
+        task = scenario.Task()
+        provider.AddStoragePoolDisk(task.id, pool_disks("h1 h2"))
+        ardelbridge.advance_time(10)
+        control("pullDisk", name="h1")
+        ardelbridge.advance_time(30)
+        control("returnDisk", name="h1")
+        ardelbridge.advance_time(70)
+        self.assertEqual((task.ends[0][0], pool()), (scenario.SUCCESS, {"h1": True, "h2": True}))
+        self.delete([uuid("h1"), uuid("h2")])
+        self.assertEqual(states(), [None, None])
 
 
 if __name__ == "__main__":

@@ -108,8 +108,9 @@ public:
 
     using PoolDisks = KelmCtl::Pexa::PexaInfo::PoolDisks;
     /// New disks join, all or none; disks of the pool that have returned are mounted again, with their data. Throws
-    /// PexaCtlException, and for a name that the host doesn't know, after the others were added, PexaDiskFault.
-    void AddStoragePoolDisks(const PoolDisks& disks, const std::string& task);
+    /// PexaCtlException, and for a name that the host doesn't know, after the others were added, PexaDiskFault. Calls
+    /// the function whenever disks were added, whatever becomes of the others.
+    void AddStoragePoolDisks(const PoolDisks& disks, const std::string& task, const std::function<void()>& uponAdded);
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveStoragePoolDisks(const std::string& uuid,
                                                                         const std::string& mode,
                                                                         const OperationItem& item);

@@ -23,48 +23,48 @@ constexpr const char* kUnmountFailure = "Error unmounting storage pool disk: %1"
 
 }  // namespace
 
-void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::string& task) {
+void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::string& task,
+                                          const std::function<void()>& uponAdded) {
     std::vector<std::string> names;
     for (const auto& [name, type] : disks) {
         if (const Ref<MethodFault> fault = CheckDiskName(name)) fault->Raise();
         names.push_back(name);
     }
+    std::vector<PexaDiskRecord> records;
+    if (!names.empty()) _info->GetInfoDisk().QueryDisks(names, records, false);
     std::vector<std::string> lost;
     PoolDisks returned;
     PoolDisks fresh;
     std::optional<std::string> unknown;
-    uint32_t steps = 0;
-    uint32_t step = 0;
-    {
-        PexaSynchronized turn(_changeLock);
-        std::vector<PexaDiskRecord> records;
-        if (!names.empty()) _info->GetInfoDisk().QueryDisks(names, records, false);
-        for (const auto& disk : disks) {
-            const std::string& name = disk.first;
-            const auto record = std::ranges::find(records, name, &PexaDiskRecord::name);
-            if (HasPexaDiskPrefix(name)) {
-                lost.push_back(ExtractPexaDiskUuid(name));
-                Log().Log(Welmo::LEVEL_INFO, "Given PDL'd disk input (PEXA UUID: '%1')", lost.back());
-            } else if (record == records.end()) {
-                if (!unknown) unknown = name;
-            } else if (record->reason2 == PexaDiskRecord::OFF) {
-                returned.push_back(disk);
-            } else {
-                fresh.push_back(disk);
-            }
-        }
-        steps = (lost.empty() ? 0 : 1) + (returned.empty() ? 0 : 1) + (fresh.empty() ? 0 : 1);
-        const EqualSequentialProgress progress{task, steps};
-        if (!lost.empty()) {
-            _info->AddLostStoragePoolDisks(lost, SequentialProgressStep(step++, progress), false, true);
-        }
-        if (!returned.empty()) {
-            _info->ReaddStoragePoolDisks(returned, SequentialProgressStep(step++, progress), false, true);
+    for (const auto& disk : disks) {
+        const std::string& name = disk.first;
+        const auto record = std::ranges::find(records, name, &PexaDiskRecord::name);
+        if (HasPexaDiskPrefix(name)) {
+            lost.push_back(ExtractPexaDiskUuid(name));
+            Log().Log(Welmo::LEVEL_INFO, "Given PDL'd disk input (PEXA UUID: '%1')", lost.back());
+        } else if (record == records.end()) {
+            if (!unknown) unknown = name;
+        } else if (record->reason2 == PexaDiskRecord::OFF) {
+            returned.push_back(disk);
+        } else {
+            fresh.push_back(disk);
         }
     }
-    // The kernel alone decides about new disks. It may have to erase them first, which takes hours.
+    const uint32_t steps = (lost.empty() ? 0 : 1) + (returned.empty() ? 0 : 1) + (fresh.empty() ? 0 : 1);
     const EqualSequentialProgress progress{task, steps};
-    if (!fresh.empty()) _info->AddStoragePoolDisks(fresh, SequentialProgressStep(step, progress));
+    uint32_t step = 0;
+    const auto add = [&](const auto& some, const auto& change) {
+        if (some.empty()) return;
+        change(SequentialProgressStep(step++, progress));
+        uponAdded();
+    };
+    if (!lost.empty() || !returned.empty()) {
+        const PexaSynchronized turn(_changeLock);
+        add(lost, [&](const auto& part) { _info->AddLostStoragePoolDisks(lost, part, false, true); });
+        add(returned, [&](const auto& part) { _info->ReaddStoragePoolDisks(returned, part, false, true); });
+    }
+    // The kernel alone decides about new disks. It may have to erase them first, which takes hours.
+    add(fresh, [&](const auto& part) { _info->AddStoragePoolDisks(fresh, part); });
     if (unknown) MakeUnknownDiskFault(*unknown)->Raise();
 }
 

@@ -1,5 +1,7 @@
 #include "provider/disks/storage_pool.h"
 
+#include <algorithm>
+
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/backend/disk_faults.h"
@@ -119,19 +121,30 @@ void StoragePool::DescribeAbsentDisk(const std::string& identifier, MethodFault*
     entries.push_back(MakeStoragePoolDiskResultEntry(result.Get()));
 }
 
+void StoragePool::AddWhenPossible(const Pexasvc::PexaManagerImpl::PoolDisks& disks, const std::string& task) {
+    while (true) {
+        try {
+            return _backend->AddStoragePoolDisks(disks, task, _changes.uponAdded);
+        } catch (const Kor::Fault::Timedout::Exception& e) {
+            _logger->Log(Welmo::LEVEL_INFO, "Disks wait for another change of the storage pool: %1", e);
+        }
+    }
+}
+
 void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* specification, Kor::Task* task,
                                      Result& result) {
     const Ref<Names> names(new Names);
     Pexasvc::PexaManagerImpl::PoolDisks disks;
     if (specification->disks) {
         for (const Kor::Pexa::Host::StoragePoolDisk* disk : *specification->disks) {
+            if (std::ranges::count(*names, disk->diskName) != 0) continue;
             names->push_back(disk->diskName);
             disks.emplace_back(disk->diskName, PexaUtil::StringToStoragePoolDiskType(disk->diskType));
         }
     }
     try {
         _wipes->CheckNotWiping(*names);
-        _changes.Run([&] { _backend->AddStoragePoolDisks(disks, GetTaskText(task)); });
+        _changes.Run([&] { AddWhenPossible(disks, GetTaskText(task)); });
     } catch (const MethodFault::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kAddFailure, e);
         throw;
@@ -139,7 +152,6 @@ void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* sp
         _logger->Log(Welmo::LEVEL_ERROR, kAddFailure, e);
         MakeFault(e)->Raise();
     }
-    _changes.uponAdded();
     const Ref<Entries> entries(new Entries);
     if (!names->empty()) Describe(*names, *entries);
     result = entries;
@@ -222,15 +234,20 @@ void StoragePool::UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePool
 }
 
 void StoragePool::QueryStoragePoolDisks(Infos& infos) {
+    std::vector<HostCtl::Pexa::StoragePoolDiskInfo> records;
+    _kernel->GetInfoDisk().QueryStoragePoolDisksNoLock(records);
     Ref<HostDisks> agentDisks;
+    const auto isUnreported = [&](const HostCtl::Pexa::StoragePoolDiskInfo& record) {
+        return !Pexasvc::HasPexaDiskPrefix(record.name) && !Pexasvc::FindScsiDiskByName(record.name, *agentDisks);
+    };
     try {
-        agentDisks = _changes.state->GetAgentDisks().Get(false);
+        AgentDisks& agent = _changes.state->GetAgentDisks();
+        agentDisks = agent.Get(false);
+        if (std::ranges::any_of(records, isUnreported)) agentDisks = agent.Get(true);
     } catch (const Ardel::Fault::SystemError::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error getting disks from quayd when marshalling disk results: %1", e);
         throw;
     }
-    std::vector<HostCtl::Pexa::StoragePoolDiskInfo> records;
-    _kernel->GetInfoDisk().QueryStoragePoolDisksNoLock(records);
     try {
         MarshalStoragePoolDiskInfos(*_logger, *agentDisks, records, infos);
     } catch (const Ardel::Fault::SystemError::Exception& e) {

@@ -9,6 +9,7 @@
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/disk_names.h"
 #include "provider/host_system/provider_host.h"
 
 namespace Hostsvc {
@@ -172,9 +173,9 @@ TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
     ChangeHost([](Host& state) {
         state.personality = 2;
         for (const char* name : {"h1", "h2", "h3"}) SimulatedHost::AddToPool(state, name);
+        SimulatedHost::PullDisk(state, "h2");
     });
     Start();
-    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
     const std::string uuid = Uuid("h2");
     const Ref<StoragePool::Infos> infos(new StoragePool::Infos);
     provider->QueryStoragePoolDisks(*infos);
@@ -184,6 +185,11 @@ TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
     EXPECT_EQ(absent.pexaUuid.GetValue(), uuid);
     EXPECT_FALSE(absent.isMounted.GetValue());
     EXPECT_EQ((*infos)[0]->diskType.GetValue(), "singleTier");
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h2"); });
+    const Ref<StoragePool::Infos> returned(new StoragePool::Infos);
+    provider->QueryStoragePoolDisks(*returned);
+    ASSERT_EQ(returned->size(), 3U);
+    EXPECT_EQ(Pexasvc::GetCanonicalName((*returned)[1]->disk.Get()), "h2");
 
     const Ref<PexaSystemProvider::Names> names(new PexaSystemProvider::Names{"h1"});
     provider->UnmountStoragePoolDisksByName(*names, true, "NoAction", "User", NewTask().Get());
@@ -199,6 +205,19 @@ TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
     update->diskFormatVersion = 3L;
     provider->UpdateStoragePoolDisk(*update);
     EXPECT_EQ(SimulatedHost::FindDisk(*World::Get().Read(), "h1")->formatVersion, 3);
+}
+
+TEST_F(DiskCareTest, AScriptBesideTheDaemonEndsNoneOfItsWipes) {
+    const std::string now = Welmo::System::GetUtcDateTime().ToString();
+    KelmCtl::Pexa::PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(
+        {.diskName = "h1", .startTime = now, .completionTime = now});
+    provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, false, {}, {});
+    provider->Initialize();
+    for (int i = 0; i < 2; ++i) {
+        const Ref<DiskWipes::Statuses> statuses = provider->QueryWipeDiskStatus(DiskWipes::Names{"h1"});
+        EXPECT_EQ(statuses->front()->wipeState.GetValue(), "Wiping");
+        DrivenClock::Advance(10 * kSecond);
+    }
 }
 
 /// Each platform call that an operation makes fails once. Every disk is then in its old or its new state, and the next

@@ -50,7 +50,8 @@ PyObject* PyAddStoragePoolDisk(PyObject* arguments) {
             [spec](Kor::Task* task, Result& result) {
                 GetModule().provider->AddStoragePoolDisk(spec.Get(), task, result);
             },
-            DatastoreRefresh::None, GetModule().diskTasks.Get());
+            DatastoreRefresh::None);  // it takes no turn among the disk tasks: new disks may have to be erased for
+                                      // hours
     });
 }
 
