@@ -18,8 +18,12 @@ namespace {
 
 using Welmo::Service::Logger;
 
-/// This thread may touch interpreter objects. Without an interpreter the second question alone would say yes.
-bool HoldsInterpreterLock() { return Py_IsInitialized() != 0 && PyGILState_Check() != 0; }
+/// This thread may touch interpreter objects. PyGILState_Check says yes to every thread once a script has made a second
+/// interpreter.
+bool HoldsInterpreterLock() {
+    PyThreadState* const own = Py_IsInitialized() != 0 ? PyGILState_GetThisThreadState() : nullptr;
+    return own != nullptr && own == _PyThreadState_UncheckedGet();
+}
 
 /// For a thread that comes back to an interpreter that has ended.
 [[noreturn]] void RestForEver() {

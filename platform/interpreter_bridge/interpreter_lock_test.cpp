@@ -20,6 +20,15 @@ TEST(InterpreterLock, WhoWaitsInTheRuntimeLetsOthersIntoScripts) {
     EXPECT_EQ(PyGILState_Check(), 1);
 }
 
+TEST(InterpreterLock, ASecondInterpreterChangesNothing) {
+    TestInterpreter python;
+    PyThreadState* const own = PyThreadState_Get();
+    Py_EndInterpreter(Py_NewInterpreter());
+    PyThreadState_Swap(own);
+    const InterpreterUnlock unlock;
+    Welmo::System::Thread("bystander", [] { const InterpreterUnlock nothingToGiveUp; }).Join();
+}
+
 TEST(InterpreterLock, TheLastCopyOfACallableDropsItWithoutTheLock) {
     TestInterpreter python;
     python.Run("import weakref\ndef work(): pass\ngone = weakref.ref(work)");
