@@ -76,6 +76,27 @@ ardelbridge.serve("slow", ardelbridge.types.Kor.Host.PexaTaskTracker, Slow())
 """ + SERVICE
 
 
+# The same, with something to tidy up at its end.
+TIDY_SERVICE = """
+import signal, sys
+def tidy_up(*_):
+    print("tidy", flush=True)
+    {ending}
+signal.signal(signal.SIGTERM, tidy_up)
+""" + SERVICE
+
+# Tries both ways to a second process of a script.
+FORKING_SERVICE = """
+import multiprocessing, os, subprocess
+for fork in os.fork, multiprocessing.get_context("fork").Process(target=print).start:
+    try:
+        fork()
+    except RuntimeError as error:
+        print(str(error).split()[-1], flush=True)
+    subprocess.run(["echo", "child"])
+"""
+
+
 def tearDownModule():
     shutil.rmtree(ROOT)
 
@@ -195,6 +216,19 @@ class DaemonTest(unittest.TestCase):
             client.send_signal(signal.SIGINT)
             self.assertEqual(client.communicate(), ("interrupted\n", None))
             self.assertEqual(daemon.stop(), (0, ""))
+
+    def test_a_script_tidies_up_when_it_is_stopped(self):
+        """With a handler of its own, which may raise or ask for the stop."""
+        for ending in "sys.exit(7)", "ardelbridge.stop()":
+            with Daemon(TIDY_SERVICE.format(ending=ending)) as daemon:
+                daemon.process.terminate()
+                self.assertEqual(daemon.process.communicate(), ("tidy\n", ""))
+                self.assertEqual(daemon.process.returncode, 7 if "7" in ending else 0)
+
+    def test_scripts_start_other_programs_but_cant_fork(self):
+        daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,
+                                input=FORKING_SERVICE)
+        self.assertEqual((daemon.stdout, daemon.stderr, daemon.returncode), ("subprocess\nchild\n" * 2, "", 0))
 
     def test_a_script_that_raises_ends_it(self):
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,

@@ -36,6 +36,13 @@ void EndByForce(int) {
     ::_exit(EXIT_FAILURE);
 }
 
+/// A forked process would inherit the locks that other threads held just then, and wait for them for ever.
+int RefuseFork(const char* event, PyObject*, void*) {
+    if (event != std::string_view("os.fork") && event != std::string_view("os.forkpty")) return 0;
+    PyErr_SetString(PyExc_RuntimeError, "A daemon's script can't fork: start another program with subprocess");
+    return -1;
+}
+
 std::wstring ToWide(const std::string& text) {
     const std::unique_ptr<wchar_t, decltype(&PyMem_RawFree)> wide(Py_DecodeLocale(text.c_str(), nullptr),
                                                                   &PyMem_RawFree);
@@ -62,6 +69,7 @@ int RunDaemon(const std::string& name, const std::string& configFile, const std:
         signal(SIGINT, &RequestStop);
         signal(SIGALRM, &EndByForce);
         signal(SIGPIPE, SIG_IGN);
+        signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit of files' sizes fails like any other
         code = serve();
     } catch (const std::exception& e) {
         std::fprintf(stderr, "%s: %s\n", name.c_str(), e.what());
@@ -86,6 +94,7 @@ void StartInterpreter(const std::vector<std::string>& script) {
     config.parse_argv = 0;
     if (!script.empty()) PyConfig_SetString(&config, &config.run_filename, ToWide(script.front()).c_str());
     for (const std::string& argument : script) PyWideStringList_Append(&config.argv, ToWide(argument).c_str());
+    PySys_AddAuditHook(&RefuseFork, nullptr);
     const PyStatus status = Py_InitializeFromConfig(&config);
     if (PyStatus_Exception(status) != 0) {
         throw Welmo::NotInitializedException(std::string("No interpreter: ") + status.err_msg);

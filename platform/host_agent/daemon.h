@@ -19,7 +19,7 @@ int RunDaemon(const std::string& name, const std::string& configFile, const std:
 
 /// Starts the interpreter, which finds the modules of the library folder first, and the bridge. This thread holds the
 /// interpreter lock afterwards. With a script, and its arguments, `Py_RunMain` runs that as the main program. Throws
-/// NotInitializedException with the reason.
+/// NotInitializedException with the reason. Scripts can start other programs, but not fork.
 void StartInterpreter(const std::vector<std::string>& script = {});
 
 }  // namespace HostAgent

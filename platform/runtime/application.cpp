@@ -71,8 +71,12 @@ void Application::RequestStop() {
 
 void Application::WaitForStop() {
     System::OutsideWait wait(System::OutsideWait::Stop);
+    constexpr int kLookForSignalsMillis = 1000;  // one that comes just before the wait doesn't interrupt it
     pollfd event{_stopEvent, POLLIN, 0};
-    while (poll(&event, 1, -1) < 0 && errno == EINTR) {
+    while (true) {
+        const int result = poll(&event, 1, kLookForSignalsMillis);
+        if (result > 0 || (result < 0 && errno != EINTR)) return;
+        System::AskInterrupt();
     }
 }
 
