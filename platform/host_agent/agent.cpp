@@ -141,8 +141,7 @@ void Agent::LoadPlugin(const std::string& library) {
 }
 
 void Agent::Listen(const std::string& socket) {
-    const std::string folder = std::filesystem::path(socket).parent_path();
-    Welmo::System::SystemFactory::CreateFile(folder)->CreateDirectory(true);  // gone after each start of the host
+    Welmo::System::CreateFolderOf(socket);  // gone after each start of the host
     Ardel::GetAdapterServer()->Listen(socket);
     Logger::sDefaultLogger->Log(Welmo::LEVEL_INFO, "The host agent serves callers on %1", socket);
 }

@@ -1,6 +1,8 @@
 #include "platform/runtime/config.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -135,6 +137,40 @@ TEST_F(Files, TheLogGoesWhereTheConfigurationSays) {
         files++;
     }
     EXPECT_EQ(files, 2);
+}
+
+TEST_F(Files, AFullLogGrowsWhereItsFolderCantBeWritten) {
+    const auto config = Service::CreateScratchConfig();
+    config->GetRoot()->Set("log/outputToFiles", true);
+    config->GetRoot()->Set("log/maxFileSize", 400);
+    Service::InitApp(config.Get());
+    const std::string folder = root + "/var/log";
+    ASSERT_EQ(
+        ::chmod(root.c_str(), 0755) + ::chmod(folder.c_str(), 0555) + ::chmod((folder + "/log.log").c_str(), 0666), 0);
+    const uid_t self = ::geteuid();
+    constexpr uid_t kNobody = 65534;
+    ASSERT_EQ(::seteuid(self == 0 ? kNobody : self), 0);  // no mode keeps root out
+    for (int i = 0; i < 20; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
+    ASSERT_EQ(::seteuid(self) + ::chmod(folder.c_str(), 0755), 0);
+    const std::string log = System::ReadFile("/var/log/log.log");
+    for (int i = 0; i < 20; i++) EXPECT_NE(log.find("line " + std::to_string(i) + " of"), std::string::npos) << i;
+}
+
+TEST_F(Files, AnUnknownLogLevelIsAnsweredWithThoseThatCount) {
+    const auto config = Service::CreateScratchConfig();
+    config->GetRoot()->Set("log/level", "warn");
+    LogCapture log;
+    Service::InitApp(config.Get());
+    EXPECT_NE(log.Find("\"warn\"").text.find("error, warning, info"), std::string::npos);
+    EXPECT_EQ(Service::Logger::sDefaultLogger->GetLevel(), LEVEL_INFO);
+}
+
+TEST_F(Files, TheRootFolderIsTheOneThatTheSystemFinds) {
+    std::filesystem::create_directories(root + "/far/away");
+    std::filesystem::create_directory_symlink("far/away", root + "/link");
+    System::SetRootPrefix(root + "/link/..");
+    Put("/far/var/log/x", "found");
+    EXPECT_EQ(System::ReadFile("/var/log/x"), "found");
 }
 
 TEST_F(Files, TheApplicationEndsWhenItIsAsked) {

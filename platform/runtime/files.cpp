@@ -25,7 +25,8 @@ struct Prefix {
         if (const char* folder = std::getenv("PEXA_ROOT")) Set(folder);
     }
     void Set(const std::string& folder) {
-        path = folder.empty() ? "" : std::filesystem::absolute(folder).lexically_normal().string();
+        // As it stands: "link/.." is the parent of the link's target.
+        path = folder.empty() ? "" : std::filesystem::absolute(folder).string();
         while (path.ends_with('/')) path.pop_back();
     }
     std::mutex lock;
@@ -182,6 +183,13 @@ bool File::CreateDirectory(bool withParents) const {
     const std::string path = RealPath(_path);
     withParents ? std::filesystem::create_directories(path, error) : std::filesystem::create_directory(path, error);
     return IsDirectory();
+}
+
+void CreateFolderOf(const std::string& path) {
+    const std::string folder = std::filesystem::path(path).parent_path();
+    std::error_code error;
+    std::filesystem::create_directories(RealPath(folder), error);
+    if (error) ThrowFileError("create", folder, error.value());
 }
 
 Ref<FileWriter> SystemFactory::CreateFileWriter(const std::string& path, int flag) {

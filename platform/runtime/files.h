@@ -58,6 +58,8 @@ Ref<FileWriter> CreateFileWriter(const std::string& path, int flag = 0);
 Ref<FileReader> CreateFileReader(const std::string& path);
 }  // namespace SystemFactory
 
+/// Makes the folder of that file where it is missing, with its parents. Throws FileIOException.
+void CreateFolderOf(const std::string& path);
 /// Gives a closed file its final name, in place of an older file of that name. Throws FileIOException.
 void ReplaceFile(const std::string& newPath, const std::string& path);
 

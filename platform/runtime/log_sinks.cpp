@@ -1,5 +1,7 @@
 #include "platform/runtime/log_sinks.h"
 
+#include <fcntl.h>
+#include <spdlog/sinks/basic_file_sink.h>
 #include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/sinks/syslog_sink.h>
@@ -7,7 +9,9 @@
 
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 #include <memory>
+#include <mutex>
 
 #include "platform/runtime/application.h"
 #include "platform/runtime/clock.h"
@@ -56,6 +60,34 @@ std::string Indent(const std::string& text) {
     return indented;
 }
 
+/// A file that makes room for itself, as long as its folder can be written: where a full file can't be renamed, the
+/// library would empty it. There it grows.
+class LogFile : public spdlog::sinks::base_sink<std::mutex> {
+public:
+    LogFile(std::string path, std::size_t maxSize, std::size_t maxFiles)
+        : _path(std::move(path)),
+          _folder(std::filesystem::path(_path).parent_path()),
+          _rotating(new spdlog::sinks::rotating_file_sink_st(_path, maxSize, maxFiles)) {
+        _rotating->set_pattern("%v");
+    }
+
+private:
+    void sink_it_(const spdlog::details::log_msg& message) override {
+        if (!_appending && ::faccessat(AT_FDCWD, _folder.c_str(), W_OK, AT_EACCESS) != 0) {
+            _appending = std::make_unique<spdlog::sinks::basic_file_sink_st>(_path);
+            _appending->set_pattern("%v");
+        }
+        GetSink().log(message);
+    }
+    void flush_() override { GetSink().flush(); }
+    spdlog::sinks::sink& GetSink() const { return _appending ? *_appending : *_rotating; }
+
+    const std::string _path;
+    const std::string _folder;
+    const std::unique_ptr<spdlog::sinks::sink> _rotating;
+    std::unique_ptr<spdlog::sinks::sink> _appending;
+};
+
 /// A line through one of the library's sinks, in our form.
 class OutputSink : public LogSink {
 public:
@@ -88,7 +120,15 @@ int ReadLevel(const Service::ConfigNode& section) {
     for (const LevelName& known : kLevels) {
         if (text == known.name) return known.level;
     }
-    return static_cast<int>(section.GetInt("level", LEVEL_INFO));
+    try {
+        return text.empty() ? LEVEL_INFO : static_cast<int>(StringUtil::ParseInt(text));
+    } catch (const Exception&) {
+        std::string names;
+        for (const LevelName& known : kLevels) names += std::string(names.empty() ? "" : ", ") + known.name;
+        Service::Logger::sDefaultLogger->Log(
+            LEVEL_WARNING, "The setting log/level is \"%1\", which is no level (%2); info holds", text, names);
+        return LEVEL_INFO;
+    }
 }
 
 /// The default where the setting is no number above 0.
@@ -102,7 +142,7 @@ void OpenFile(const Service::ConfigNode& section) {
     const std::string path = folder + (folder.ends_with('/') ? "" : "/") + section.GetString("name", "log") + ".log";
     try {
         // The library counts the files beside the current one.
-        Service::AddSink(new OutputSink(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
+        Service::AddSink(new OutputSink(std::make_shared<LogFile>(
             System::RealPath(path), ReadSize(section, "maxFileSize", 524288), ReadSize(section, "maxFileNum", 5) - 1)));
     } catch (const std::exception& e) {
         std::fprintf(stderr, "No log in %s: %s\n", path.c_str(), e.what());

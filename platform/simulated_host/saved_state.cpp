@@ -17,6 +17,17 @@ namespace SimulatedHost {
 using Welmo::System::File;
 using Welmo::System::RealPath;
 
+namespace {
+
+/// A new, empty file that only this user can read: the state holds keys.
+void CreatePrivateFile(const std::string& path) {
+    File(path).Delete();
+    const int file = open(RealPath(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file >= 0) close(file);
+}
+
+}  // namespace
+
 void StateFile::Fail(const std::string& action, const std::string& reason) const {
     throw HostCtl::Lib::Pexa::PexaCtlException("The simulated host's state " + _path + " " + action + ": " + reason);
 }
@@ -39,6 +50,7 @@ Host StateFile::Load() const {
 void StateFile::Save(Host& state) const {
     const std::string newPath = _path + ".new";
     try {
+        CreatePrivateFile(newPath);
         auto writer = Welmo::System::SystemFactory::CreateFileWriter(newPath);
         writer->Write(boost::json::serialize(WriteFields(state)));
         writer->Close();
@@ -50,9 +62,12 @@ void StateFile::Save(Host& state) const {
 
 bool StateFile::Lock() {
     if (IsLocked()) return true;
-    // A file of its own, because saving replaces the state's.
-    const std::filesystem::path path = _path + ".lock";
-    File(path.parent_path()).CreateDirectory(true);
+    const std::string path = _path + ".lock";  // a file of its own, because saving replaces the state's
+    try {
+        Welmo::System::CreateFolderOf(path);
+    } catch (const std::exception& e) {
+        Fail("can't be locked", e.what());
+    }
     int file = open(RealPath(path).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0) {
         _lock = file;

@@ -162,8 +162,7 @@ void Listen() {
     static bool listens = false;
     const Welmo::System::ScopedLock guard(lock);
     if (listens) return;
-    const std::string folder = std::filesystem::path(kDaemonSocket).parent_path();
-    Welmo::System::SystemFactory::CreateFile(folder)->CreateDirectory(true);  // gone after each start of the host
+    Welmo::System::CreateFolderOf(kDaemonSocket);  // gone after each start of the host
     Ardel::GetAdapterServer()->Listen(kDaemonSocket);
     listens = true;
 }
