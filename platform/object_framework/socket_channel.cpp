@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstring>
+#include <filesystem>
 #include <system_error>
 #include <utility>
 
@@ -39,30 +40,39 @@ class NewSocket {
 public:
     explicit NewSocket(const std::string& path) : _descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
         if (_descriptor < 0) ThrowSocketError("No socket for " + path, errno);
-        const std::string realPath = Welmo::System::RealPath(path);
-        if (realPath.size() >= sizeof(_address.sun_path)) {
-            ::close(_descriptor);
-            throw Welmo::ConnectionException("The path is too long for a socket: " + realPath);
+        std::filesystem::path address = Welmo::System::RealPath(path);
+        if (address.native().size() >= sizeof(_address.sun_path)) {  // its folder has a short name once it is open
+            _folder = ::open(address.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+            if (_folder >= 0)
+                address = std::filesystem::path("/proc/self/fd") / std::to_string(_folder) / address.filename();
+        }
+        if (address.native().size() >= sizeof(_address.sun_path)) {
+            const int error = _folder < 0 ? errno : ENAMETOOLONG;
+            Close();
+            ThrowSocketError("No socket for " + path, error);
         }
         _address.sun_family = AF_UNIX;
-        std::copy(realPath.begin(), realPath.end(), _address.sun_path);
+        std::copy(address.native().begin(), address.native().end(), _address.sun_path);
     }
-    ~NewSocket() {
-        if (_descriptor >= 0) ::close(_descriptor);
-    }
+    ~NewSocket() { Close(); }
     NewSocket(const NewSocket&) = delete;
     NewSocket& operator=(const NewSocket&) = delete;
 
     int Get() const { return _descriptor; }
     int Take() { return std::exchange(_descriptor, -1); }
-    const char* GetPath() const { return _address.sun_path; }
     bool Connect() const { return ::connect(_descriptor, GetAddress(), sizeof(_address)) == 0; }
     bool Bind() const { return ::bind(_descriptor, GetAddress(), sizeof(_address)) == 0; }
 
 private:
     const sockaddr* GetAddress() const { return reinterpret_cast<const sockaddr*>(&_address); }
+    void Close() const {
+        for (const int descriptor : {_descriptor, _folder}) {
+            if (descriptor >= 0) ::close(descriptor);
+        }
+    }
 
     int _descriptor;
+    int _folder = -1;  // open while the socket is reached through it
     sockaddr_un _address{};
 };
 
@@ -196,12 +206,13 @@ int LockSocket(const std::string& path) {
 }  // namespace
 
 SocketListener::SocketListener(const std::string& path) : _path(path) {
+    const std::string realPath = Welmo::System::RealPath(path);
     NewSocket socket(path);
     _lock = LockSocket(path);
     Welmo::OnExit unlock([this] { ::close(_lock); });
     // What a process left behind that has ended.
     struct stat status{};
-    if (::lstat(socket.GetPath(), &status) == 0 && S_ISSOCK(status.st_mode)) ::unlink(socket.GetPath());
+    if (::lstat(realPath.c_str(), &status) == 0 && S_ISSOCK(status.st_mode)) ::unlink(realPath.c_str());
     // The file takes its mode from the socket, so it is closed to others before it can be seen.
     if (::fchmod(socket.Get(), S_IRUSR | S_IWUSR) != 0 || !socket.Bind() || ::listen(socket.Get(), SOMAXCONN) != 0) {
         ThrowSocketError("Cannot serve " + path, errno);

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdint>
+#include <filesystem>
 #include <fstream>
 #include <set>
 #include <string>
@@ -92,6 +93,19 @@ TEST_F(Socket, IsTheOwnersAlone) {
     EXPECT_NE(::stat(path.c_str(), &status), 0);
     EXPECT_THROW(server->Listen("/no/such/folder/socket"), ConnectionException);
     EXPECT_THROW(server->Listen(testing::TempDir() + std::string(200, 'x')), ConnectionException);
+}
+
+TEST_F(Socket, MayLieDeeperThanItsAddressHasRoom) {
+    const std::filesystem::path folder = path + ".folder";
+    const std::string deep = folder / std::string(100, 'a') / std::string(100, 'b') / "socket";
+    std::filesystem::create_directories(std::filesystem::path(deep).parent_path());
+    server->Listen(deep);
+    EXPECT_THROW(server->Listen(deep), ConnectionException);
+    const Ref<Ardel::SocketAdapter> client(new Ardel::SocketAdapter(deep));
+    EXPECT_EQ(Sample::PainterStub(painter->_GetRef(), client.Get(), nullptr).ReturnText("served"), "served");
+    server->Stop();
+    EXPECT_FALSE(std::filesystem::exists(deep));
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(Socket, ServesAgainAfterAnEnd) {
