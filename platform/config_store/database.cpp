@@ -84,7 +84,8 @@ void Database::Execute(const char* operation, const char* sql) {
 }
 
 void Database::Fail(const char* operation) const {
-    throw SettingStoreException(std::string(operation) + ": " + sqlite3_errmsg(_connection.get()));
+    throw SettingStoreException(std::string(operation) + ": " + sqlite3_db_filename(_connection.get(), "main") + ": " +
+                                sqlite3_errmsg(_connection.get()));
 }
 
 void Statement::Prepare() {

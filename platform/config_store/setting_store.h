@@ -34,7 +34,8 @@ public:
     /// Waits for other writers: without limit for those of this process, up to 10 s for other processes.
     /// The thread that began a transaction also ends it, and writes through no other handle meanwhile.
     virtual void BeginTransaction() = 0;
-    /// After a failure nothing is committed and the transaction is still to be aborted.
+    /// After a failure the transaction is still to be aborted. Nothing of it is committed then, unless only its last
+    /// flush failed: then all of it stands.
     virtual void CommitTransaction() = 0;
     /// Without an open transaction it does nothing.
     virtual void AbortTransaction() = 0;

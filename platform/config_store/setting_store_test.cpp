@@ -138,7 +138,7 @@ TEST_F(SettingStoreTest, FailedWritesLeaveNoPart) {
                 " BEGIN SELECT RAISE(" +
                 refusal + ", 'refused'); END")
                    .c_str());
-        EXPECT_THAT([&] { Write(*store, "a", "bad"); }, ThrowsMessage<SettingStoreException>("SetObject: refused"));
+        EXPECT_THAT([&] { Write(*store, "a", "bad"); }, ThrowsMessage<SettingStoreException>(HasSubstr("refused")));
         EXPECT_THAT(Stored(), ElementsAre("a=old"));
 
         store->BeginTransaction();
@@ -174,7 +174,7 @@ TEST_F(SettingStoreTest, GuardsItsFile) {
     RunSql("PRAGMA user_version = 2");
     EXPECT_THAT(Open, ThrowsMessage<SettingStoreException>("GetStore: the store has an unknown format"));
     std::filesystem::resize_file(Welmo::System::RealPath("/etc/orvanta/settingstore.db"), 100);
-    EXPECT_THAT(Open, ThrowsMessage<SettingStoreException>(HasSubstr("GetStore: ")));
+    EXPECT_THAT(Open, ThrowsMessage<SettingStoreException>(HasSubstr("/etc/orvanta/settingstore.db: ")));
     EXPECT_THROW(SettingStore::GetStore("another"), SettingStoreException);
 }
 
