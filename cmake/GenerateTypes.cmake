@@ -46,7 +46,7 @@ function(pexa_generate_types name)
       --skeletons ${skeletons} ${libraries}
     DEPENDS ${inputs} ${scripts}
     WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-    COMMENT "Types of ${name}")
+    COMMENT "Types of ${name}" VERBATIM)
   set(${name}_SOURCES ${sources} ${headers} PARENT_SCOPE)
 endfunction()
 

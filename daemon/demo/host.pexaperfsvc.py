@@ -1,10 +1,11 @@
 """The daemon's service on a simulated host that takes a moment for its work, so that one can watch it. Plays the script
-that PEXA_DEMO names as a client that can also change the simulated world, and then goes on serving.
+that PEXA_DEMO names as a client that can also change the simulated world, and serves until it is stopped.
 """
 import os
 import runpy
-import signal
 import sys
+import threading
+import traceback
 
 import ardelbridge
 
@@ -15,10 +16,27 @@ ardelbridge.control("set", name="resyncRate", value=2 * 10**9)
 
 import pexaperfsvc  # noqa: E402, F401
 
-sys.path.insert(0, os.path.dirname(os.environ["PEXA_DEMO"]))
-signal.signal(signal.SIGINT, signal.SIG_DFL)  # ends all at once: a stop would wait for the script that plays
-runpy.run_path(os.environ["PEXA_DEMO"], run_name="__main__")
-print(f"""The daemon listens on {ardelbridge.real_path("/var/run/orvanta/pexamgmtd.sock")}
+broken = False  # the script, on its own
+stopping = False
+
+
+def play():
+    global broken
+    sys.path.insert(0, os.path.dirname(os.environ["PEXA_DEMO"]))
+    try:
+        runpy.run_path(os.environ["PEXA_DEMO"], run_name="__main__")
+        print(f"""The daemon listens on {ardelbridge.real_path("/var/run/orvanta/pexamgmtd.sock")}
 Its log is {ardelbridge.real_path("/var/log/pexamgmtd.log")}
 Ctrl-C stops it.""", flush=True)
+    except BaseException:
+        if stopping:
+            return  # it lost the daemon in the middle of a call
+        traceback.print_exc()
+        broken = True
+        ardelbridge.stop()
+
+
+threading.Thread(target=play, daemon=True).start()
 ardelbridge.run()
+stopping = True
+sys.exit(broken)

@@ -5,7 +5,7 @@ import time
 
 import ardelbridge
 from ardelbridge import control, types
-from client import CLUSTER, claim_disks, client, dump, evacuation, follow, join_cluster, show_disks
+from client import CLUSTER, SUCCESS, claim_disks, client, dump, evacuation, follow, join_cluster, show_disks
 
 
 def tell(text):
@@ -47,10 +47,13 @@ def show_syncing():
         time.sleep(0.1)
 
 
-def moved(info):
-    """So many objects and megabytes have left the host."""
+def moved(info, last=[""]):  # noqa: B006 (the figures of all that is to move)
+    """So many objects and megabytes have left the host; all have when the task succeeds."""
     arguments = getattr(info.description, "arguments", None)
-    return f"{arguments[0].value}/{arguments[2].value}" if arguments else ""
+    if not arguments:
+        return last[0] if info.state == SUCCESS else ""
+    done, last[0] = (f"{arguments[i].value}/{arguments[i + 2].value}" for i in (0, 1))
+    return done
 
 
 tell("A new host is in no cluster, and its disks are free")
