@@ -143,7 +143,8 @@ KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback
     if (const auto refused = Enter("QUILM_UpdateEntry.completion", entry->Type())) {
         return Directory::Get().Push(complete(refused));  // the cluster refuses it later
     }
-    return Directory::Get().Update(*entry, complete(KELM_OK));
+    const bool isAnswered = Enter("QUILM_UpdateEntry.answer", entry->Type()) == KELM_OK;
+    return Directory::Get().Update(*entry, isAnswered ? Quilm::Subscriptions::Call(complete(KELM_OK)) : nullptr);
 }
 
 KELM_ReturnStatus QUILM_DeleteEntry(const QUILMEntryHeader* header, int, int) {

@@ -4,8 +4,9 @@
 
 #include "platform/directory/quilm.h"
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/on_exit.h"
 #include "provider/directory/quilm_util.h"
-#include "provider/util/deferred_work.h"
 #include "provider/util/kernel_status.h"
 
 namespace Hostsvc {
@@ -21,16 +22,33 @@ KELM_ReturnStatus QUILMContext::SetPending() {
     return KELM_OK;
 }
 
-KELM_ReturnStatus QUILMContext::Wait() {
+void QUILMContext::ClearPending() {
     const ScopedLock guard(_lock);
-    while (_isPending && !_isStopped) _answered->Wait(_lock);
-    return _isPending ? KELM_SHUTTING_DOWN : _status;
+    _isPending = false;
+    ++_expected;
 }
 
-void QUILMContext::WakeWaiters(KELM_ReturnStatus status) {
+std::uint64_t QUILMContext::ExpectAnswer() {
     const ScopedLock guard(_lock);
+    _status.reset();
+    return ++_expected;
+}
+
+KELM_ReturnStatus QUILMContext::Wait(std::int64_t end) {
+    const ScopedLock guard(_lock);
+    while (!_status && !_isStopped) {
+        const std::int64_t left = end - Welmo::Clock::MonotonicMicros();
+        if (left <= 0) return KELM_TIMEOUT;
+        // A sleep that ends early does so because the process does.
+        if (!_answered->SleepFor(_lock, left) && Welmo::Clock::MonotonicMicros() < end) return KELM_SHUTTING_DOWN;
+    }
+    return _status.value_or(KELM_SHUTTING_DOWN);
+}
+
+void QUILMContext::WakeWaiters(std::uint64_t answer, KELM_ReturnStatus status) {
+    const ScopedLock guard(_lock);
+    if (answer != _expected) return;
     _status = status;
-    _isPending = false;
     _answered->Broadcast();
 }
 
@@ -44,13 +62,13 @@ namespace {
 
 constexpr int kMostRetries = 10;
 constexpr std::int64_t kRetryMicros = 3'000'000;
+constexpr std::int64_t kPatienceMicros = 60'000'000;
 
-/// An entry on its way. The directory and the timer hold it, whether or not somebody still waits.
+/// An entry on its way. The directory holds it, whether or not somebody still waits.
 class EntryUpdate : public Welmo::ObjectImpl {
 public:
-    EntryUpdate(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload, const Ref<QUILMContext>& context,
-                const Ref<Welmo::Service::Logger>& logger)
-        : _entry((sizeof header + payload.size() + 7) / 8), _context(context), _logger(logger) {
+    EntryUpdate(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload, const Ref<QUILMContext>& context)
+        : _entry((sizeof header + payload.size() + 7) / 8), _context(context), _answer(context->ExpectAnswer()) {
         auto* const copy = reinterpret_cast<QUILMEntryHeader*>(_entry.data());
         *copy = header;
         copy->payloadLength = static_cast<uint32_t>(payload.size());
@@ -59,7 +77,6 @@ public:
 
     KELM_ReturnStatus Issue() {
         IncRef();  // the directory's, until the completion
-        const PexaQuilmUtil::QuilmUtil directory;
         const KELM_ReturnStatus status =
             QUILM_UpdateEntry(reinterpret_cast<const QUILMEntryHeader*>(_entry.data()), &OnCompletion, this);
         if (status != KELM_OK) DecRef();
@@ -70,35 +87,13 @@ private:
     static KELM_ReturnStatus OnCompletion(void* cookie, const QUILMEntryHeader*, uint32_t, KELM_ReturnStatus status) {
         const Ref<EntryUpdate> self(static_cast<EntryUpdate*>(cookie));
         self->DecRef();
-        self->Complete(status);
+        self->_context->WakeWaiters(self->_answer, status);
         return KELM_OK;
-    }
-
-    void Complete(KELM_ReturnStatus status) {
-        if (status != KELM_EXISTS || _retries == kMostRetries) return _context->WakeWaiters(status);
-        _logger->Log(Welmo::LEVEL_WARNING, "Receiving status: %1, schedule retry %2", KelmStatusToString(status),
-                     _retries);
-        ++_retries;
-        try {
-            Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<EntryUpdate>(this)] { self->Reissue(); },
-                                                         kRetryMicros, _retry);
-        } catch (const Welmo::Exception&) {  // the daemon ends
-            _context->WakeWaiters(KELM_SHUTTING_DOWN);
-        }
-    }
-
-    void Reissue() {
-        const KELM_ReturnStatus status = Issue();
-        if (status == KELM_OK) return;
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to call update entry in retry: %1", KelmStatusToString(status));
-        _context->WakeWaiters(status);
     }
 
     std::vector<uint64_t> _entry;
     const Ref<QUILMContext> _context;
-    const Ref<Welmo::Service::Logger> _logger;
-    int _retries = 0;
-    Ref<Welmo::System::ScheduledItem> _retry;
+    const std::uint64_t _answer;
 };
 
 }  // namespace
@@ -111,13 +106,24 @@ KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::ve
         logger->Log(Welmo::LEVEL_ERROR, "Cannot set pending for quilmCtx: %1", KelmStatusToString(status));
         return status;
     }
-    const Ref<EntryUpdate> update(new EntryUpdate(header, payload, context, logger));
-    if (const KELM_ReturnStatus status = update->Issue()) {
-        logger->Log(Welmo::LEVEL_ERROR, "Failed to call update entry: %1", KelmStatusToString(status));
-        context->ClearPending();
-        return status;
+    const Welmo::OnExit end([&] { context->ClearPending(); });
+    const std::int64_t patienceEnd = Welmo::Clock::MonotonicMicros() + kPatienceMicros;
+    for (int retries = 0;; ++retries) {
+        const Ref<EntryUpdate> update(new EntryUpdate(header, payload, context));
+        if (const KELM_ReturnStatus status = update->Issue()) {
+            logger->Log(Welmo::LEVEL_ERROR,
+                        retries == 0 ? "Failed to call update entry: %1" : "Failed to call update entry in retry: %1",
+                        KelmStatusToString(status));
+            return status;
+        }
+        const KELM_ReturnStatus status = context->Wait(patienceEnd);
+        if (status != KELM_EXISTS || retries == kMostRetries) return status;
+        logger->Log(Welmo::LEVEL_WARNING, "Receiving status: %1, schedule retry %2", KelmStatusToString(status),
+                    retries);
+        context->ExpectAnswer();  // none comes: this only waits
+        const KELM_ReturnStatus pause = context->Wait(Welmo::Clock::MonotonicMicros() + kRetryMicros);
+        if (pause != KELM_TIMEOUT) return pause;
     }
-    return context->Wait();
 }
 
 }  // namespace Hostsvc

@@ -76,6 +76,25 @@ TEST_F(PendingCallTest, NobodyWaitsWhenNoAnswerCanCome) {
     EXPECT_EQ(Update(), KELM_SHUTTING_DOWN);
 }
 
+TEST_F(PendingCallTest, AnAnswerThatStaysAwayIsGivenUp) {
+    CallGate::Fail("QUILM_UpdateEntry.answer", "", KELM_FAILURE);
+    const std::int64_t start = Welmo::Clock::MonotonicMicros();
+    EXPECT_EQ(Update(), KELM_TIMEOUT);
+    EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 60 * kSecond);
+    EXPECT_EQ(Update(), KELM_OK) << "the next write begins";
+}
+
+TEST_F(PendingCallTest, ALateAnswerCountsForNothing) {
+    // That of the first write comes a second after the second one has begun.
+    CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS);
+    directory.Push([] { Welmo::Clock::Sleep(61 * kSecond); });
+    EXPECT_EQ(Update(), KELM_TIMEOUT);
+    CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_FAILURE);
+    EXPECT_EQ(Update(), KELM_FAILURE);
+    DrivenClock::Advance(60 * kSecond);
+    EXPECT_EQ(CountUpdates(), 2) << "the old entry isn't written again over the new one";
+}
+
 TEST_F(PendingCallTest, WritesNothingOnTheDirectorysOwnQueue) {
     bool isRefused = false;
     directory.Push([&] {
