@@ -3,12 +3,15 @@
 #include <gtest/gtest.h>
 
 #include "platform/host_agent/agent.h"
+#include "platform/host_agent/task.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/driven_clock.h"
+#include "platform/runtime/log_sinks.h"
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
+#include "provider/agent_connection/task_end.h"
 
 namespace Pexa::PyPexaMOProviderUtil {
 namespace {
@@ -81,6 +84,38 @@ TEST_F(TaskMonitor, LetsEndedTasksGo) {
     EXPECT_TRUE(agent.State().tasks.empty());
     EXPECT_THROW(Register(), Ardel::Fault::ManagedObjectNotFound::Exception);
     EXPECT_FALSE(GetTaskCancelCallback(id));
+}
+
+/// Its agent takes the end only after so many refusals.
+class StubbornTask : public HostAgent::Task {
+public:
+    explicit StubbornTask(int refusals) : Task("stubborn", "stubborn", true, [] {}), _refusals(refusals) {}
+    void SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) override {
+        if (_refusals-- > 0) throw Welmo::ConnectionException("gone");
+        Task::SetState(state, result, fault);
+        end = Welmo::Clock::MonotonicMicros();
+    }
+    std::int64_t end = 0;
+
+private:
+    int _refusals;
+};
+
+TEST_F(TaskMonitor, ATaskEndsAsSoonAsTheAgentTakesIt) {
+    constexpr std::int64_t kSecond = 1'000'000;
+    for (const auto& [refusals, seconds] : {std::pair{0, 0}, {10, 10}, {11, 20}, {1000, 9910}, {9000, -1}}) {
+        SCOPED_TRACE(refusals);
+        const Ref<StubbornTask> stubborn(new StubbornTask(refusals));
+        const Welmo::Test::LogCapture log;
+        const std::int64_t start = Welmo::Clock::MonotonicMicros();
+        EndTask(*Welmo::Service::Logger::sDefaultLogger, stubborn.Get(), nullptr, nullptr);
+        EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, std::min(refusals, 10) * kSecond);
+        EXPECT_EQ(GetRunningTaskCount(), refusals > 10 ? 1 : 0);
+        DrivenClock::Advance(100'000 * kSecond);
+        EXPECT_EQ(stubborn->end, seconds < 0 ? 0 : start + seconds * kSecond);
+        EXPECT_EQ(GetRunningTaskCount(), 0);
+        EXPECT_EQ(log.Count("Failed to set task state: "), refusals > 0 ? 1 : 0);
+    }
 }
 
 class Listener : public PexaTaskSvcLib::TaskChangeListener, public Welmo::ObjectImpl {

@@ -8,7 +8,6 @@
 #include "platform/object_framework/soap_reader.h"
 #include "platform/object_framework/soap_writer.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/locks.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/util/deferred_work.h"
 
@@ -34,15 +33,28 @@ TimeLeft EstimateTimeLeft(long elapsedSeconds, int percent) {
 TaskProgress::TaskProgress(const Ref<Welmo::Service::Logger>& logger)
     : _logger(logger), _queue(Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"TaskProgress"})) {}
 
-void TaskProgress::SetProgress(Kor::Task* task, int percent) const {
+int TaskProgress::Raise(const std::string& taskId, int percent) {
+    constexpr std::size_t kMostTasks = 100;  // more than run at once
+    const ScopedLock guard(_lock);
+    const auto known = std::ranges::find(_highest, taskId, &std::pair<std::string, int>::first);
+    if (known != _highest.end()) {
+        percent = std::max(percent, known->second);
+        _highest.erase(known);
+    }
+    _highest.emplace_back(taskId, percent);
+    if (_highest.size() > kMostTasks) _highest.pop_front();
+    return percent;
+}
+
+void TaskProgress::SetProgress(Kor::Task* task, int percent) {
     try {
-        task->SetProgress(percent);
+        task->SetProgress(Raise(task->_GetRef()->GetId(), percent));
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
     }
 }
 
-void TaskProgress::Update(Kor::Task* task, int count, int index, int percent) const {
+void TaskProgress::Update(Kor::Task* task, int count, int index, int percent) {
     if (task != nullptr) SetProgress(task, GetCappedProgress(count, index, percent));
 }
 

@@ -1,9 +1,12 @@
 // The progress of tasks, as disk operations and the kernel report it.
 #pragma once
 
+#include <deque>
 #include <string>
+#include <utility>
 
 #include "platform/base_types/tasks.h"
+#include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread_pool.h"
 
@@ -17,14 +20,14 @@ struct TimeLeft {
 };
 TimeLeft EstimateTimeLeft(long elapsedSeconds, int percent);
 
-/// Reports run one after the other, in the order in which they came, so that progress never falls. Who reports doesn't
-/// wait for them. A report that fails is logged and costs nothing else.
+/// Reports run one after the other, in the order in which they came. A task's progress never falls, also when what is
+/// reported does. Who reports doesn't wait. A report that fails is logged and costs nothing else.
 class TaskProgress : public Welmo::ObjectImpl {
 public:
     explicit TaskProgress(const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     /// Sets the progress at once. A null task is passed over. Throws nothing.
-    void Update(Kor::Task* task, int count, int index, int percent) const;
+    void Update(Kor::Task* task, int count, int index, int percent);
     /// The same as a report.
     void Post(const Welmo::Ref<Kor::Task>& task, int count, int index, int percent);
     /// What the task shows beside its progress, as a report.
@@ -41,11 +44,15 @@ public:
     void Complete(Kor::Task* task);
 
 private:
-    void SetProgress(Kor::Task* task, int percent) const;
+    void SetProgress(Kor::Task* task, int percent);
+    /// The highest that was reported of the task.
+    int Raise(const std::string& taskId, int percent);
     void PostInOrder(const std::function<void()>& report);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<Welmo::System::WorkQueue> _queue;
+    Welmo::System::MutexValue _lock;
+    std::deque<std::pair<std::string, int>> _highest GUARDED_BY(_lock);  // of the tasks that were reported last
 };
 
 /// The text by which the kernel knows the task; empty for none.

@@ -34,14 +34,9 @@ std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
     return [queue](const std::function<void()>& job) { queue->Post(Pexa::PyPexaCommonUtil::WithOpId(job)); };
 }
 
-/// The calls that can fail come before the storage backend, which is made only once: so the start may be tried again.
-Ref<KelmCtl::Pexa::PexaInfo> OpenKernel(const Logger& logger, bool daemonMode) {
+Ref<KelmCtl::Pexa::PexaInfo> OpenKernel(bool daemonMode) {
     Ref<KelmCtl::Pexa::PexaInfo> info = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
     if (daemonMode) info->GetInfoDisk().SetDiskOpEnqueuer(MakeDiskOpEnqueuer());
-    if (!Pexasvc::InitPexaPluginMgr(info)) {
-        logger.Log(Welmo::LEVEL_ERROR, "Failed to initialize PEXA plugin");
-        Welmo::Panic("NOT_REACHED %s:%d \n", __FILE__, __LINE__);
-    }
     return info;
 }
 
@@ -62,10 +57,6 @@ PexaSystemKelmProvider::Hooks::Hooks(const PexaSystemKelmProvider& provider,
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
             [announcements] { announcements->NotifyConfigUpdate("syncConfig"); });
     };
-    _pexaInfo->GetInfoDisk().SetWipeStoragePoolDisksCallback(
-        [wipes = provider._wipes](const PexaInfoDisk::Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) {
-            wipes->WipeStoragePoolDisks(disks, data);
-        });
     HostCtl::Pexa::PexaInfo::serviceControlCallback = serviceControl;
     HostCtl::Pexa::PexaInfo::getOpIdCallback = &OpIdOnStack::GetOpId;
 }
@@ -87,10 +78,12 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
     : _logger(logger),
       _accessUpdatePeriod(accessUpdatePeriod),
       _lock(Welmo::System::SystemFactory::CreateLockable()),
-      _pexaInfo(OpenKernel(*logger, daemonMode)),
+      _pexaInfo(OpenKernel(daemonMode)),
+      _wipes(_components.Add<DiskWipes>(_pexaInfo, daemonMode, logger)),
+      _backend(MakeBackend()),
       _notifications(_components.Add<NotificationList>(logger)),
       _throttledNotifyQueue(_components.Add<ThrottledNotifyQueue>(logger)),
-      _state(_components.Add<HostState>(_lock, logger, _pexaInfo, Pexasvc::GetPexaManagerImpl())),
+      _state(_components.Add<HostState>(_lock, logger, _pexaInfo, _backend)),
       _datastoreRefresh(_components.Add<DatastoreRefresh>(_state, _throttledNotifyQueue, logger, refreshInterval)),
       _capacity(_components.Add<PexaCapacity::Trackers>(logger)),
       _clusterQueries(_components.Add<ClusterQueries>(_lock, _pexaInfo, logger)),
@@ -98,22 +91,20 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _announcements(_components.Add<Announcements>(
           _lock, _state, _clusterQueries, [stale = _staleEntries] { stale->StartCleanupStaleQuilmEntries(); },
           _notifications, logger)),
-      _network(
-          _components.Add<Network>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _notifications, logger)),
+      _network(_components.Add<Network>(_lock, _pexaInfo, _backend, _state, _notifications, logger)),
       _metadataObjects(_components.Add<MetadataObjects>(_pexaInfo, logger)),
       _decommissioning(_components.Add<DiskDecommission>(logger)),
       _taskProgress(new TaskProgress(logger)),
-      _wipes(_components.Add<DiskWipes>(_pexaInfo, daemonMode, logger)),
-      _diskGroups(_components.Add<DiskGroups>(_lock, _decommissioning, MakeDiskChanges(), _wipes, _pexaInfo,
-                                              Pexasvc::GetPexaManagerImpl(), logger)),
+      _diskGroups(
+          _components.Add<DiskGroups>(_lock, _decommissioning, MakeDiskChanges(), _wipes, _pexaInfo, _backend, logger)),
       _storagePool(_components.Add<StoragePool>(_decommissioning, MakeDiskChanges(), _wipes, _diskGroups, _pexaInfo,
-                                                Pexasvc::GetPexaManagerImpl(), logger)),
+                                                _backend, logger)),
       _hostKey(_components.Add<HostKey>(_lock, _pexaInfo, _state, logger)),
       _claims(_components.Add<Claims>(
-          _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state, _datastoreRefresh,
-          [keys = _hostKey] { return keys->CheckAndLoadKeys(); }, logger)),
-      _encryption(_components.Add<EncryptionUpdate>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), _state,
-                                                    _datastoreRefresh, _capacity, _claims, _hostKey, logger)),
+          _pexaInfo, _backend, _state, _datastoreRefresh, [keys = _hostKey] { return keys->CheckAndLoadKeys(); },
+          logger)),
+      _encryption(_components.Add<EncryptionUpdate>(_lock, _pexaInfo, _backend, _state, _datastoreRefresh, _capacity,
+                                                    _claims, _hostKey, logger)),
       _rebuild(_components.Add<DiskRebuild>(
           _diskGroups, _state, _pexaInfo,
           [this] {
@@ -137,6 +128,18 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _configUpdate(AddConfigUpdate(AddClusterComponents())),
       _hooks(*this, serviceControl) {
     _state->SetStaleHandler([refresh = _datastoreRefresh] { refresh->QueueLater(); });
+}
+
+Ref<Pexasvc::PexaManagerImpl> PexaSystemKelmProvider::MakeBackend() const {
+    _pexaInfo->GetInfoDisk().SetWipeStoragePoolDisksCallback(
+        [wipes = _wipes](const PexaInfoDisk::Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) {
+            wipes->WipeStoragePoolDisks(disks, data);
+        });
+    if (!Pexasvc::InitPexaPluginMgr(_pexaInfo)) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to initialize PEXA plugin");
+        Welmo::Panic("NOT_REACHED %s:%d \n", __FILE__, __LINE__);
+    }
+    return Pexasvc::GetPexaManagerImpl();
 }
 
 DiskChanges PexaSystemKelmProvider::MakeDiskChanges() const {
@@ -183,11 +186,10 @@ Settings PexaSystemKelmProvider::AddSettings() {
 }
 
 Ref<ConfigReader> PexaSystemKelmProvider::AddConfigReader() {
-    const ConfigReader::Parts parts{
-        .state = _state, .settings = _settings, .readEncryption = [] {
-            return ToEncryptionInfo(Pexasvc::GetPexaManagerImpl()->GetEncryptionInfo(false));
-        }};
-    return _components.Add<ConfigReader>(_lock, _pexaInfo, Pexasvc::GetPexaManagerImpl(), parts, _logger);
+    const ConfigReader::Parts parts{.state = _state, .settings = _settings, .readEncryption = [backend = _backend] {
+                                        return ToEncryptionInfo(backend->GetEncryptionInfo(false));
+                                    }};
+    return _components.Add<ConfigReader>(_lock, _pexaInfo, _backend, parts, _logger);
 }
 
 Ref<ConfigUpdate> PexaSystemKelmProvider::AddConfigUpdate(const Ref<Membership>& membership) {

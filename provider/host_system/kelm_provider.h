@@ -235,6 +235,9 @@ private:
         const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     };
 
+    /// Sets what the kernel may refuse, and only then makes the storage backend, of which there is one in the process:
+    /// so the start may be tried again.
+    Welmo::Ref<Pexasvc::PexaManagerImpl> MakeBackend() const;
     /// For those who change this host's disks.
     DiskChanges MakeDiskChanges() const;
     Welmo::Ref<Membership> AddClusterComponents();
@@ -249,6 +252,8 @@ private:
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     Components _components;
+    const Welmo::Ref<DiskWipes> _wipes;
+    const Welmo::Ref<Pexasvc::PexaManagerImpl> _backend;
     const Welmo::Ref<NotificationList> _notifications;
     const Welmo::Ref<ThrottledNotifyQueue> _throttledNotifyQueue;
     const Welmo::Ref<HostState> _state;
@@ -261,7 +266,6 @@ private:
     const Welmo::Ref<MetadataObjects> _metadataObjects;
     const Welmo::Ref<DiskDecommission> _decommissioning;
     const Welmo::Ref<TaskProgress> _taskProgress;
-    const Welmo::Ref<DiskWipes> _wipes;
     const Welmo::Ref<DiskGroups> _diskGroups;
     const Welmo::Ref<StoragePool> _storagePool;
     const Welmo::Ref<HostKey> _hostKey;

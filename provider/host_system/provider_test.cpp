@@ -197,6 +197,18 @@ TEST_F(ProviderTest, ProgressMovesWithTheDisksAndLeaves100ToTheEnd) {
     EXPECT_LE(shown.back(), 99);
 }
 
+TEST_F(ProviderTest, ProgressNeverFalls) {
+    const Ref<TaskProgress> progress(new TaskProgress(Welmo::Service::Logger::sDefaultLogger));
+    const Ref<Kor::Task> other = Pexasvc::NewTask();
+    for (const auto& [reported, shown] : {std::pair{40, 40}, {30, 40}, {50, 50}}) {
+        progress->Post(task, 1, 0, reported);
+        progress->Post(other, 1, 0, 10);
+        progress->Settle();
+        EXPECT_EQ(Pexasvc::Describe(task), "running " + std::to_string(shown));
+        EXPECT_EQ(Pexasvc::Describe(other), "running 10");
+    }
+}
+
 TEST_F(ProviderTest, NobodyWaitsForReportsThatThePoolsEndDropped) {
     const Ref<TaskProgress> progress(new TaskProgress(Welmo::Service::Logger::sDefaultLogger));
     Welmo::System::ThreadPool& pool = *Welmo::Service::GetApp()->GetThreadPool();
@@ -217,9 +229,11 @@ TEST_F(ProviderStart, MayBeTriedAgainAndEndsWhateverTheKernelSays) {
     const auto create = [&] {
         CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {}, provider);
     };
-    CallGate::Fail("PexaInfoDisk.SetDiskOpEnqueuer", "", fail);
-    EXPECT_THROW(create(), HostCtl::Lib::Pexa::PexaCtlException);
-    EXPECT_FALSE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
+    for (const char* call : {"PexaInfoDisk.SetDiskOpEnqueuer", "PexaInfoDisk.SetWipeStoragePoolDisksCallback"}) {
+        CallGate::Fail(call, "", fail);
+        EXPECT_THROW(create(), HostCtl::Lib::Pexa::PexaCtlException);
+        EXPECT_FALSE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
+    }
     create();
     EXPECT_TRUE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
 
