@@ -492,7 +492,7 @@ def show():
 # The directory takes no entry the first time.
 REFUSE_ENTRY = """
 from ardelbridge import control
-control("fail", call="QUILM_UpdateEntry", what=0xbad0021)
+control("fail", call="QUILM_UpdateEntry", what=0xbad0021, times=2)
 """
 
 # Can remove a capacity disk with its data.

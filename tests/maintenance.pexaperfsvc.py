@@ -40,6 +40,12 @@ def outcome(task):
     return " ".join([describe(info.error), *(text.rpartition("Decommissioning.")[2] for text in messages(info.error))])
 
 
+def explanation(task):
+    """What stands beside the key of its fault."""
+    message, = client.call(task, "GetInfo").error.faultMessages
+    return message.message
+
+
 def own_entries():
     return [entry for entry in entries("NODE_DECOM_STATE") if entry["uuid"] == A]
 
@@ -225,7 +231,8 @@ class Maintenance(scenario.Scenario):
         self.assertRegex(outcome(task), "^running")
         control("fail", call="QUILM_UpdateEntry", what=0xbad0021)
         ardelbridge.advance_time(10)
-        self.assertEqual(outcome(task), "Timedout")
+        self.assertEqual((outcome(task), explanation(task)),
+                         ("Timedout generalError()", "The storage kernel has shown no progress for 1810 seconds"))
         ardelbridge.advance_time(11)
         self.assertEqual(host(), "in service")
         control("set", name="evacuationSeconds", value=17900)
@@ -241,8 +248,11 @@ class Maintenance(scenario.Scenario):
         self.assertEnds(leave(), 0, "success", "in service")
         set_phase("b", 10)
         task = enter(NO_ACTION)
-        ardelbridge.advance_time(2000)
-        self.assertEqual((outcome(task), host()), ("Timedout", "in service"))
+        ardelbridge.advance_time(100)
+        self.assertRegex(client.call(task, "GetInfo").description.message, "^Host b still cleans up")
+        ardelbridge.advance_time(1900)
+        self.assertEqual((outcome(task), host()), ("Timedout concurrentDecom()", "in service"))
+        self.assertRegex(explanation(task), "^Host b still cleans up")
         control("setNode", name="b", field="alive", value=False)
         self.assertEnds(enter(NO_ACTION), 0, "success", NO_ACTION)
 

@@ -28,6 +28,24 @@ constexpr std::int64_t kPatience = 1800 * kSecond;
     fault->Raise();
 }
 
+/// Clients have a text for the key; the message says more.
+Ref<Ardel::LocalizableMessage> Explain(const char* key, const std::string& message) {
+    Ref<Ardel::LocalizableMessage> explained = MakeDecommissionMessage(key);
+    explained->message = message;
+    return explained;
+}
+
+std::string DescribeSilence(std::int64_t seconds) {
+    return "The storage kernel has shown no progress for " + std::to_string(seconds) + " seconds";
+}
+
+/// Nobody has moved for half an hour.
+[[noreturn]] void TimeOut(const char* key, const std::string& reason) {
+    const Ref<MethodFault> fault(new Kor::Fault::Timedout);
+    fault->GetFaultMessages()->push_back(Explain(key, reason));
+    fault->Raise();
+}
+
 /// The kernel has given up, or somebody else has stopped it.
 [[noreturn]] void Fail(const QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {
     const bool isFailure = record.decomState == DECOM_FAILED || record.decomState == DECOM_CLEANING_UP;
@@ -109,6 +127,10 @@ void HostDecommission::Silence::Follow(const QUILMEntryHeader& entry) {
     since = Welmo::Clock::MonotonicMicros();
 }
 
+std::int64_t HostDecommission::Silence::GetSeconds() const {
+    return since != 0 ? (Welmo::Clock::MonotonicMicros() - since) / kSecond : 0;
+}
+
 bool HostDecommission::Silence::IsTooLong() const {
     return since != 0 && Welmo::Clock::MonotonicMicros() - since > kPatience;
 }
@@ -163,7 +185,7 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
 void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence) {
     request.wasInService = GetHostDecommissionConfig().state == HostDecommissionState::NotDecommissioned;
     WaitForCancels(request);
-    const std::optional<std::uint32_t> present = Begin(mode);
+    const std::optional<std::uint32_t> present = Begin(mode, request);
     const std::uint32_t version = present ? *present : AwaitEnd(request, silence);
     request.Finish();
     SetHostDecommissionConfig({HostDecommissionState::Decommissioned, mode, version});
@@ -175,8 +197,10 @@ void HostDecommission::Recommission() {
     HostDecommissionInfo present;
     KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
-    if (status == KELM_OK && present.state == HostDecommissionState::Cancelling) status = KELM_BAD_PARAM;
-    if (status == KELM_OK && present.state != HostDecommissionState::NotDecommissioned) {
+    if (status == KELM_OK && present.state == HostDecommissionState::Cancelling) {
+        // The kernel sees to the entry. A host in service has nothing to leave.
+        if (GetHostDecommissionConfig().state == HostDecommissionState::Decommissioned) status = KELM_BAD_PARAM;
+    } else if (status == KELM_OK && present.state != HostDecommissionState::NotDecommissioned) {
         status = _entry->Publish({}, "");
     }
     if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
@@ -273,20 +297,26 @@ void HostDecommission::WaitForCancels(DecommissionRequest& request) {
         CheckStopped(request);
         QuilmFullEntry entry;
         DecommissionRecord record;
+        std::string host;
         KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
-        bool isOngoing = status == KELM_OK && IsKernelCancelling(*entry, *record);
-        if (!isOngoing && (status == KELM_OK || status == KELM_NOT_FOUND)) {
-            status = _entry->FindForeignCancel(isOngoing);
-        }
+        const bool isOwn = status == KELM_OK && IsKernelCancelling(*entry, *record);
+        if (!isOwn && (status == KELM_OK || status == KELM_NOT_FOUND)) status = _entry->FindForeignCancel(host);
         if (status == KELM_SHUTTING_DOWN) Fail(status);
-        if (status == KELM_OK && !isOngoing) return;
-        if (Welmo::Clock::MonotonicMicros() - begin > kPatience) Ref<MethodFault>(new Kor::Fault::Timedout)->Raise();
+        if (status == KELM_OK && !isOwn && host.empty()) return;
+        const std::string reason =
+            status != KELM_OK ? std::string("The cluster's directory can't be read: ") + KelmStatusToString(status)
+            : isOwn           ? "The storage kernel still cleans up after an earlier request, which was cancelled"
+                              : "Host " + host + " still cleans up after a request to evacuate it, which was cancelled";
+        if (Welmo::Clock::MonotonicMicros() - begin > kPatience) {
+            TimeOut(host.empty() ? "generalError" : "concurrentDecom", reason);
+        }
         _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kStep / kSecond);
+        _progress->PostDescription(request.task, Explain("enteringMM", reason));
         WaitForEvent(events, request.GetTimeLeft(kStep));
     }
 }
 
-std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode) {
+std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode, DecommissionRequest& request) {
     QuilmFullEntry entry;
     DecommissionRecord record;
     KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
@@ -302,8 +332,9 @@ std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode) 
     wanted.decomState = DECOM_REQUESTED;
     wanted.decomJobType = ToJobType(mode);
     status = _entry->Publish(wanted, "");
-    if (status != KELM_OK) Fail(status);
-    return {};
+    if (status == KELM_OK) return {};
+    CheckStopped(request);  // the directory may have been silent for long
+    Fail(status);
 }
 
 std::uint32_t HostDecommission::AwaitEnd(DecommissionRequest& request, Silence& silence) {
@@ -323,24 +354,27 @@ std::uint32_t HostDecommission::AwaitEnd(DecommissionRequest& request, Silence& 
             if (const KELM_ReturnStatus unknown = ToHostDecommissionState(*record, present)) Fail(unknown);
             if (present.state == HostDecommissionState::Decommissioned) return present.version;
             if (present.state != HostDecommissionState::InProgress) Fail(*record, *_logger);
-            UpdateDecomTaskProgress(request, *record);
+            UpdateDecomTaskProgress(request, *record, silence);
         }
         if (silence.IsTooLong()) {
             _logger->Log(Welmo::LEVEL_ERROR,
                          "PLAX did not report decommissioning progress for %1 seconds Stopping operation",
                          kPatience / kSecond);
-            Ref<MethodFault>(new Kor::Fault::Timedout)->Raise();
+            TimeOut("generalError", DescribeSilence(silence.GetSeconds()));
         }
         WaitForEvent(events, request.GetTimeLeft(kStep));
     }
 }
 
-void HostDecommission::UpdateDecomTaskProgress(const DecommissionRequest& request,
-                                               const QuilmDecomStateEntry& record) const {
+void HostDecommission::UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
+                                               const Silence& silence) const {
+    constexpr std::int64_t kRemarkable = 60;
     const EvacuationProgress progress = GetEvacuationProgress(record);
     _logger->Log(Welmo::LEVEL_INFO, "Objects Evacuated: %1 of %2, Data Evacuated: %3 MB of %4 MB", progress.objects,
                  progress.totalObjects, progress.megabytes, progress.totalMegabytes);
-    _progress->PostDescription(request.task, MakeProgressMessage(progress));
+    const Ref<Ardel::LocalizableMessage> description = MakeProgressMessage(progress);
+    if (silence.GetSeconds() >= kRemarkable) description->message = DescribeSilence(silence.GetSeconds());
+    _progress->PostDescription(request.task, description);
     _progress->Post(request.task, 1, 0, progress.percent);
 }
 
@@ -371,12 +405,22 @@ void HostDecommission::CleanUp(bool isKernelSilent) {
     _entry->Publish({}, "");
 }
 
-void HostDecommission::RefreshLocked() {
+void HostDecommission::RefreshLocked() { RestoreUnlessDisabled(); }
+
+void HostDecommission::RestoreUnlessDisabled() {
     if (PexaUtil::IsAutoRestoreDecomStateDisabled()) {
         _logger->Log(Welmo::LEVEL_WARNING, "Skip decommission state restore");
         return;
     }
     RestoreDecommissionState();
+}
+
+void HostDecommission::FollowOwnEntry() {
+    _followOwnEntry.Request([self = Ref<HostDecommission>(this)] {
+        Welmo::OnExit again([&] { self->FollowOwnEntry(); });
+        self->RestoreUnlessDisabled();
+        again.Dismiss();
+    });
 }
 
 void HostDecommission::RestoreDecommissionState() {
@@ -462,6 +506,10 @@ void HostDecommission::PostNodeDecommEntryUpdate(const QUILMEntryHeader* entry, 
         _datastoreRefresh->Queue();
     }
     Wake();
+    // A neighbour's entry changes with each step of its evacuation.
+    PEXAUUID self{};
+    const bool isForeign = entry != nullptr && QUILM_GetSelfUUID(&self) == KELM_OK && entry->uuid != self;
+    if (!isForeign && status != KELM_IS_DISABLED) FollowOwnEntry();
 }
 
 void HostDecommission::Wake() {
@@ -490,6 +538,7 @@ void HostDecommission::WaitForEvent(std::uint64_t known, std::int64_t micros) {
 }
 
 void HostDecommission::Stop() {
+    _followOwnEntry.Stop();
     _restoreSoon.Stop();
     _restoreAgain.Stop();
     {

@@ -59,7 +59,8 @@ public:
     void EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task);
     void RecommissionNode(Kor::Task* task);
 
-    /// An event of any host's entry. May be called on the directory's queue.
+    /// An event of any host's entry. When it may have been this host's, it is brought in line again: somebody else may
+    /// have removed or reset it. May be called on the directory's queue.
     void PostNodeDecommEntryUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status);
     /// Brings the entry in line, soon. May be called under any lock.
     void RestoreDecommissionState();
@@ -70,6 +71,7 @@ private:
     /// How long an entry hasn't changed.
     struct Silence {
         void Follow(const QUILMEntryHeader& entry);
+        std::int64_t GetSeconds() const;
         /// Nobody works on it any more.
         bool IsTooLong() const;
 
@@ -82,11 +84,15 @@ private:
     void CheckStopped(DecommissionRequest& request) const;
     void WaitForCancels(DecommissionRequest& request);
     /// The version, when the host is out of service already in this mode. Else it is on the way.
-    std::optional<std::uint32_t> Begin(HostDecommissionMode mode);
+    std::optional<std::uint32_t> Begin(HostDecommissionMode mode, DecommissionRequest& request);
     std::uint32_t AwaitEnd(DecommissionRequest& request, Silence& silence);
-    void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record) const;
+    void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
+                                 const Silence& silence) const;
     void CleanUp(bool isKernelSilent);
 
+    /// As after a start: unless the host is set not to.
+    void RestoreUnlessDisabled();
+    void FollowOwnEntry();
     void Restore();
     void RestoreLater();
     // False: the entry has to be looked at again.
@@ -115,6 +121,7 @@ private:
     const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<NodeEntry> _entry;
+    DelayedWork _followOwnEntry{1};  // somebody who insists on another state costs no more than that
     DelayedWork _restoreSoon{0};
     DelayedWork _restoreAgain{10};
     Welmo::System::MutexValue _restoring;  // held while the entry is brought in line; comes before _lock

@@ -23,14 +23,16 @@ public:
     /// Reads the entry of the host's first cluster. On a witness, to whom the kernel tells nothing, it moves on first.
     KELM_ReturnStatus Follow(QuilmFullEntry& entry, DecommissionRecord& record) const;
 
-    /// Whether the kernel still carries out the cancel of another host, which is alive.
-    KELM_ReturnStatus FindForeignCancel(bool& isOngoing) const;
+    /// The name of another host that is alive and whose cancel the kernel still carries out; empty for none.
+    KELM_ReturnStatus FindForeignCancel(std::string& host) const;
 
     bool IsWitness() const;
     /// Nobody waits for a write any more.
     void Stop() { _context->Stop(); }
 
 private:
+    /// Its uuid when the directory doesn't know its name.
+    static std::string GetHostName(const PEXAUUID& node);
     KELM_ReturnStatus WitnessProcessNodeDecomUpdate(QuilmFullEntry& entry, DecommissionRecord& record) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

@@ -1,5 +1,8 @@
 // A host's way into maintenance and back, in a cluster whose kernel, neighbours and directory behave, and when they
 // don't.
+#include <gmock/gmock.h>
+
+#include "platform/directory/testing/directory.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
 #include "provider/agent_connection/task_monitor.h"
@@ -12,6 +15,9 @@ namespace {
 using Pexasvc::NewTask;
 using SimulatedHost::Host;
 using SimulatedHost::World;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
 using Welmo::CallGate;
 using Welmo::Ref;
 using Welmo::Test::DrivenClock;
@@ -79,6 +85,15 @@ protected:
         return Begin([this](Kor::Task* task) { provider->ExitMaintenanceMode(task); }, "pexaExitMaintenanceMode");
     }
 
+    static Ref<Kor::TaskInfo> GetInfo(const Ref<Kor::Task>& task) {
+        Ref<Kor::TaskInfo> info;
+        task->GetInfo(info);
+        return info;
+    }
+    /// What stands beside the key.
+    static std::string GetMessage(const Ref<Ardel::LocalizableMessage>& message) {
+        return message->message.GetValueOr("");
+    }
     static std::string Describe(const Ref<Kor::Task>& task) { return Pexasvc::Describe(task); }
     /// What the persisted configuration and the directory agree on: "in service" or "in maintenance 3", with the mode.
     static std::string Describe() {
@@ -205,14 +220,72 @@ TEST_F(MaintenanceTest, ATaskThatOthersFailTakesBackOnlyWhatItDid) {
     }
 }
 
-TEST_F(MaintenanceTest, ACancelInAPhaseThatKnowsNoneResetsTheEntry) {
+TEST_F(MaintenanceTest, WhereNobodyKnowsOfACancelTheEntryIsReset) {
+    for (const char* reason : {"the phase", "the cluster's version"}) {
+        SCOPED_TRACE(reason);
+        const Ref<Kor::Task> entering = Enter();
+        DrivenClock::Advance(10 * kSecond);
+        if (std::string(reason) == "the phase") {
+            SetEntry("", 7);
+        } else {
+            ChangeHost([](Host& state) { state.maxDiskVersion = 6; });
+        }
+        entering->Cancel();
+        DrivenClock::Settle();
+        EXPECT_EQ(Describe(entering), "RequestCanceled");
+        EXPECT_EQ(Describe(), "in service");
+    }
+}
+
+TEST_F(MaintenanceTest, ACancelThatTheKernelNeverAnswersIsGivenUp) {
+    ChangeHost([](Host& state) { state.cleanupSeconds = 100'000; });
     const Ref<Kor::Task> entering = Enter();
     DrivenClock::Advance(10 * kSecond);
-    SetEntry("", 7);
     entering->Cancel();
-    DrivenClock::Settle();
-    EXPECT_EQ(Describe(entering), "RequestCanceled");
-    EXPECT_EQ(Describe(), "in service");
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(Exit()), "success") << "a host in service has nothing to leave";
+    const Ref<Kor::Task> next = Enter("noAction");
+    DrivenClock::Advance(1780 * kSecond);
+    EXPECT_EQ(Describe(next), "running 0");
+    EXPECT_THAT(GetMessage(GetInfo(next)->description), HasSubstr("The storage kernel still cleans up"));
+    DrivenClock::Advance(20 * kSecond);
+    EXPECT_EQ(Describe(next), "success");
+}
+
+TEST_F(MaintenanceTest, WhoInsistsOnAnotherEntryIsAnswered) {
+    ASSERT_EQ(Describe(Enter("noAction")), "success");
+    DrivenClock::Advance(10 * kSecond);
+    SetEntry("", DECOM_NONE);
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(Describe(), "in maintenance 1");
+    const QUILMEntryHeader own = Quilm::Test::Header(QUILM_TYPE_NODE_DECOM_STATE, kThisHostUuid, kThisHostUuid);
+    CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
+    ASSERT_EQ(QUILM_DeleteEntry(&own, 0, 0), KELM_OK);
+    DrivenClock::Advance(12 * kSecond);
+    EXPECT_EQ(Describe(), "in maintenance 1");
+
+    CallGate::Reset();
+    SetEntry("b", DECOM_MOVING_DATA);
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_THAT(CallGate::Calls(), Not(Contains("PexaInfoCluster.GetHostDecommissionConfig"))) << "it isn't ours";
+    ChangeHost([](Host& state) { state.switches["IsAutoRestoreDecomStateDisabled"] = true; });
+    SetEntry("", DECOM_NONE);
+    DrivenClock::Advance(60 * kSecond);
+    EXPECT_EQ(Describe(), "persisted 1 1, entry 0 0");
+}
+
+TEST_F(MaintenanceTest, ASilentDirectoryEndsIt) {
+    for (const char* outcome : {"PexaFault: kor.quayd.pexaDecommissioning.generalError", "RequestCanceled"}) {
+        CallGate::Fail("QUILM_UpdateEntry.answer", "", KELM_FAILURE);
+        const Ref<Kor::Task> entering = Enter();
+        DrivenClock::Advance(59 * kSecond);
+        EXPECT_EQ(Describe(entering), "running 0");
+        if (std::string(outcome) == "RequestCanceled") entering->Cancel();
+        DrivenClock::Advance(kSecond);
+        EXPECT_EQ(Describe(entering), outcome);
+        DrivenClock::Advance(10 * kSecond);
+        EXPECT_EQ(Describe(), "in service");
+    }
 }
 
 TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
@@ -257,9 +330,11 @@ TEST_F(MaintenanceTest, ASilentKernelEndsIt) {
     const Ref<Kor::Task> entering = Enter();
     DrivenClock::Advance(1809 * kSecond);
     EXPECT_EQ(Describe(entering), "running 1");
+    EXPECT_THAT(GetMessage(GetInfo(entering)->description), HasSubstr("no progress for 1800 seconds"));
     CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
     DrivenClock::Advance(kSecond);
     EXPECT_EQ(Describe(entering), "Timedout");
+    EXPECT_THAT(GetMessage(GetInfo(entering)->error->faultMessages->front()), HasSubstr("no progress for 1810"));
     DrivenClock::Advance(10 * kSecond);
     EXPECT_EQ(Describe(), "in service");
 
@@ -280,8 +355,10 @@ TEST_F(MaintenanceTest, AnotherHostsCancelIsWaitedFor) {
 
     SetEntry("b", DECOM_CLEANING_UP);
     const Ref<Kor::Task> late = Enter("noAction");
+    EXPECT_THAT(GetMessage(GetInfo(late)->description), HasSubstr("Host b still"));
     DrivenClock::Advance(1811 * kSecond);
     EXPECT_EQ(Describe(late), "Timedout");
+    EXPECT_THAT(GetMessage(GetInfo(late)->error->faultMessages->front()), HasSubstr("Host b still"));
     ChangeHost([](Host& state) {
         SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
     });
@@ -345,8 +422,8 @@ TEST_F(MaintenanceHost, AfterARebootItIsInMaintenanceAgain) {
     EXPECT_EQ(Describe(), "in service");
 }
 
-/// Every platform call of an operation fails once. Its task ends; success means the new state and a fault the old one;
-/// 10 s later everybody agrees, and the next request works.
+/// Every platform call of an operation fails once, or never answers. Its task ends; success means the new state and a
+/// fault the old one; 10 s later everybody agrees, and the next request works.
 class MaintenanceFailures : public MaintenanceTest {
 protected:
     MaintenanceFailures() {
@@ -372,6 +449,8 @@ protected:
                 task->Cancel();
             }
             DrivenClock::Advance(kLong);
+            // The directory may be silent, for a minute. A cancel comes too late then.
+            if (Describe(task).starts_with("running")) DrivenClock::Advance(60 * kSecond);
             return Describe(task);
         };
         prepare();
