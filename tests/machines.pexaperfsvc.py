@@ -105,6 +105,10 @@ class Machines(scenario.Scenario):
             return {change.key: list(change.value) for change in
                     scenario.agent_state("updates").get("vm.objectMonitor.objStatusChanged") or []}
 
+        control("hold", call="PexaUtil.GetCapacityFromQUILM")  # the callback of a script hangs
+        provider.SetObjStatusCallback(provider.GetPexaDatastoreCapacity)
+        self.addCleanup(provider.SetObjStatusCallback, None)
+        self.addCleanup(control, "release", call="PexaUtil.GetCapacityFromQUILM")
         self.call("VmMonitorWatchObjects", ["nonsense", U + "/vm.zelt"], CONTAINER)
         ardelbridge.advance_time(5)
         self.assertEqual(heard(), {U: [True, False]})

@@ -331,6 +331,11 @@ class Witness(scenario.Scenario):
             ardelbridge.advance_time(0)
             self.assertEqual((outcome(task), host()), (expected, state))
         self.assertEqual(len(own_entries()), 2)
+        third = "0c000000-0000-0000-0000-000000000003"
+        provider.JoinCluster(third, 1, "", 0)
+        self.addCleanup(provider.LeaveCluster)
+        ardelbridge.advance_time(0)
+        self.assertEqual((len(own_entries()), host()), (3, NO_ACTION))
         with self.assertRaises(types.Ardel.Fault.NotSupported) as context:
             provider.QueryWhatIfDecommission(A)
         self.assertEqual(messages(context.exception),

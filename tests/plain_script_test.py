@@ -9,7 +9,13 @@ import unittest
 CONFIG = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable))) + "/lib/pexamgmt-config.xml"
 
 SCRIPT = """
-import os, shutil, sys
+import atexit, os, shutil, sys
+def call_after_the_end():
+    try:
+        provider.QueryHostStatus()
+    except Exception as error:
+        print(type(error).__name__, error.reason)
+atexit.register(call_after_the_end)  # runs after what the module registers
 config = os.environ["PEXA_ROOT"] + "/etc/orvanta/pexa/pexamgmt-config.xml"
 for text in (None, "<config><log>"):
     if text:
@@ -39,7 +45,8 @@ class PlainScript(unittest.TestCase):
             missing, broken, *rest = script.stdout.splitlines()
             self.assertRegex(missing, "pexamgmt-config.xml: No such file")
             self.assertRegex(broken, "pexamgmt-config.xml can't be read")
-            self.assertEqual(rest, ["0", "Only the management daemon can add disks"])
+            self.assertEqual(rest, ["0", "Only the management daemon can add disks",
+                                    "SystemError KELM_SHUTTING_DOWN"])
             self.assertEqual(os.listdir(root + "/var/log"), ["pexamgmt-tools.log"])
 
 

@@ -111,13 +111,11 @@ PexaObjectStateMonitor::PexaObjectStateMonitor()
       _publishing(GetQueue("pexamgmtd.ObjectMonitor")) {}
 
 void PexaObjectStateMonitor::Init() {
-    _publishing->Post([this] {
-        try {
-            Hostsvc::UpdateQuaydProperty("vm.objectMonitor.init", nullptr);
-        } catch (const std::exception& e) {
-            _logger->Log(Welmo::LEVEL_WARNING, "Fail to send init msg to quayd: %1", e);
-        }
-    });
+    {
+        const ScopedLock guard(_lock);
+        _isInitDue = true;
+    }
+    _publishing->Post([this] { PublishObjectChanges(); });
 }
 
 // ---- What is watched, and followed in the directory
@@ -283,8 +281,24 @@ void PexaObjectStateMonitor::PublishLater() {
     _publish.Request([this] { _publishing->Post([this] { PublishObjectChanges(); }); });
 }
 
+void PexaObjectStateMonitor::PublishInit() {
+    {
+        const ScopedLock guard(_lock);
+        if (!_isInitDue) return;
+    }
+    try {
+        Hostsvc::UpdateQuaydProperty("vm.objectMonitor.init", nullptr);
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Fail to send init msg to quayd: %1", e);
+        return PublishLater();
+    }
+    const ScopedLock guard(_lock);
+    _isInitDue = false;
+}
+
 void PexaObjectStateMonitor::PublishObjectChanges() {
     constexpr size_t kMostTogether = 300;
+    PublishInit();
     Statuses refused;
     for (bool isLast = false; !isLast;) {
         Statuses portion;

@@ -32,7 +32,7 @@ public:
 
     static PexaObjectStateMonitor* GetInstance();
 
-    /// Tells the host agent that nothing is watched yet.
+    /// Tells the host agent that nothing is watched yet, again every 5 s until it has taken that.
     void Init();
 
     /// A zero cluster is the host's first. The agent gets the object's present state, also when it was watched before.
@@ -74,6 +74,7 @@ private:
     void RecordObjectChange(const PEXAUUID& object, const PexaObjectStatus& status) REQUIRES(_lock);
     void PublishLater();
     void PublishObjectChanges();
+    void PublishInit();
     bool Publish(const Statuses& changes);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
@@ -86,6 +87,7 @@ private:
     std::map<PEXAUUID, Watch> _watches GUARDED_BY(_lock);
     uint64_t _lastWatch GUARDED_BY(_lock) = 0;
     std::map<PEXAUUID, PEXAUUID> _changed GUARDED_BY(_lock);  // objects to be read, with their clusters
+    bool _isInitDue GUARDED_BY(_lock) = false;
     Statuses _unpublished GUARDED_BY(_lock);
     StatusCallback _statusCallback GUARDED_BY(_lock);
     ConfigStatusCallback _configStatusCallback GUARDED_BY(_lock);

@@ -85,11 +85,15 @@ protected:
 };
 
 TEST_F(ObjectStates, TheHostAgentHearsWhatBecomesOfAWatchedObject) {
+    constexpr const char* kInit = "vm.objectMonitor.init";
+    CallGate::Fail("HostAgent.UpdatePexaProperty", kInit, [] { throw Welmo::ConnectionException("gone"); }, 0, 2);
     monitor.Init();
     monitor.WatchObject({}, object);
     EXPECT_THAT(Told(4), IsEmpty());
     EXPECT_THAT(Told(1), ElementsAre("accessible"));
-    EXPECT_TRUE(agent->State().updates.contains("vm.objectMonitor.init"));
+    EXPECT_FALSE(agent->State().updates.contains(kInit));
+    Told();
+    EXPECT_TRUE(agent->State().updates.contains(kInit));
     const auto& last = dynamic_cast<const Ardel::DataArray<Ardel::KeyAnyValue>&>(*agent->State().updates[kNotice]);
     ASSERT_THAT(last, SizeIs(1));
     EXPECT_EQ(last[0]->key, kObject);

@@ -49,6 +49,9 @@ PyObject* Work(CallCounter& counter, const Function& work) {
     Py_RETURN_NONE;
 }
 
+/// Has the provider read the kernel's state anew, soon.
+void RequestRefresh();
+
 /// The operation id under which the storage kernel works for the caller's: always the same for the same one.
 std::string MapCallerOpIdToPexaOpId();
 

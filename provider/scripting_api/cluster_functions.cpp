@@ -3,6 +3,7 @@
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
+#include "platform/runtime/thread.h"
 #include "provider/scripting_api/arguments.h"
 #include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
@@ -104,7 +105,8 @@ PyObject* PyStartCleanupStaleQuilmEntries(PyObject*) {
     Py_RETURN_NONE;
 }
 
-// These go to the kernel directly, past the provider.
+// These go to the kernel directly, past the provider, which hears only that the host has joined a cluster: one that is
+// in maintenance is so there, too.
 
 PyObject* PyJoinCluster(PyObject* arguments) {
     constexpr uint32_t kDiskGroups = 1;
@@ -112,6 +114,7 @@ PyObject* PyJoinCluster(PyObject* arguments) {
     Unlocked([&, &cluster = uuid, &type = nodeType, &faultDomain = preferredFaultDomain, &given = flag] {
         GetPlugin()->JoinCluster(KelmCtl::Pexa::PexaUtil::StringToPexaUuid(cluster), false, static_cast<uint32_t>(type),
                                  faultDomain, kDiskGroups, given != 0, false, false);
+        if (GetModule().isInDaemon) Welmo::System::RunGuarded("JoinCluster", &RequestRefresh);
     });
     Py_RETURN_NONE;
 }

@@ -39,19 +39,22 @@ void RefreshProviderLoop() {
 
 }  // namespace
 
+void RequestRefresh() {
+    if (sRefreshRequests++ > 0) return;
+    try {
+        Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(&RefreshProviderLoop);
+    } catch (...) {
+        sRefreshRequests = 0;
+        throw;
+    }
+}
+
 PyObject* PyRefreshPexaSystem(PyObject*) {
     static CallCounter counter{"PyRefreshPexaSystem"};
     {
         const PyCppArdel::InterpreterUnlock unlock;
         counter.Count();
-        if (sRefreshRequests++ == 0) {
-            try {
-                Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(&RefreshProviderLoop);
-            } catch (...) {
-                sRefreshRequests = 0;
-                throw;
-            }
-        }
+        RequestRefresh();
         ScheduleYorxMonitor();
     }
     Py_RETURN_NONE;

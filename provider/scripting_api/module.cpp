@@ -171,7 +171,9 @@ void ServeManagedObjects() {
 void StartDaemonParts() {
     Module& module = GetModule();
     PexaObjectStateMonitor* objects = PexaObjectStateMonitor::GetInstance();
-    objects->SetObjStatusCallback([](const auto&) { CallPyObjStatusCallback(); });
+    // A script that hangs keeps nothing from the host agent.
+    const auto callbacks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"ObjStatusCallback"});
+    objects->SetObjStatusCallback([callbacks](const auto&) { callbacks->Post(&CallPyObjStatusCallback); });
     objects->Init();
     module.diskTasks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskTask", 16, 1});
     ServeManagedObjects();

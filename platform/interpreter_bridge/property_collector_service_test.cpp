@@ -1,0 +1,76 @@
+#include "platform/interpreter_bridge/property_collector_service.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/base_types/hosts.h"
+#include "platform/interpreter_bridge/soap_connection.h"
+#include "platform/object_framework/property_watch.h"
+#include "platform/object_framework/type.h"
+#include "platform/runtime/application.h"
+#include "platform/runtime/driven_clock.h"
+
+namespace PyCppArdel {
+namespace {
+
+using Ardel::MoRef;
+using Ardel::Core::PropertyCollector;
+using Welmo::Ref;
+using Welmo::Test::DrivenClock;
+
+/// Shows these datastores, but answers only after so many refusals.
+class Agent : public Ardel::StubAdapter {
+public:
+    Ref<Ardel::Any> Invoke(MoRef*, Ardel::ManagedMethod*, const Ardel::ArgumentList&, Ardel::RequestContext*) override {
+        if (refusals-- > 0) throw Welmo::ConnectionException("gone");
+        const Ref<Ardel::DataArray<MoRef>> found(new Ardel::DataArray<MoRef>);
+        for (const char* id : datastores) found->push_back(Ardel::MakeMoRef(Ardel::GetMoType<Kor::Datastore>(), id));
+        return Ref<Ardel::Any>(found.Get());
+    }
+    std::string GetIdentity() const override { return "agent"; }
+
+    std::vector<const char*> datastores;
+    int refusals = 0;
+};
+
+class Listener : public PropertyCollectorService::ObjectUpdateListener {
+public:
+    void GetFilterSpec(Ref<PropertyCollector::FilterSpec>& filter, bool&) override {
+        const Ref<PropertyCollector::TraversalSpec> way(new PropertyCollector::TraversalSpec);
+        way->path = "datastore";
+        const Ref<PropertyCollector::ObjectSpec> host(new PropertyCollector::ObjectSpec);
+        host->object = Ardel::MakeMoRef(Ardel::GetMoType<Kor::HostSystem>(), "host");
+        host->GetSelection()->push_back(way);
+        filter = new PropertyCollector::FilterSpec;
+        filter->GetPropertySet();
+        filter->GetObjectSet()->push_back(host);
+    }
+    void OnObjectUpdates(PropertyCollector::ObjectUpdate* update) override {
+        heard += (update->kind == PropertyCollectorService::LEAVE ? "-" : "+") + update->object->GetId() + " ";
+    }
+    std::string heard;
+};
+
+TEST(PropertyCollectorService, AListenerIsServedAgainAfterTheAgentDidntAnswer) {
+    const DrivenClock clock;
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+    Ardel::InitializeStaticTypes();
+    const Ref<Agent> agent(new Agent);
+    SoapConnection::SetLocalAgent(agent.Get());
+    const Ref<Listener> listener(new Listener);
+    agent->datastores = {"a"};
+    agent->refusals = 2;
+    SoapConnection::GetLocalKorServiceConnection()->GetPropertyCollectorService()->Register(listener.Get());
+    DrivenClock::Advance(9'000'000);
+    EXPECT_EQ(listener->heard, "");
+    DrivenClock::Advance(1'000'000);
+    EXPECT_EQ(listener->heard, "+a ");
+
+    agent->datastores = {"b"};
+    agent->refusals = 1;
+    Ardel::NotifyAssigned("host", "datastore");
+    DrivenClock::Advance(5'000'000);
+    EXPECT_EQ(listener->heard, "+a -a +b ");
+}
+
+}  // namespace
+}  // namespace PyCppArdel
