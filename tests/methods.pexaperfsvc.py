@@ -199,7 +199,8 @@ class Methods(scenario.Scenario):
         control("addObject", uuid=OBJECT, on="h1", name="vm1")
         self.assertEqual(self.call_all(Arguments(plausible)), {
             "UnmountDiskMapping", "UnmountDiskMappingEx",  # the group was removed before
-            *WITHOUT_DISKS, "CreateDedupStore"})  # which only the new architecture has
+            *WITHOUT_DISKS,
+            "CreateDedupStore", "AddStoragePoolDisk", "DeleteStoragePoolDisk"})  # for the new architecture only
         self.call_all_with_little()
         self.assertEqual(provider.QueryHostStatus().clusterUuid, CLUSTER)
 

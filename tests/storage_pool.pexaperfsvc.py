@@ -124,8 +124,10 @@ class Pool(scenario.Scenario):
         ardelbridge.advance_time(50)
         self.assertEqual((task.ends, pool()), ([], {}))
         self.assertIn(task.progress[-1], range(45, 51))
+        control("set", name="personality", value=0)  # when the host could have disk groups too
         _, fault = self.run_task(provider.InitializeDisks, [scenario.mapping("s1 h1")])
-        self.assertIsNotNone(fault)
+        self.assertIn("precheck.wiping", str(fault))
+        control("set", name="personality", value=2)
         ardelbridge.advance_time(60)
         self.assertEqual(([end[0] for end in task.ends], pool()), ([scenario.SUCCESS], {"h1": True, "h2": True}))
         self.delete([uuid("h1"), uuid("h2")])

@@ -6,6 +6,7 @@
 #include "platform/kernel_control/operation.h"
 #include "platform/runtime/locks.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/disks.h"
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::PexaMetricsConfig;
@@ -71,14 +72,7 @@ void PexaInfoSettings::SetMode(const std::string& mode) const {
 
 void PexaInfoSettings::ValidateChange(bool needPersonalityChange, uint8_t personality, bool, bool) const {
     EnterGate("PexaInfo.ValidateChange");
-    if (!needPersonalityChange || personality == 0) return;
-    const World::Snapshot host = World::Get().Read();
-    for (const SimulatedHost::Disk& disk : host->disks) {
-        if (!disk.IsClaimed() || disk.pool == (personality == 2)) continue;
-        throw PexaCtlException("Disk " + disk.name + " is claimed for " +
-                               (disk.pool ? "the storage pool" : "a disk group") +
-                               ", which the new architecture lacks");
-    }
+    if (needPersonalityChange) SimulatedHost::CheckArchitecture(*World::Get().Read(), personality);
 }
 
 std::vector<PexaMetricsConfig> PexaInfoSettings::GetMetricsConfigs() const {

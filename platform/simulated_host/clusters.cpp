@@ -5,6 +5,7 @@
 #include <cstring>
 #include <set>
 
+#include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/entries.h"
 
 namespace SimulatedHost {
@@ -207,6 +208,7 @@ void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const 
     std::rotate(joined, joined + 1, state.clusters.end());
     Cluster& cluster = state.clusters.back();
     if (state.personality == 0) state.personality = personality;
+    CheckArchitecture(state, state.personality);
     if (!preferredFaultDomain.empty()) cluster.preferredFaultDomain = preferredFaultDomain;
     cluster.nodes.push_back({.uuid = state.nodeUuid, .type = nodeType});
     ++cluster.accessGeneration;

@@ -21,6 +21,7 @@ namespace {
 
 constexpr uint64_t kGigabyte = 1'000'000'000;
 constexpr uint64_t kMinimumSize = 5 * kGigabyte;
+constexpr uint32_t kKrenn = 2;  // the personality whose disks stand alone
 constexpr size_t kMaxGroups = 5;
 constexpr size_t kMaxCapacityDisks = 7;
 const std::string kUuidPrefix = "pexa:";
@@ -61,6 +62,17 @@ int32_t GetIneligibility(const Disk& disk) {
     if (disk.size < kMinimumSize) return PexaDiskRecord::TOO_SMALL;
     if (disk.sector4k) return PexaDiskRecord::SECTORS_4K;
     return PexaDiskRecord::NONE;
+}
+
+/// Throws for one of the kind, for the storage pool or for disk groups, that the host would not mount at its next
+/// start.
+void CheckKind(const Host& state, const Disk& disk) {
+    const auto isOther = [&](const Disk& other) { return other.IsClaimed() && other.pool != disk.pool; };
+    const bool fits = state.personality != 0 ? disk.pool == (state.personality == kKrenn)
+                                             : std::ranges::none_of(state.disks, isOther);
+    if (fits) return;
+    Refuse(disk.name, disk.pool ? "can't join a storage pool: this is a host of disk groups"
+                                : "can't join a disk group: this is a host with a storage pool");
 }
 
 void FreeGroup(Host& state, const DiskGroup& group) {
@@ -113,7 +125,16 @@ Disk& GetFreeDisk(Host& state, const std::string& name) {
     return disk;
 }
 
+void CheckArchitecture(const Host& state, uint32_t personality) {
+    for (const Disk& disk : state.disks) {
+        if (personality == 0 || !disk.IsClaimed() || disk.pool == (personality == kKrenn)) continue;
+        Refuse(disk.name, disk.pool ? "is in a storage pool, which a host of disk groups doesn't have"
+                                    : "is in a disk group, which a host with a storage pool doesn't have");
+    }
+}
+
 void Claim(Host& state, Disk& disk) {
+    CheckKind(state, disk);
     char prefix[9];
     std::snprintf(prefix, sizeof prefix, "%08x", 0xd0000000U + ++state.formatCount);
     disk.used = 0;

@@ -54,7 +54,8 @@ void MountDisks(Host& state);
 bool IsBeingErased(const Disk& disk);
 /// The disk of this name, free and fit for use.
 Disk& GetFreeDisk(Host& state, const std::string& name);
-/// Gives the disk a new storage uuid and mounts it, empty, and encrypted while that is on.
+/// Gives the disk a new storage uuid and mounts it, empty, and encrypted while that is on. The host claims disks of one
+/// kind only, for the storage pool or for disk groups: its architecture decides, without one the disks that it has.
 void Claim(Host& state, Disk& disk);
 void Free(Disk& disk);
 /// Mounts the disk if it is there, also when it was unmounted on purpose. Throws when its key can't be had.
@@ -65,6 +66,9 @@ void MountIfPossible(Host& state, Disk& disk);
 Disk& GetDisk(Host& state, const std::string& name);
 Disk& GetPresentDisk(Host& state, const std::string& name);
 [[noreturn]] void RefuseDisk(const std::string& name, const std::string& reason);
+
+/// Throws for a claimed disk that a host of this personality would not mount; never for 0.
+void CheckArchitecture(const Host& state, uint32_t personality);
 
 void SetCapacityFlash(Host& state, const std::string& name, bool tagged);
 

@@ -4,6 +4,9 @@
 
 #include <functional>
 
+#include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/storage_pool.h"
+
 namespace SimulatedHost {
 namespace {
 
@@ -158,6 +161,41 @@ TEST(SimulatedDisks, FormatWithinTheRules) {
         Host state = MakeHost();
         c.before(state);
         EXPECT_EQ(Act(state, [&](Host& s) { FormatGroup(s, c.cacheDisk, c.capacityDisks); }), c.result);
+    }
+}
+
+TEST(SimulatedDisks, AreOfOneKind) {
+    const auto group = [](Host& s) { FormatGroup(s, "s1", {"h1"}); };
+    const auto pool = [](Host& s) { AddToPool(s, "h2"); };
+    const auto join = [](uint32_t personality) {
+        return [personality](Host& s) { JoinCluster(s, "0c000000-0000-0000-0000-000000000001", 0, "", personality); };
+    };
+    struct Case {
+        const char* name;
+        std::function<void(Host&)> before;
+        std::function<void(Host&)> action;
+        const char* result;
+    };
+    for (const Case& c : {
+             Case{"a group beside a pool", pool, group, "refused s1"},
+             Case{"a pool beside a group", group, pool, "refused h2"},
+             Case{"a group in a cluster of pools", join(2), group, "refused s1"},
+             Case{"a pool in a cluster of groups", join(1), pool, "refused h2"},
+             Case{"a pool joins a cluster of groups", pool, join(1), "refused h2"},
+             Case{"a group joins a cluster of pools", group, join(2), "refused s1"},
+             Case{"a group joins a cluster of groups", group, join(1), "s1: h1"},
+             Case{"a host that has both keeps both", [&](Host& s) { group(s), s.personality = 2, pool(s); },
+                  [](Host& s) {
+                      UnmountGroup(s, "s1");
+                      RestampGroup(s, "s1");
+                      RemoveFromPool(s, "h2");
+                  },
+                  "s1: h1"},
+         }) {
+        SCOPED_TRACE(c.name);
+        Host state = MakeHost();
+        c.before(state);
+        EXPECT_EQ(Act(state, c.action), c.result);
     }
 }
 

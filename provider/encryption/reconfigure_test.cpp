@@ -447,10 +447,11 @@ TEST_F(EncryptionUpdateTest, RefusesKeysThatCantBeHadAndIgnoresWhatIsNotForIt) {
 }
 
 TEST_F(EncryptionUpdateTest, DiskGroupsComeUnderTheNewKekToo) {
-    SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
+    SetHost({"s1", "h1"});
     ChangeHost([](Host& state) {
         state.personality = 1;
         state.objects.clear();
+        SimulatedHost::FormatGroup(state, "s1", {"h1"});
     });
     const auto keyOfGroup = [] { return SimulatedHost::FindDisk(*World::Get().Read(), "h1")->keyId; };
     EXPECT_EQ(Take(kSteps[0]), "");
