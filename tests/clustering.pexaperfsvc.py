@@ -94,7 +94,7 @@ class Clustering(scenario.Scenario):
         ardelbridge.advance_time(29)
         self.assertEqual((capacity(), refreshes()), ((400, 0), before + 1))
         ardelbridge.advance_time(1)
-        self.assertEqual(refreshes(), before + 2)
+        self.assertEqual(refreshes(), before + 3)
         control("returnDisk", name="h1")
         self.assertIsNone(self.run_task(provider.UnmountDiskMapping, [mapping("s1 h1 h2")])[1])
         self.assertEqual(capacity(), (0, 0))

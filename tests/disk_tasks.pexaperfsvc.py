@@ -56,6 +56,18 @@ class DiskTasks(scenario.Scenario):
             call(name, *arguments)
         self.assertEqual((refusal.exception.invalidProperty, task_count()), (argument, before))
 
+    def expect_return(self, *names):
+        """A disk that was away is mounted again without anybody's help."""
+        before = disk_states()
+        for name in names:
+            with self.subTest(name):
+                control("pullDisk", name=name)
+                ardelbridge.advance_time(300)
+                control("returnDisk", name=name)
+                self.assertNotEqual(disk_states(), before)
+                ardelbridge.advance_time(101)
+                self.assertEqual(disk_states(), before)
+
     def fail_each_call(self, name, arguments, free=None):
         """Runs the operation undisturbed, and then once for each platform call of that run, which fails. With a fault
         the disks may also be left as `free` says."""
@@ -126,6 +138,9 @@ class Groups(DiskTasks):
         ardelbridge.advance_time(100)
         self.assertEqual((end(second), groups()), ("success", {"s1": "h1 h2"}))
 
+    def test_disks_that_return(self):
+        self.expect_return("s1", "h1")
+
     def test_what_a_rebuild_refuses(self):
         for argument, arguments in (
                 ("ssd/uuid", (None, "s1", uuid("s1"), None)),
@@ -159,6 +174,8 @@ class Groups(DiskTasks):
         control("fail", call="PexaInfoDisk.TagCapacityFlash", disk="s2", what="PexaStorageException")
         self.expect_fault("diskmgmt.msg.tagdiskerror", "^Failed to update capacity flash status, .*Injected",
                           "UpdateCapacityFlashStatusForDisks", ["s2"], True)
+        self.expect_fault("diskmgmt.msg.tagdiskerror", "deviceNames is required", "UpdateCapacityFlashStatusForDisks",
+                          [], True)
 
     def test_objects_with_a_name(self):
         uuids = [f"0e000000-0000-0000-0000-00000000000{number}" for number in (1, 2)]
@@ -190,6 +207,10 @@ class Pool(DiskTasks):
     @classmethod
     def setUpClass(cls):
         provider.LeaveCluster()
+        cls.join()
+
+    @staticmethod
+    def join():
         control("set", name="personality", value=2)
         provider.JoinCluster(CLUSTER, 0, "", 0)
 
@@ -224,6 +245,9 @@ class Pool(DiskTasks):
         ardelbridge.advance_time(0)
         self.assertEqual((end(forced), mounted()), ("success", {"h1": False, "h2": True}))
 
+    def test_disks_that_return(self):
+        self.expect_return("h1")
+
     def test_what_unmounting_refuses(self):
         self.refuse("Only 'NoAction' evacuation mode is supported with force=True option.",
                     "UnmountStoragePoolDisksByName", ["h1"], "noAction", True, None)
@@ -254,7 +278,7 @@ class Pool(DiskTasks):
 
     def test_failing_calls(self):
         provider.LeaveCluster()
-        self.addCleanup(provider.JoinCluster, CLUSTER, 0, "", 0)
+        self.addCleanup(self.join)
         self.fail_each_call("UnmountStoragePoolDisksByName", lambda: (["h1", "h2"], "EvacuateAllData", None, None))
         self.tearDown()
         self.setUp()

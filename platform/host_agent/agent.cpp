@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/host_agent/crypto_manager.h"
+#include "platform/host_agent/device_notices.h"
 #include "platform/host_agent/host_services.h"
 #include "platform/host_agent/host_system.h"
 #include "platform/host_agent/network_system.h"
@@ -91,12 +92,13 @@ struct Agent::Objects {
     Ref<HostServices> services;
     Ref<TaskManager> tasks;
     Ref<Datastores> datastores;
-    std::vector<Ref<Ardel::ManagedObject>> served;
-    std::vector<Ref<Plugin>> plugins;  // those that run
+    std::vector<Ref<Ardel::ManagedObject>> served{};
+    std::vector<Ref<Plugin>> plugins{};  // those that run
+    const Ref<DeviceNotices> deviceNotices{new DeviceNotices};
 };
 
 Agent::Agent(Inventory* inventory)
-    : _objects(new Objects{inventory, new HostServices, new TaskManager, new Datastores(inventory), {}, {}}) {
+    : _objects(new Objects{inventory, new HostServices, new TaskManager, new Datastores(inventory)}) {
     const Ref<StorageSystem> storage(new StorageSystem(inventory));
     const Ref<Datastores> datastores = _objects->datastores;
     const Ref<CryptoManager> crypto(new CryptoManager(inventory, _objects->tasks));
@@ -110,8 +112,9 @@ Agent::Agent(Inventory* inventory)
                         new OptionManager(inventory),
                         crypto.Get()};
     if (inventory != nullptr) {
-        inventory->SetChangeHandler([storage, datastores, host] {
+        inventory->SetChangeHandler([storage, datastores, host, notices = _objects->deviceNotices](bool haveMoved) {
             storage->_RecordAssign("storageDeviceInfo");
+            if (haveMoved) notices->Announce();
             if (datastores->Update()) host->_RecordAssign("datastore");
         });
     }
@@ -151,6 +154,7 @@ void Agent::Stop() {
     for (auto& plugins = _objects->plugins; !plugins.empty(); plugins.pop_back()) StopPlugin(*plugins.back());
     PyCppArdel::RegisterControl("agentState", nullptr);
     if (_objects->inventory != nullptr) _objects->inventory->SetChangeHandler(nullptr);
+    _objects->deviceNotices->Stop();
     for (const auto& object : _objects->served) Ardel::GetAdapterServer()->Unregister(object.Get());
     _objects->datastores->Clear();
     _objects->tasks->Clear();

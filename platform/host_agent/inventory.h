@@ -44,9 +44,9 @@ public:
     virtual void SetCrypto(const HostCrypto& state) = 0;
     /// Looks for devices that came or went.
     virtual void Rescan() = 0;
-    /// Called after each change of the devices or datastores, on the thread that made it, without a lock held. Null for
-    /// none.
-    virtual void SetChangeHandler(std::function<void()> handler) = 0;
+    /// Called after each change of the devices or datastores, on the thread that made it, without a lock held, with
+    /// whether a device has come or gone. Null for none.
+    virtual void SetChangeHandler(std::function<void(bool haveDevicesMoved)> handler) = 0;
 };
 
 /// The inventory of the host this process runs on. Whichever library stands for the host defines it; the first call

@@ -66,7 +66,9 @@ void AgentFeed::SetCrypto(const HostAgent::HostCrypto& state) {
 
 void AgentFeed::Rescan() {}
 
-void AgentFeed::SetChangeHandler(std::function<void()> handler) { World::Get().SetDeviceHandler(std::move(handler)); }
+void AgentFeed::SetChangeHandler(std::function<void(bool haveDevicesMoved)> handler) {
+    World::Get().SetDeviceHandler(std::move(handler));
+}
 
 }  // namespace SimulatedHost
 

@@ -14,7 +14,7 @@ public:
     void SetCrypto(const HostAgent::HostCrypto& state) override;
     /// Without effect: Luns always shows the present disks.
     void Rescan() override;
-    void SetChangeHandler(std::function<void()> handler) override;
+    void SetChangeHandler(std::function<void(bool haveDevicesMoved)> handler) override;
 };
 
 }  // namespace SimulatedHost

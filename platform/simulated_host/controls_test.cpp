@@ -38,7 +38,7 @@ protected:
 TEST_F(ControlledHost, ShowsItsPresentDisksToTheAgent) {
     HostAgent::Inventory& inventory = HostAgent::GetHostInventory();
     int changes = 0;
-    inventory.SetChangeHandler([&] { changes++; });
+    inventory.SetChangeHandler([&](bool) { changes++; });
     CallControl("addDisk", {{"name", Text("naa.new")}, {"gb", Number(8)}, {"ssd", True()}, {"sector4k", True()}});
     CallControl("pullDisk", {{"name", Text("naa.ssd0")}});
     EXPECT_EQ(changes, 2);

@@ -29,6 +29,14 @@ struct BorrowedLock {
     const bool wasLocked;
 };
 
+std::vector<std::string> ListPresentDisks(const Host& state) {
+    std::vector<std::string> names;
+    for (const Disk& disk : state.disks) {
+        if (disk.present) names.push_back(disk.name);
+    }
+    return names;
+}
+
 }  // namespace
 
 World& World::Get() {
@@ -126,24 +134,29 @@ void World::Apply(const Change& change, bool save) {
         Publish();
         if (haveDatastoresChanged) ShowMountLinks(ListDatastores(*state));
     }
-    if (haveDatastoresChanged) CallDeviceHandler();
+    if (haveDatastoresChanged) CallDeviceHandler(false);
 }
 
 void World::ApplyToDevices(const Change& change) {
-    Apply(change);
-    CallDeviceHandler();
+    bool haveMoved = false;
+    Apply([&](Host& state) {
+        const std::vector<std::string> before = ListPresentDisks(state);
+        change(state);
+        haveMoved = ListPresentDisks(state) != before;
+    });
+    CallDeviceHandler(haveMoved);
 }
 
-void World::CallDeviceHandler() {
-    std::function<void()> handler;
+void World::CallDeviceHandler(bool haveDevicesMoved) {
+    std::function<void(bool)> handler;
     {
         ScopedLock lock(_mutex);
         handler = _deviceHandler;
     }
-    if (handler) handler();
+    if (handler) handler(haveDevicesMoved);
 }
 
-void World::SetDeviceHandler(std::function<void()> handler) {
+void World::SetDeviceHandler(std::function<void(bool haveDevicesMoved)> handler) {
     ScopedLock lock(_mutex);
     _deviceHandler = std::move(handler);
 }

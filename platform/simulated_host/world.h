@@ -40,12 +40,13 @@ public:
     /// For changes of the devices themselves: calls the device handler afterwards.
     void ApplyToDevices(const Change& change);
 
-    /// Called on the thread that changed the devices or datastores, without a lock held. Null for none.
-    void SetDeviceHandler(std::function<void()> handler);
+    /// Called on the thread that changed the devices or datastores, without a lock held, with whether a device has come
+    /// or gone. Null for none.
+    void SetDeviceHandler(std::function<void(bool haveDevicesMoved)> handler);
 
 private:
     void Apply(const Change& change, bool save);
-    void CallDeviceHandler();
+    void CallDeviceHandler(bool haveDevicesMoved);
     void ShowInDirectory();
     /// Tells those who follow the state.
     void Publish() REQUIRES(_mutex);
@@ -55,7 +56,7 @@ private:
     Snapshot _state GUARDED_BY(_mutex);                            // current while the file is locked
     std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);  // null: the state shows nowhere
     std::list<Actor> _actors GUARDED_BY(_mutex);                   // none: another process has them
-    std::function<void()> _deviceHandler GUARDED_BY(_mutex);
+    std::function<void(bool)> _deviceHandler GUARDED_BY(_mutex);
 };
 
 }  // namespace SimulatedHost

@@ -136,14 +136,15 @@ TEST_F(SavedHost, WithoutAnOwnerIsChangedByAnyone) {
 
 TEST_F(SavedHost, TellsOfChangedDevices) {
     World world(kPath);
-    int calls = 0;
-    world.SetDeviceHandler([&] {
-        calls++;
+    std::vector<bool> calls;
+    world.SetDeviceHandler([&](bool haveDevicesMoved) {
+        calls.push_back(haveDevicesMoved);
         EXPECT_FALSE(FindDisk(*world.Read(), "naa.cap0")->present);
     });
     world.ApplyToDevices([](Host& state) { PullDisk(state, "naa.cap0"); });
     EXPECT_THROW(world.ApplyToDevices([](Host& state) { PullDisk(state, "naa.cap0"); }), PexaCtlException);
-    EXPECT_EQ(calls, 1);
+    world.ApplyToDevices([](Host& state) { GetDisk(state, "naa.cap1").used = 5; });
+    EXPECT_EQ(calls, (std::vector<bool>{true, false}));
 }
 
 }  // namespace
