@@ -56,6 +56,18 @@ void LogAllFlashGroups(const GroupingPlan& plan, const DiskRecordList& disks) {
               std::ranges::count_if(plan.groups, isAllFlash), count);
 }
 
+/// Throws when the host's limits leave no place for any of the disks.
+Ref<DiskMappings> PlanMappings(const DiskRecordList& disks, const DiskGroupList& groups, const HostDisks& hostDisks) {
+    const GroupingPlan plan = PlanDiskGroups(disks, groups);
+    LogAllFlashGroups(plan, disks);
+    if (plan.groups.empty() && (plan.isAllFlashExceeded || plan.isHybridExceeded)) {
+        MakePexaMessageFault(plan.isAllFlashExceeded ? "kor.quayd.pexaDiskOperation.allFlashExceed"
+                                                     : "kor.quayd.pexaDiskOperation.hybridExceed")
+            ->Raise();
+    }
+    return MakeDiskMappings(plan.groups, hostDisks);
+}
+
 }  // namespace
 
 PexaManagerImpl::DiskInventory PexaManagerImpl::ReadInventory(const HostDisks& hostDisks) {
@@ -82,23 +94,48 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
     if (repeated != names.end()) ThrowDuplicateDisk(*repeated);
 
     const Ref<HostDisks> hostDisks = Util::GetDisksFromQuayd();
+    const auto isNotGiven = [&](const PexaDiskRecord& disk) { return !std::ranges::count(names, disk.name); };
+    const auto isTaken = [](const PexaDiskRecord& disk) { return disk.state != PexaDiskRecord::ELIGIBLE; };
     DiskInventory inventory = ReadInventory(*hostDisks);
-    std::erase_if(inventory.disks, [&](const PexaDiskRecord& disk) { return !std::ranges::count(names, disk.name); });
-    std::vector<DiskGroupPlan> returned = FindReturnedGroups(inventory.disks, inventory.groups);
-    std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) { return disk.state != PexaDiskRecord::ELIGIBLE; });
-    GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
-    LogAllFlashGroups(plan, inventory.disks);
-    std::ranges::move(returned, std::back_inserter(plan.groups));
-    Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the given %2 disks for PEXA", plan.groups.size(),
-              names.size());
+    std::erase_if(inventory.disks, isNotGiven);
+    const std::vector<DiskGroupPlan> returned = FindReturnedGroups(inventory.disks, inventory.groups);
+    std::erase_if(inventory.disks, isTaken);
 
-    if (plan.groups.empty() && (plan.isAllFlashExceeded || plan.isHybridExceeded)) {
-        MakePexaMessageFault(plan.isAllFlashExceeded ? "kor.quayd.pexaDiskOperation.allFlashExceed"
-                                                     : "kor.quayd.pexaDiskOperation.hybridExceed")
-            ->Raise();
+    Ref<DiskMapResults> added(new DiskMapResults);
+    Ref<MethodFault> failures;
+    const auto attempt = [&](const auto& step) {
+        try {
+            const Ref<DiskMapResults> done = step();
+            for (DiskMapResult* result : *done) added->push_back(result);
+        } catch (const MethodFault::Exception& e) {
+            AccumulateDiskOpFault(e.GetFault(), failures);
+        }
+    };
+    const auto taken = static_cast<uint32_t>(returned.size());
+    if (!returned.empty()) {
+        // First, as new disks may join them once they are mounted. Those form at most one group each.
+        const auto fresh = static_cast<uint32_t>(inventory.disks.size());
+        attempt([&] {
+            return InitializeDiskMappings(*MakeDiskMappings(returned, *hostDisks), kDefaultFormatMode,
+                                          {task, taken + fresh}, 0, *hostDisks, &names);
+        });
     }
-    results = InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks,
-                                     &names);
+    if (returned.empty() || !inventory.disks.empty()) {
+        attempt([&] {
+            if (!returned.empty()) {
+                inventory = ReadInventory(*hostDisks);
+                std::erase_if(inventory.disks, isNotGiven);
+                std::erase_if(inventory.disks, isTaken);
+            }
+            const Ref<DiskMappings> mappings = PlanMappings(inventory.disks, inventory.groups, *hostDisks);
+            Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the given %2 disks for PEXA",
+                      taken + mappings->size(), names.size());
+            const EqualSequentialProgress progress{task, taken + static_cast<uint32_t>(mappings->size())};
+            return InitializeDiskMappings(*mappings, kDefaultFormatMode, progress, taken, *hostDisks, &names);
+        });
+    }
+    if (failures) failures->Raise();
+    results = added;
     Log().Log(Welmo::LEVEL_INFO, "DONE");
 }
 
@@ -116,7 +153,9 @@ void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
     if (plan.groups.empty()) return;
     std::vector<std::string> names;
     std::ranges::transform(inventory.disks, std::back_inserter(names), &PexaDiskRecord::name);
-    InitializeDiskMappings(*MakeDiskMappings(plan.groups, *hostDisks), kDefaultFormatMode, task, *hostDisks, &names);
+    const Ref<DiskMappings> mappings = MakeDiskMappings(plan.groups, *hostDisks);
+    InitializeDiskMappings(*mappings, kDefaultFormatMode, {task, static_cast<uint32_t>(mappings->size())}, 0,
+                           *hostDisks, &names);
 }
 
 void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode,
@@ -127,17 +166,18 @@ void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optio
         // One wait that is too long ends the operation; otherwise there would be one for each mapping.
         PexaSynchronized turn(_changeLock);
     }
-    results = InitializeDiskMappings(*mappings, formatMode.GetValueOr(kDefaultFormatMode), task, *hostDisks);
+    results = InitializeDiskMappings(*mappings, formatMode.GetValueOr(kDefaultFormatMode),
+                                     {task, static_cast<uint32_t>(mappings->size())}, 0, *hostDisks);
 }
 
 Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
-                                                            const std::string& task, const HostDisks& hostDisks,
+                                                            const EqualSequentialProgress& progress, uint32_t first,
+                                                            const HostDisks& hostDisks,
                                                             const std::vector<std::string>* claimable) {
     CheckDiskUniqueness(mappings);
-    const EqualSequentialProgress progress{task, static_cast<uint32_t>(mappings.size())};
     Ref<DiskMapResults> results(new DiskMapResults);
     const Ref<MethodFault> failures = ForEachItem(mappings, [&](DiskMapping* mapping, uint32_t index) {
-        Ref<MethodFault> fault = InitializeDiskMapping(*mapping, formatMode, progress, index, claimable);
+        Ref<MethodFault> fault = InitializeDiskMapping(*mapping, formatMode, progress, first + index, claimable);
         if (fault) return fault;
         Ref<DiskMapResult> result(new DiskMapResult);
         result->mapping = mapping;

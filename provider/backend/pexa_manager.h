@@ -80,9 +80,9 @@ class PexaManagerImpl : public Welmo::ObjectImpl {
 public:
     explicit PexaManagerImpl(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info) : _info(info) {}
 
-    /// Forms disk groups of those of the disks that are eligible, or adds them to groups that have room, and takes back
-    /// groups whose cache disk is given and has returned. Every mapping is tried; then throws the fault of those that
-    /// failed. Throws InsufficientDisks when nothing can be formed.
+    /// Takes back groups whose cache disk is given and has returned. Then forms disk groups of those of the disks that
+    /// are eligible, or adds them to groups that have room. Every mapping is tried; then throws the fault of those that
+    /// failed, and InsufficientDisks when nothing can be formed of the eligible ones.
     void AddDisks(HostDisks* disks, const std::string& task, Welmo::Ref<DiskMapResults>& results);
     /// The same with the given mappings as they are.
     void InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode, const std::string& task,
@@ -178,10 +178,12 @@ private:
 
     /// The disks that the host agent reports, and all disk groups; a cache disk that it doesn't report has no name.
     DiskInventory ReadInventory(const HostDisks& hostDisks);
-    /// Tries every mapping, then throws the fault of those that failed. Of free disks it claims only these, when they
-    /// are given: the others were in a group that was removed since the mappings were made.
+    /// Tries every mapping, as a step of the progress from the first one on, then throws the fault of those that
+    /// failed. Of free disks it claims only these, when they are given: the others were in a group that was removed
+    /// since the mappings were made.
     Welmo::Ref<DiskMapResults> InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
-                                                      const std::string& task, const HostDisks& hostDisks,
+                                                      const HostCtl::Pexa::EqualSequentialProgress& progress,
+                                                      uint32_t first, const HostDisks& hostDisks,
                                                       const std::vector<std::string>* claimable = nullptr);
     Welmo::Ref<Ardel::MethodFault> InitializeDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
                                                          uint8_t formatMode,
