@@ -67,15 +67,13 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
                    [this](ClaimStep step, const DiskGroupRequest& request) { LogStep(*_logger, step, request); }}),
       _poolDisks({[](const PoolRequest&, const PoolRequest&) { return true; }, [](const PoolRequest&) { return false; },
                   [this](const PoolRequest& request) {
-                      const unsigned unmounts = _unmounts;
-                      const bool isMounted = Claim(
+                      return Claim(
                           [&] {
                               PoolRequest copy = request;
                               return _kernel->GetInfoDisk().ClaimUnmountedSpDisk(copy);
                           },
                           "Mount storage pool disk failed with exception %1 ",
                           "Caught welmo exception when claiming unmounted storagepool disk: %1");
-                      return isMounted && _unmounts == unmounts;  // one meanwhile may have left disks behind
                   },
                   [this](ClaimStep step, const PoolRequest& request) { LogStep(*_logger, step, request); }}) {}
 
@@ -158,10 +156,7 @@ void Claims::ScheduleUnmountUnencryptedSpDisks() {
 }
 
 void Claims::UnmountUnencryptedSpDisks() {
-    const Welmo::OnExit mountAgain([this] {
-        ++_unmounts;
-        ClaimUnmountedStoragePoolDisk({});
-    });
+    const Welmo::OnExit mountAgain([this] { ClaimUnmountedStoragePoolDisk({}); });
     try {
         _kernel->UnmountUnencryptedSpDisks();
     } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {

@@ -46,7 +46,6 @@ private:
     ClaimQueue<DiskGroupRequest> _diskGroups;
     ClaimQueue<PoolRequest> _poolDisks;
     DelayedWork _unmount{0};
-    std::atomic<unsigned> _unmounts{0};  // that are done
     DelayedWork _eventAgain{30};
 };
 

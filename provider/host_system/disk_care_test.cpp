@@ -93,6 +93,26 @@ INSTANTIATE_TEST_SUITE_P(Architectures, ClaimingTest,
                          testing::Values(Architecture{1, "PexaInfoDisk.ClaimUnmountedDiskgroup", "s1 h1 h2 "},
                                          Architecture{2, "PexaInfoDisk.ClaimUnmountedSpDisk", "h1 h2 "}));
 
+TEST_F(DiskCareTest, AClaimThatWaitedInVainForTheBackendIsTriedAgain) {
+    SetHost({"s1", "s2", "h1", "h2"}, {{"s1", {"h1"}}});
+    Start();
+    CallGate::Hold("PexaInfo.FormatDiskGroup");
+    Welmo::Service::GetApp()->GetThreadPool()->Post([this] {
+        Ref<Ardel::Any> result;
+        provider->AddDisks(Pexasvc::Disks({"s2", "h2"}).Get(), NewTask().Get(), result);
+    });
+    DrivenClock::Settle();
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); });
+    provider->HandleStorageEvent();
+    DrivenClock::Advance((100 + 240 + 1) * kSecond);
+    CallGate::Release("PexaInfo.FormatDiskGroup");
+    DrivenClock::Settle();
+    EXPECT_EQ(ListMounted(), "s2 h2 ");
+    DrivenClock::Advance(128 * kSecond);
+    EXPECT_EQ(ListMounted(), "s1 s2 h1 h2 ");
+}
+
 class RebuildTest : public DiskCareTest {
 protected:
     RebuildTest() {
