@@ -1,14 +1,8 @@
 """How the types of the schema look in C++: as members of a class, as parameters and as results."""
 import json
 
-from model import capitalize
+from model import capitalize, member_name
 
-KEYWORDS = set("""alignas alignof and and_eq asm auto bitand bitor bool break case catch char class compl
-    concept const consteval constexpr constinit continue decltype default delete do double dynamic_cast else
-    enum explicit export extern false float for friend goto if inline int long mutable namespace new noexcept
-    not not_eq nullptr operator or or_eq private protected public register requires return short signed sizeof
-    static struct switch template this throw true try typedef typeid typename union unsigned using virtual void
-    volatile wchar_t while xor xor_eq""".split())
 SMALL = ("bool", "int", "long", "float")
 MO_REF = "Ardel::MoRef"
 
@@ -20,10 +14,6 @@ def text(value):
 def row(*fields):
     """The initializer of a record."""
     return "{" + ", ".join(map(str, fields)) + "}"
-
-
-def member_name(name):
-    return name + "_" if name in KEYWORDS else name
 
 
 def getter_name(item):

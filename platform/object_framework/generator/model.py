@@ -11,6 +11,17 @@ ROOT_FAULT = "ardl.MethodFault"
 
 PLAIN_VERSION = "ardl.version.version0"
 
+KEYWORDS = set("""alignas alignof and and_eq asm auto bitand bitor bool break case catch char char16_t char32_t char8_t
+    class co_await co_return co_yield compl concept const consteval constexpr constinit const_cast continue decltype
+    default delete do double dynamic_cast else enum explicit export extern false float for friend goto if inline int long
+    mutable namespace new noexcept not not_eq nullptr operator or or_eq private protected public register
+    reinterpret_cast requires return short signed sizeof static static_assert static_cast struct switch template this
+    thread_local throw true try typedef typeid typename union unsigned using virtual void volatile wchar_t while xor
+    xor_eq""".split())
+# What the framework's macros and the generator put into a class.
+OWN_MEMBERS = {"data": ["sClass"], "fault": ["sClass", "Exception", "ThrowInternal", "CreateException"],
+               "interface": ["sRecord"]}
+
 
 @dataclass(eq=False)
 class Type:
@@ -44,6 +55,10 @@ class Type:
 
 def capitalize(name):
     return name[:1].upper() + name[1:]
+
+
+def member_name(name):
+    return name + "_" if name in KEYWORDS else name
 
 
 def header_of(path):
@@ -93,6 +108,7 @@ class Library:
             self._complete(type_, declaration)
         for type_, declaration in declared:
             self._check_tree(type_, declaration)
+            self._check_members(type_)
         self.registered_first = [name for file in files for name in file.registered_first]
 
     def cpp_namespace(self, name):
@@ -182,6 +198,8 @@ class Library:
                 type_.cpp = type_.owner.cpp + ("::" if type_.kind == "enum" else "") + name
                 if type_.kind == "enum" and type_.owner.header != type_.header:
                     raise SchemaError(declaration.place, f"{declaration.name} must stand in the file of its owner")
+            if name in KEYWORDS:
+                raise SchemaError(declaration.place, f"{name} is a word of C++, where a type can't have it")
             if type_.cpp in taken:
                 raise SchemaError(declaration.place, f"{type_.name} and {taken[type_.cpp]} both become {type_.cpp}")
             taken[type_.cpp] = type_.name
@@ -262,13 +280,25 @@ class Library:
                 if item.name in owners:
                     raise SchemaError(item.place, f"{owners[item.name]} has a property {item.name} already")
                 owners[item.name] = owner.name
-        functions = {}  # those of an interface, by their names in C++
-        for item in type_.properties + type_.methods if type_.kind == "interface" else []:
-            function = capitalize(item.name) if item in type_.methods else "Get" + capitalize(item.name)
-            if function in functions:
-                raise SchemaError(item.place, f"{item.name} and {functions[function]} both become {function}")
-            functions[function] = item.name
         constants = [value.upper() for value in type_.values]
         for value in type_.values:
             if constants.count(value.upper()) > 1:
                 raise SchemaError(declaration.place, f"{type_.name} has the value {value} twice; case doesn't count")
+
+    @staticmethod
+    def _check_members(type_):
+        """Raises for names that the type's class can't have, or not twice."""
+        taken = {name: "a member of each class" for name in OWN_MEMBERS.get(type_.kind, [])}
+        taken |= {nested.name.rpartition(".")[2]: f"the type {nested.name}" for nested in type_.nested}
+        taken[type_.cpp_name] = "the class itself"
+        if type_.kind == "interface":
+            taken[type_.cpp_name + "Stub"] = "the class of its stubs"
+        for item in type_.properties + type_.methods:
+            names = [capitalize(item.name), f"METHOD_{item.name}".upper()]
+            if item in type_.properties:
+                getter = "Get" + capitalize(item.name)
+                names = [getter] if type_.kind == "interface" else [member_name(item.name)] + [getter] * item.is_array
+            for name in names:
+                if name in taken:
+                    raise SchemaError(item.place, f"{item.name} and {taken[name]} both become {name}")
+                taken[name] = item.name

@@ -100,7 +100,7 @@ class File:
 
 TYPE_KINDS = ("data", "fault", "enum", "interface")
 VERSION_KINDS = ("release", "feature", "development", "disabled")
-TOKEN = re.compile(r"""[ \t]+ | //[^\n]* | (?P<newline>\n) | (?P<text>"[^"\n]*") | (?P<word>[A-Za-z_]\w*(?:\.\w+)*)
+TOKEN = re.compile(r"""[ \t]+ | //[^\n]* | (?P<newline>\n) | (?P<text>"[^"\n]*") | (?P<word>[A-Za-z]\w*(?:\.[A-Za-z]\w*)*)
                        | (?P<mark>->|[(){}\[\]?,:])""", re.VERBOSE)
 END = ("end", "the end of the file")
 
