@@ -323,8 +323,8 @@ print(config.enabled, config.clusterInfo.uuid, config.extendedConfig.objectRepai
         with open(path, "w") as file:
             file.write(config.replace("</users>", "<reader>System.Read</reader></users>"))
 
-    def test_the_hosts_own_secrets(self):
-        """Who may only read gets none, and they are written nowhere."""
+    def test_who_may_only_read(self):
+        """Gets no secrets of the host, which are written nowhere, and changes nothing that the host agent holds."""
         self.add_reader()
         lines, _ = self.run_daemon(0, f"""
 secret = "hid" + "den"
@@ -332,15 +332,17 @@ for name in "sharedSecret", "accessKeyId", "secretAccessKey", "sessionToken", "r
     control("setSecret", name=name, value=secret)
 for user in "root", "reader":
     client = ardelbridge.connect({SOCKET!r}, user=user)
-    for object, method, read in (("pexaSystem", "FetchPexaSharedSecret", lambda answer: answer),
-                                 ("pexaSystemEx", "QueryPexaAwsCredentials", lambda answer: answer.secretAccessKey)):
+    for read, *call in ((lambda answer: answer, "pexaSystem", "FetchPexaSharedSecret"),
+                        (lambda answer: answer.secretAccessKey, "pexaSystemEx", "QueryPexaAwsCredentials"),
+                        (str, "ha-internalsvc-hostsvcmgr", "UpdatePexaProperty", "config.pexaHostConfig", None),
+                        (str, "ha-internalsvc-hostsvcmgr", "RefreshPexaDatastore", None)):
         try:
-            print(read(client.call(object, method)))
+            print(read(client.call(*call)))
         except types.Ardel.MethodFault as fault:
             print(type(fault).__name__)
 print(secret in " ".join(control("calls")))
 """)
-        self.assertEqual(lines, ["hidden", "hidden", "AccessDenied", "AccessDenied", "False"])
+        self.assertEqual(lines, ["hidden", "hidden", "None", "None", *["AccessDenied"] * 4, "False"])
         found = subprocess.run(["grep", "-rl", "hidden", self.root], capture_output=True, text=True)
         self.assertEqual((found.stdout, found.returncode), ("", 1))
 

@@ -4,17 +4,21 @@
 #include <map>
 #include <string>
 
+#include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/managed_object_impl.h"
+#include "platform/object_framework/privileges.h"
 #include "platform/runtime/call_gate.h"
 #include "types/quayd/host_services_interface.h"
 
 namespace HostAgent {
 
+/// What it keeps comes from those who may change the host's storage. The interface itself asks for no privilege.
 class HostServices : public Quayd::HostsvcManager, public Ardel::ManagedObjectImpl {
 public:
     HostServices() : ManagedObjectImpl("ha-internalsvc-hostsvcmgr") {}
 
     void UpdatePexaProperty(const std::string& propertyPath, Ardel::Any* property) override {
+        CheckCaller();
         Welmo::CallGate::Enter("HostAgent.UpdatePexaProperty", propertyPath);
         Welmo::Ref<Ardel::Any> value(property);
         const Welmo::System::ScopedLock guard(_lock);
@@ -22,6 +26,7 @@ public:
     }
     /// Without a value the one before it still holds.
     void RefreshPexaDatastore(Ardel::Any* pexaProperty) override {
+        CheckCaller();
         Welmo::CallGate::Enter("HostAgent.RefreshPexaDatastore");
         if (pexaProperty == nullptr) return;
         Welmo::Ref<Ardel::Any> value(pexaProperty);
@@ -52,6 +57,11 @@ public:
     }
 
 private:
+    static void CheckCaller() {
+        constexpr const char* kNeeded = "Host.Config.Storage";
+        if (!Ardel::IsGrantedToCaller(kNeeded)) Ardel::ThrowAccessDenied(kNeeded);
+    }
+
     mutable Welmo::System::MutexValue _lock;
     std::map<std::string, Welmo::Ref<Ardel::Any>> _properties GUARDED_BY(_lock);
     Welmo::Ref<Ardel::Any> _datastoreConfig GUARDED_BY(_lock);

@@ -40,13 +40,16 @@ void RescanStorage() {
 bool PexaDiskManagementSystemImpl::UpdateCapacityFlashStatusForDisks(Names* disks, bool enabled) {
     MainLog().Log(Welmo::LEVEL_VERBOSE, "[%1] disks:%2\nenabled:%3", "UpdateCapacityFlashStatusForDisks",
                   SkipUnsetFormatter(disks), enabled);
+    std::string reason;
     try {
         _provider->UpdateCapacityFlashStatusForDisks(disks, enabled);
         return true;
+    } catch (const Ardel::Fault::InvalidArgument::Exception& e) {
+        reason = dynamic_cast<const Ardel::Fault::InvalidArgument&>(*e.GetFault()).invalidProperty.GetValueOr("");
     } catch (const std::exception& e) {
-        ThrowDiskMgmtFault("orvanta.pexa.diskmgmt.msg.tagdiskerror",
-                           std::string("Failed to update capacity flash status, ") + e.what());
+        reason = e.what();
     }
+    ThrowDiskMgmtFault("orvanta.pexa.diskmgmt.msg.tagdiskerror", "Failed to update capacity flash status, " + reason);
 }
 
 void PexaDiskManagementSystemImpl::UpgradeFormatVersionForDiskMapping(const std::string& diskMapping) {
