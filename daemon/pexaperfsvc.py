@@ -41,22 +41,6 @@ def without_secrets(value):
     return value
 
 
-def network_settings(network):
-    """What a configuration's ports say beyond the basic form, in which they carry the product's own traffic."""
-    ports = (network and network.port) or []
-    if not any(isinstance(port, types.Kor.Pexa.Host.PortConfigEx) and port.trafficTypes for port in ports):
-        return {}
-    return {"port": [port_settings(port) for port in ports]}
-
-
-def port_settings(port):
-    addresses = {f"{way}IpV{version}Address": getattr(port.ipConfig, f"{way}Ip{infix}Address", None)
-                 for way in ("upstream", "downstream") for version, infix in ((4, ""), (6, "V6"))}
-    traffic = getattr(port, "trafficTypes", None) or ["pexa"]
-    return {"kelmnicName": port.device} | {key: value for key, value in addresses.items() if value} | {
-        f"{kind}Traffic": kind in traffic for kind in ("pexa", "witness", "pexaExternal")}
-
-
 def config_generation(cluster):
     """With signed numbers, as the API has them; scripts get unsigned ones."""
     found = provider.GetConfigGeneration(cluster)
@@ -95,7 +79,7 @@ class PexaSystem:
         return config if ardelbridge.caller_may("Cryptographer.ManageKeys") else without_secrets(config)
 
     def Update(self, config):
-        return start("kor.host.PexaSystem.update", lambda task: provider.Update(config, task, network_settings(config.networkInfo)))
+        return start("kor.host.PexaSystem.update", lambda task: provider.Update(config, task, {}))
 
     def EvacuateNode(self, maintenanceSpec, timeout):
         return start("kor.host.PexaSystem.evacuateNode", provider.EvacuateNode, maintenanceSpec, timeout or 0,

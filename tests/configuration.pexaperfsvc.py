@@ -129,6 +129,25 @@ class Configuration(scenario.Scenario):
                          [("kelm1", False, True, "224.1.2.3", "FF19:0:0:0:0:1:2:3"),
                           ("kelm2", True, True, "224.1.2.9", "FF19:0:0:0:0:1:2:9")])
 
+    def test_what_a_port_leaves_out_stays(self):
+        """In both forms of a port, and the kernel isn't told again what it knows."""
+        given = {"upstreamPort": 1, "downstreamPort": 2, "upstreamIpV4Address": "224.9.9.1", "upstreamIpV6Address": "FF19::1"}
+        self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": [
+            {"kelmnicName": "kelm1", **given, "witnessTraffic": True},
+            {"kelmnicName": "kelm2", **given, "pexaTraffic": False, "witnessTraffic": True}]}))
+        before = kernel_state()["nics"]
+        self.assertEqual([(nic["primaryPort"], nic["agentPort"]) for nic in before], [(1, 2)] * 2)
+        port = ConfigInfo.NetworkInfo.PortConfig(device="kelm1")
+        for ports in client.call("pexaSystem", "GetConfig").networkInfo.port, [port]:
+            calls = len(control("calls"))
+            self.assertEqual(outcome(update(ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=ports)))), "success")
+            self.assertEqual(kernel_state()["nics"], before)
+            self.assertNotIn("KelmNic ", "".join(control("calls")[calls:]))
+        port.ipConfig = types.Kor.Pexa.Host.IpConfig(upstreamIpAddress="224.9.9.2", downstreamIpAddress="224.9.9.3")
+        self.assertEqual(outcome(update(ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=[port])))), "success")
+        before[0] |= {"primaryGroup": "224.9.9.2", "agentGroup": "224.9.9.3"}
+        self.assertEqual(kernel_state()["nics"], before)
+
     def test_what_a_script_may_not_pass(self):
         task = scenario.Task()
         for config, network in ((None, {}), (5, {}), (ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=[None])), {}),

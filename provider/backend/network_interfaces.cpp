@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "platform/kernel_control/switches.h"
@@ -14,19 +15,22 @@ using HostCtl::Pexa::PexaKelmNicConfig2;
 
 namespace {
 
-/// One kind of traffic: its name for the kernel, and its mark.
+/// One kind of traffic: its name, and its mark in a record and in the kernel.
 struct TrafficType {
     const char* name;
+    bool PexaNicConfig::* isWanted;
     bool PexaKelmNicConfig2::* isCarried;
 };
-constexpr TrafficType kPexa{"pexa", &PexaKelmNicConfig2::pexaTraffic};
-constexpr TrafficType kWitness{"witness", &PexaKelmNicConfig2::witnessTraffic};
-constexpr TrafficType kExternal{"pexaExternal", &PexaKelmNicConfig2::externalTraffic};
+constexpr TrafficType kPexa{"pexa", &PexaNicConfig::pexaTraffic, &PexaKelmNicConfig2::pexaTraffic};
+constexpr TrafficType kWitness{"witness", &PexaNicConfig::witnessTraffic, &PexaKelmNicConfig2::witnessTraffic};
+constexpr TrafficType kExternal{"pexaExternal", &PexaNicConfig::pexaExternalTraffic,
+                                &PexaKelmNicConfig2::externalTraffic};
+constexpr std::array kTrafficTypes = {kPexa, kWitness, kExternal};
 
-TrafficType GetTrafficType(const std::string& name) {
-    if (name == kWitness.name) return kWitness;
-    if (name == kExternal.name && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) return kExternal;
-    return kPexa;
+const TrafficType& GetTrafficType(const std::string& name) {
+    const auto* known = std::ranges::find(kTrafficTypes, name, &TrafficType::name);
+    if (known == kTrafficTypes.end()) throw PexaCtlException("There is no traffic type \"" + name + "\"");
+    return *known;
 }
 
 template <class Nics>
@@ -55,13 +59,13 @@ PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmN
             record.pexaExternalTraffic};
 }
 
-/// External traffic alone is no difference.
 bool IsSame(const PexaKelmNicConfig2& present, const PexaNicConfig& record) {
     return present.GetPrimaryMulticastGroup().ToString() == record.upstreamIpV4Address &&
            present.GetAgentMulticastGroup().ToString() == record.downstreamIpV4Address &&
            present.GetPrimaryV6MulticastGroup().ToString() == record.upstreamIpV6Address &&
            present.GetAgentV6MulticastGroup().ToString() == record.downstreamIpV6Address &&
-           present.pexaTraffic == record.pexaTraffic && present.witnessTraffic == record.witnessTraffic &&
+           std::ranges::all_of(kTrafficTypes,
+                               [&](const auto& type) { return present.*type.isCarried == record.*type.isWanted; }) &&
            present.GetPrimaryMulticastPort() == record.upstreamPort &&
            present.GetAgentMulticastPort() == record.downstreamPort;
 }
@@ -80,6 +84,11 @@ void CheckNamesDiffer(const std::vector<std::shared_ptr<PexaNicConfig>>& configs
 }
 
 }  // namespace
+
+bool PexaNicConfig::* FindTraffic(const std::string& type) {
+    const auto* known = std::ranges::find(kTrafficTypes, type, &TrafficType::name);
+    return known != kTrafficTypes.end() ? known->isWanted : nullptr;
+}
 
 void PexaManagerImpl::GetNicConfigs(std::vector<PexaNicConfig>& records, bool refresh) const {
     if (refresh) {
@@ -130,7 +139,7 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
             const auto next = FindByName(wanted, name);
             if (next == wanted.end()) {
                 Log().Log(Welmo::LEVEL_INFO, "Removing existing network port %1", name);
-                for (const TrafficType& type : {kPexa, kWitness, kExternal}) {
+                for (const TrafficType& type : kTrafficTypes) {
                     if (nic.*type.isCarried) network.RemoveKelmNic(name, false, type.name);
                 }
                 isChanged = true;
@@ -154,9 +163,10 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
 }
 
 bool PexaManagerImpl::AddKelmnic(const std::string& name, const std::string& trafficType) {
+    const bool isDedicated = KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled();
+    const TrafficType& type = !isDedicated && trafficType == kExternal.name ? kPexa : GetTrafficType(trafficType);
     const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
     std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
-    const TrafficType type = GetTrafficType(trafficType);
     const auto known = FindByName(present, name);
     if (known != present.end()) {
         if ((*known).*type.isCarried) return false;
@@ -165,18 +175,16 @@ bool PexaManagerImpl::AddKelmnic(const std::string& name, const std::string& tra
         return true;
     }
     Log().Log(Welmo::LEVEL_VERBOSE, "Added kelmnic %1 with traffic type %2 into pexa", name, trafficType);
-    PexaKelmNicConfig2 added(name, PexaIpAddress::Ipv4(kAgentGroup), PexaIpAddress::Ipv6("FF19:0:0:0:0:2:3:4"),
-                             PexaIpAddress::Ipv4(kPrimaryGroup), PexaIpAddress::Ipv6("FF19:0:0:0:0:1:2:3"), kAgentPort,
-                             kPrimaryPort, false, false, false);
-    added.*type.isCarried = true;
-    network.AddKelmNic(added);
+    PexaNicConfig added{.kelmnicName = name, .pexaTraffic = false};
+    added.*type.isWanted = true;
+    network.AddKelmNic(MakeKernelConfig(added, nullptr));
     return true;
 }
 
 bool PexaManagerImpl::RemoveKelmnic(const std::string& name, const std::string& trafficType) {
+    const TrafficType& type = GetTrafficType(trafficType);
     const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
     const std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
-    const TrafficType type = GetTrafficType(trafficType);
     const auto known = FindByName(present, name);
     if (known == present.end()) {
         Log().Log(Welmo::LEVEL_WARNING, "kelmnic %1 is not used by pexa", name);

@@ -38,23 +38,23 @@ struct ClaimUnmountedDGReq {
     std::vector<std::string> oldKmsIds;
 };
 
-/// The multicast groups of interfaces for which none are given, and their ports.
-inline constexpr const char* kPrimaryGroup = "224.1.2.3";
-inline constexpr const char* kAgentGroup = "224.2.3.4";
-inline constexpr int32_t kPrimaryPort = 12345;
-inline constexpr int32_t kAgentPort = 23451;
-
 /// A network interface and what it carries. "Upstream" is the group of the cluster's leader, "downstream" that of all.
+/// An interface for which nothing is given has these values.
 struct PexaNicConfig {
-    std::string kelmnicName;
-    std::string upstreamIpV4Address, downstreamIpV4Address;
-    std::string upstreamIpV6Address, downstreamIpV6Address;
-    int32_t upstreamPort = 0;
-    int32_t downstreamPort = 0;
-    bool pexaTraffic = false;
+    std::string kelmnicName{};
+    std::string upstreamIpV4Address = "224.1.2.3";
+    std::string downstreamIpV4Address = "224.2.3.4";
+    std::string upstreamIpV6Address = "FF19:0:0:0:0:1:2:3";
+    std::string downstreamIpV6Address = "FF19:0:0:0:0:2:3:4";
+    int32_t upstreamPort = 12345;
+    int32_t downstreamPort = 23451;
+    bool pexaTraffic = true;
     bool witnessTraffic = false;
     bool pexaExternalTraffic = false;
 };
+
+/// Whether an interface carries this kind of traffic: "pexa", "witness" or "pexaExternal". Null for any other word.
+bool PexaNicConfig::* FindTraffic(const std::string& type);
 
 /// One item of an operation that may be stopped.
 struct OperationItem {
@@ -137,15 +137,15 @@ public:
     /// could not be read, and stays as it is.
     bool GetConfigInfoEx(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& configInfo);
 
-    // The kernel network interfaces that carry the product's traffic. Traffic types are "witness", "pexaExternal" (with
-    // dedicated interfaces only) and, for any other text, that of the product.
+    // The kernel network interfaces that carry the product's traffic, of the types that FindTraffic knows.
 
     /// Appends those there are. With refresh the kernel looks at them anew first.
     void GetNicConfigs(std::vector<PexaNicConfig>& records, bool refresh) const;
     /// Makes the kernel's interfaces those of the list. False: they were already. Throws DuplicatePexaNetworkInterface,
     /// and SystemError for what the kernel refuses; a malformed address changes nothing.
     bool UpdateNetwork(const std::vector<std::shared_ptr<PexaNicConfig>>& configs);
-    /// False: the interface carries that traffic already. These two throw PexaCtlException.
+    /// False: the interface carries that traffic already. These two throw PexaCtlException, also for an unknown type.
+    /// Without dedicated interfaces, "pexaExternal" adds the product's own traffic.
     bool AddKelmnic(const std::string& name, const std::string& trafficType);
     /// False: it doesn't carry it.
     bool RemoveKelmnic(const std::string& name, const std::string& trafficType);

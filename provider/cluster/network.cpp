@@ -13,10 +13,9 @@ namespace Hostsvc {
 
 using HostCtl::Lib::HostCtlException;
 using HostCtl::Lib::Pexa::PexaCtlException;
-using HostCtl::Pexa::PexaIpAddress;
-using HostCtl::Pexa::PexaKelmNicConfig;
 using HostCtl::Pexa::PexaKelmNicConfig2;
 using KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled;
+using Pexasvc::PexaNicConfig;
 using Names = Ardel::Array<std::string>;
 using Welmo::Ref;
 
@@ -64,28 +63,33 @@ private:
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
-/// As the kernel takes a requested port.
-PexaKelmNicConfig MakeKernelConfig(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port) {
-    constexpr int32_t kUnicastPort = 12321;
-    constexpr int32_t kTimeToLive = 5;
-    const auto& addresses = port.ipConfig;
-    return {port.device,
-            PexaIpAddress::Ipv4(addresses ? addresses->downstreamIpAddress : Pexasvc::kAgentGroup),
-            PexaIpAddress::Ipv4(addresses ? addresses->upstreamIpAddress : Pexasvc::kPrimaryGroup),
-            Pexasvc::kAgentPort,
-            Pexasvc::kPrimaryPort,
-            kUnicastPort,
-            kTimeToLive,
-            ""};
+/// Takes over what the port names. True: the kinds of traffic are among that.
+bool ApplyPort(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port, PexaNicConfig& nic) {
+    const auto set = [](std::string& value, const std::string& given) {
+        if (!given.empty()) value = given;
+    };
+    if (const auto& addresses = port.ipConfig) {
+        set(nic.upstreamIpV4Address, addresses->upstreamIpAddress);
+        set(nic.downstreamIpV4Address, addresses->downstreamIpAddress);
+        if (const auto* extended = dynamic_cast<const Kor::Pexa::Host::IpConfigEx*>(addresses.Get())) {
+            set(nic.upstreamIpV6Address, extended->upstreamIpV6Address.GetValueOr(""));
+            set(nic.downstreamIpV6Address, extended->downstreamIpV6Address.GetValueOr(""));
+        }
+    }
+    const auto* extended = dynamic_cast<const Kor::Pexa::Host::PortConfigEx*>(&port);
+    if (extended == nullptr || !extended->trafficTypes || extended->trafficTypes->empty()) return false;
+    nic.pexaTraffic = nic.witnessTraffic = false;
+    if (IsPexaDedicatedNicVornelEnabled()) nic.pexaExternalTraffic = false;  // without it no client reads of that
+    for (const std::string& type : *extended->trafficTypes) nic.*Pexasvc::FindTraffic(type) = true;
+    return true;
 }
 
 }  // namespace
 
-void Network::RefreshPexaInfo(std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& nics) const {
-    std::vector<Pexasvc::PexaNicConfig> configs;
+void Network::RefreshPexaInfo(std::vector<std::shared_ptr<PexaNicConfig>>& nics) const {
+    std::vector<PexaNicConfig> configs;
     _backend->GetNicConfigs(configs, false);
-    for (const Pexasvc::PexaNicConfig& config : configs)
-        nics.push_back(std::make_shared<Pexasvc::PexaNicConfig>(config));
+    for (const PexaNicConfig& config : configs) nics.push_back(std::make_shared<PexaNicConfig>(config));
 }
 
 void Network::GetPexaNics(const std::string& filter, Ref<Nics>& nics) const {
@@ -177,61 +181,40 @@ void Network::DeselectPexaKelmnic(const std::string& name, const std::string& tr
 }
 
 void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
-    try {
-        const KelmCtl::Pexa::PexaInfoNetwork& kernel = _kernel->GetInfoNetwork();
-        const std::vector<PexaKelmNicConfig> present = kernel.GetKelmNicConfigs();
-        std::vector<PexaKelmNicConfig> wanted;  // read before the first change
-        for (const auto* port : *network.GetPort()) wanted.push_back(MakeKernelConfig(*port));
-        const auto isNamed = [](const std::string& name) {
-            return [&name](const PexaKelmNicConfig& nic) { return nic.GetKelmnicName() == name; };
-        };
-
-        bool isChanged = false;
-        const Welmo::OnExit notify([&] {  // also of half a change
-            if (!isChanged) return;
-            _logger->Log(Welmo::LEVEL_INFO, "Posting update for network configuration");
-            NotifyNetworkUpdate();
-        });
-        for (const PexaKelmNicConfig& nic : wanted) {
-            if (std::ranges::any_of(present, isNamed(nic.GetKelmnicName()))) continue;
-            _logger->Log(Welmo::LEVEL_INFO, "Adding network port %1", nic.GetKelmnicName());
-            kernel.AddKelmNic(nic);
-            _logger->Log(Welmo::LEVEL_INFO, "Done adding network port %1", nic.GetKelmnicName());
-            isChanged = true;
-        }
-        for (const PexaKelmNicConfig& nic : present) {
-            const std::string& name = nic.GetKelmnicName();
-            if (std::ranges::none_of(wanted, isNamed(name))) {
-                _logger->Log(Welmo::LEVEL_INFO, "Removing existing network port %1", name);
-                kernel.RemoveKelmNic(name, false, kPexa);
-                isChanged = true;
-                continue;
+    std::vector<std::shared_ptr<PexaNicConfig>> present;
+    std::vector<std::shared_ptr<PexaNicConfig>> wanted;
+    ChangeInterfaces([&] {
+        RefreshPexaInfo(present);
+        bool hasTraffic = false;
+        for (const auto* port : *network.GetPort()) {
+            const auto known = std::ranges::find(present, port->device, &PexaNicConfig::kelmnicName);
+            if (known != present.end()) {
+                wanted.push_back(*known);
+                present.erase(known);
+            } else {
+                wanted.push_back(std::make_shared<PexaNicConfig>());
+                wanted.back()->kelmnicName = port->device;
             }
-            for (const PexaKelmNicConfig& next : wanted) {
-                if (next.GetKelmnicName() != name) continue;
-                _logger->Log(Welmo::LEVEL_INFO, "Updating existing network port %1", name);
-                const bool isSame =
-                    nic.GetAgentMulticastGroup().ToString() == next.GetAgentMulticastGroup().ToString() &&
-                    nic.GetPrimaryMulticastGroup().ToString() == next.GetPrimaryMulticastGroup().ToString();
-                if (isSame) {
-                    _logger->Log(Welmo::LEVEL_INFO, "No change to existing network port %1", name);
-                    continue;
-                }
-                kernel.AddKelmNic(next);
-                isChanged = true;
-            }
+            hasTraffic |= ApplyPort(*port, *wanted.back());
         }
-    } catch (const PexaCtlException& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA network: %1", e);
-        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
-    }
+        // Ports that don't name their traffic are only about the product's own.
+        for (const std::shared_ptr<PexaNicConfig>& other : present) {
+            other->pexaTraffic = false;
+            if (!hasTraffic && (other->witnessTraffic || other->pexaExternalTraffic)) wanted.push_back(other);
+        }
+        return _backend->UpdateNetwork(wanted);
+    });
 }
 
-void Network::UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs) {
+void Network::UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<PexaNicConfig>>& configs) {
+    ChangeInterfaces([&] { return _backend->UpdateNetwork(configs); });
+}
+
+void Network::ChangeInterfaces(const std::function<bool()>& change) {
     Welmo::OnExit notify([this] { NotifyNetworkUpdate(); });  // also when it fails halfway
     try {
-        if (!_backend->UpdateNetwork(configs)) return notify.Dismiss();
-        _logger->Log(Welmo::LEVEL_INFO, "Posting update for adv network configuration");
+        if (!change()) return notify.Dismiss();
+        _logger->Log(Welmo::LEVEL_INFO, "Posting update for network configuration");
     } catch (const HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA network with host exception: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
@@ -240,13 +223,13 @@ void Network::UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::
 
 void Network::NotifyNetworkUpdate() {
     _notices->Queue("RefreshPexaNetwork", [self = Ref<Network>(this)] {
-        std::vector<Pexasvc::PexaNicConfig> configs;
+        std::vector<PexaNicConfig> configs;
         {
             const ProviderGuard guard(self->_lock);
             self->_backend->GetNicConfigs(configs, true);
         }
         NicLists lists(IsPexaDedicatedNicVornelEnabled());
-        for (const Pexasvc::PexaNicConfig& nic : configs) {
+        for (const PexaNicConfig& nic : configs) {
             lists.Add(nic.kelmnicName, nic.pexaTraffic, nic.witnessTraffic, nic.pexaExternalTraffic);
         }
         UpdateQuaydProperty("pexasystem.nics", lists.Make("").Get());

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -43,13 +44,17 @@ public:
     void SelectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics);
     void DeselectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics);
 
-    /// Makes the interfaces those of the requested ports.
+    /// Makes the interfaces those of the requested ports, whose traffic types FindTraffic knows. What a port doesn't
+    /// name stays as it is, or gets its standard value on a new interface. Where no port names its traffic, the others
+    /// lose that of the product, else all.
     void UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) REQUIRES(theProviderLock);
     void UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs)
         REQUIRES(theProviderLock);
 
 private:
     void CheckSelection(const std::string& name, const std::string& trafficType) const REQUIRES(theProviderLock);
+    /// The change tells whether there was one.
+    void ChangeInterfaces(const std::function<bool()>& change);
     void NotifyNetworkUpdate();
     void RefreshAll();
 

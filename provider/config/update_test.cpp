@@ -115,10 +115,11 @@ void SetCluster(ConfigInfo& config, const std::string& uuid) {
     config.clusterInfo->uuid = uuid;
 }
 
-void AddPort(ConfigInfo& config, const std::string& device) {
+void AddPort(ConfigInfo& config, const std::string& device, const std::vector<std::string>& traffic = {}) {
     if (!config.networkInfo) config.networkInfo = new ConfigInfo::NetworkInfo;
-    const Ref<ConfigInfo::NetworkInfo::PortConfig> port(new ConfigInfo::NetworkInfo::PortConfig);
+    const Ref<Kor::Pexa::Host::PortConfigEx> port(new Kor::Pexa::Host::PortConfigEx);
     port->device = device;
+    for (const std::string& type : traffic) port->GetTrafficTypes()->push_back(type);
     config.networkInfo->GetPort()->push_back(port);
 }
 
@@ -166,6 +167,9 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
              for (const char* name : {"kelm1", "kelm2", "kelm1"}) AddPort(config, name);
          },
          "DuplicatePexaNetworkInterface kelm1"},
+        {FREE, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "pexa", "pexaExternal"}); }, ""},
+        {FREE, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "PEXA"}); },
+         "InvalidArgument networkInfo.port.trafficTypes: PEXA"},
         {FREE, "Mode_None",
          [](auto& config) {
              config.storageInfo = new ConfigInfo::StorageInfo;

@@ -4,6 +4,7 @@
 
 #include "platform/kernel_control/switches.h"
 #include "provider/backend/disk_faults.h"
+#include "provider/backend/pexa_manager.h"
 #include "provider/config/kernel_change.h"
 #include "provider/decommission/states.h"
 #include "provider/directory/decommission_entry.h"
@@ -50,10 +51,22 @@ void CheckClusterUuidChange(const ConfigInfo::ClusterInfo& cluster, const Presen
     Refuse<Kor::Fault::CannotChangePexaClusterUuid>();
 }
 
+void CheckTraffic(const ConfigInfo::NetworkInfo::PortConfig& port, const Logger& logger) {
+    const auto* extended = dynamic_cast<const Kor::Pexa::Host::PortConfigEx*>(&port);
+    if (extended == nullptr || !extended->trafficTypes) return;
+    for (const std::string& type : *extended->trafficTypes) {
+        if (Pexasvc::FindTraffic(type) != nullptr) continue;
+        logger.Log(LEVEL_ERROR, "Error validating network info: interface %1 can't carry traffic of type \"%2\"",
+                   port.device, type);
+        Ardel::ThrowInvalidArgument("networkInfo.port.trafficTypes: " + type);
+    }
+}
+
 void CheckNetwork(const ConfigInfo::NetworkInfo& network, const Logger& logger) {
     if (!network.port) return;
     std::set<std::string> names;
     for (const auto* port : *network.port) {
+        CheckTraffic(*port, logger);
         if (names.insert(port->device).second) continue;
         logger.Log(LEVEL_ERROR, "Error validating network info: duplicate interface names found: \"%1\"", port->device);
         const Ref<Kor::Fault::DuplicatePexaNetworkInterface> fault(new Kor::Fault::DuplicatePexaNetworkInterface);

@@ -344,12 +344,26 @@ TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
         const Welmo::System::Thread other("other", [&] { selected[1] = Select("kelm3", "pexaExternal"); });
     }
     EXPECT_EQ(selected[0] + selected[1], 1);
+    const std::string external = selected[0] != 0 ? "kelm2" : "kelm3";
+    for (const char* own : {"pexa", "witness"}) EXPECT_EQ(Select(external, own), 0);
     DrivenClock::Advance(kSecond);
     const Ref<Ardel::Any> announced = agent->State().updates.at("pexasystem.nics");
-    EXPECT_NE(announced->ToString().find(selected[0] != 0 ? "kelm2" : "kelm3"), std::string::npos);
+    EXPECT_NE(announced->ToString().find(external), std::string::npos);
 
     EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig({}); }), "");
     EXPECT_TRUE(World::Get().Read()->nics.empty());
+}
+
+TEST_F(ClusterTest, AnInterfaceLosesOnlyTheTrafficThatIsNamed) {
+    EXPECT_EQ(Select("kelm1", "pexa"), 1);
+    const std::vector<SimulatedHost::KelmNic> nics = World::Get().Read()->nics;
+    Ref<PexaSystemProvider::Nics> answer;
+    for (const char* unknown : {"witnes", "PEXA", ""}) {
+        EXPECT_EQ(Select("kelm1", unknown), 0);
+        EXPECT_THROW(provider->DeselectPexaKelmnic("kelm1", unknown, answer), Ardel::Fault::SystemError::Exception);
+    }
+    provider->DeselectPexaKelmnic("kelm1", "pexaExternal", answer);  // which this host doesn't have
+    EXPECT_EQ(World::Get().Read()->nics, nics);
 }
 
 TEST_F(ClusterTest, AMalformedAddressChangesNoInterface) {

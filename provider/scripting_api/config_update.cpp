@@ -16,37 +16,25 @@ using Welmo::Ref;
 
 namespace {
 
-struct TextKey {
+template <class Value>
+struct Key {
     const char* name;
-    std::string PexaNicConfig::* field;
-    const char* standard;
+    Value PexaNicConfig::* field;
 };
 constexpr std::array kAddresses = {
-    TextKey{"upstreamIpV4Address", &PexaNicConfig::upstreamIpV4Address, Pexasvc::kPrimaryGroup},
-    TextKey{"downstreamIpV4Address", &PexaNicConfig::downstreamIpV4Address, Pexasvc::kAgentGroup},
-    TextKey{"upstreamIpV6Address", &PexaNicConfig::upstreamIpV6Address, "FF19:0:0:0:0:1:2:3"},
-    TextKey{"downstreamIpV6Address", &PexaNicConfig::downstreamIpV6Address, "FF19:0:0:0:0:2:3:4"},
-};
-
-struct NumberKey {
-    const char* name;
-    int32_t PexaNicConfig::* field;
-    int32_t standard;
+    Key{"upstreamIpV4Address", &PexaNicConfig::upstreamIpV4Address},
+    Key{"downstreamIpV4Address", &PexaNicConfig::downstreamIpV4Address},
+    Key{"upstreamIpV6Address", &PexaNicConfig::upstreamIpV6Address},
+    Key{"downstreamIpV6Address", &PexaNicConfig::downstreamIpV6Address},
 };
 constexpr std::array kPorts = {
-    NumberKey{"upstreamPort", &PexaNicConfig::upstreamPort, Pexasvc::kPrimaryPort},
-    NumberKey{"downstreamPort", &PexaNicConfig::downstreamPort, Pexasvc::kAgentPort},
-};
-
-struct FlagKey {
-    const char* name;
-    bool PexaNicConfig::* field;
-    bool standard;
+    Key{"upstreamPort", &PexaNicConfig::upstreamPort},
+    Key{"downstreamPort", &PexaNicConfig::downstreamPort},
 };
 constexpr std::array kTraffic = {
-    FlagKey{"pexaTraffic", &PexaNicConfig::pexaTraffic, true},
-    FlagKey{"witnessTraffic", &PexaNicConfig::witnessTraffic, false},
-    FlagKey{"pexaExternalTraffic", &PexaNicConfig::pexaExternalTraffic, false},
+    Key{"pexaTraffic", &PexaNicConfig::pexaTraffic},
+    Key{"witnessTraffic", &PexaNicConfig::witnessTraffic},
+    Key{"pexaExternalTraffic", &PexaNicConfig::pexaExternalTraffic},
 };
 
 /// A text that isn't ASCII counts as empty.
@@ -71,24 +59,21 @@ bool ReadFlag(PyObject* value) {
     return answer != 0;
 }
 
-/// Null for an entry that names no interface.
+/// Null for an entry that names no interface. What it leaves out has its standard value.
 std::shared_ptr<PexaNicConfig> ReadNic(PyObject* entry) {
     const auto find = [&](const char* key) { return PyDict_GetItemString(entry, key); };
     PyObject* name = PyDict_Check(entry) ? find("kelmnicName") : nullptr;
     if (name == nullptr) return nullptr;
     const auto nic = std::make_shared<PexaNicConfig>();
     nic->kelmnicName = ReadText(name, "kelmnicName");
-    for (const auto& [key, field, standard] : kAddresses) {
-        PyObject* value = find(key);
-        nic.get()->*field = value != nullptr ? ReadText(value, key) : standard;
+    for (const auto& [key, field] : kAddresses) {
+        if (PyObject* value = find(key)) nic.get()->*field = ReadText(value, key);
     }
-    for (const auto& [key, field, standard] : kPorts) {
-        PyObject* value = find(key);
-        nic.get()->*field = value != nullptr ? ReadNumber(value) : standard;
+    for (const auto& [key, field] : kPorts) {
+        if (PyObject* value = find(key)) nic.get()->*field = ReadNumber(value);
     }
-    for (const auto& [key, field, standard] : kTraffic) {
-        PyObject* value = find(key);
-        nic.get()->*field = value != nullptr ? ReadFlag(value) : standard;
+    for (const auto& [key, field] : kTraffic) {
+        if (PyObject* value = find(key)) nic.get()->*field = ReadFlag(value);
     }
     return nic;
 }
