@@ -199,6 +199,28 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcomes, ["running", "running"])
         self.assertEqual([outcome(task) for task in tasks], ["success", "success"])
 
+    def test_a_client_names_its_cluster(self):
+        to_be_client = ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
+        self.assertEqual(outcome(update(to_be_client)), "success")
+        config = client.call("pexaSystem", "GetConfig")
+        self.assertEqual(config.clusterInfo.uuid, C2)
+        config.clusterInfo.nodeUuid = None
+        self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
+        for _ in range(2):  # the second time it is a client already
+            self.assertEqual(outcome(update(config)), "success")
+            self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C2)
+        self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
+
+    def test_storage_mode_can_be_left_outside_of_the_cluster(self):
+        for mode, cluster in ("Mode_None", ""), ("Mode_Compute", C2):
+            self.assertEqual(outcome(update(membership(True, pexaKrennEnabled=True))), "success")
+            self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_Storage"))), "success")
+            self.assertEqual(outcome(update(membership(False))), "success")
+            self.assertEqual(outcome(update(ConfigInfoEx(mode=mode, clusterInfo=ClusterInfo(uuid=cluster)))), "success")
+            self.assertEqual(client.call("pexaSystem", "GetConfig").mode, mode)
+            self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_Storage"))), "InvalidArgument config.mode")
+        self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
+
     def test_a_client_is_enabled_once_it_is_none_any_more(self):
         to_be_client = ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
         for leaves in True, False:

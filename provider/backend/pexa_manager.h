@@ -56,6 +56,9 @@ struct PexaNicConfig {
 /// Whether an interface carries this kind of traffic: "pexa", "witness" or "pexaExternal". Null for any other word.
 bool PexaNicConfig::* FindTraffic(const std::string& type);
 
+/// The cluster that this host uses as a client: its default datastore tells. Throws PexaCtlException.
+std::string GetServerCluster(const KelmCtl::Pexa::PexaInfo& info);
+
 /// One item of an operation that may be stopped.
 struct OperationItem {
     std::string task{};  // as SOAP text; empty for none

@@ -9,6 +9,7 @@ namespace Hostsvc {
 using HostCtl::Lib::Pexa::PexaCtlException;
 using Kor::Pexa::MODE_MODE_COMPUTE;
 using Kor::Pexa::MODE_MODE_NONE;
+using Kor::Pexa::MODE_MODE_STORAGE;
 using Kor::Pexa::Host::ConfigInfo;
 using Kor::Pexa::Host::ConfigInfoEx;
 using Welmo::Ref;
@@ -37,7 +38,7 @@ void ClientMode::Update(const ConfigInfo& requested, const NicConfigs& nics) {
     const std::string present = _kernel->GetInfoCluster().GetModeConfig();
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
     const std::string mode = extended != nullptr ? extended->mode.GetValueOr(present) : present;
-    const bool needJoin = mode == MODE_MODE_COMPUTE && (present == MODE_MODE_NONE || present.empty());
+    const bool needJoin = mode == MODE_MODE_COMPUTE && present != MODE_MODE_COMPUTE;
     const bool needLeave = mode == MODE_MODE_NONE && present == MODE_MODE_COMPUTE;
     _logger->Log(Welmo::LEVEL_INFO, "currentMode - %1, specMode-%2, needJoin-%3, needLeave-%4", present, mode, needJoin,
                  needLeave);
@@ -45,14 +46,14 @@ void ClientMode::Update(const ConfigInfo& requested, const NicConfigs& nics) {
 
     if (requested.networkInfo) _network->UpdateNetwork(*requested.networkInfo);
     if (nics) _network->UpdateAdvNetworkConfig(*nics);
+    if (needJoin && present == MODE_MODE_STORAGE) _kernel->SetMode(MODE_MODE_NONE);
     if (needJoin) Join(requested);
     if (needLeave) Leave();
     if (extended == nullptr) return;
-    if (extended->unmapConfig) _settings.features->UpdateUnmapConfig(*extended->unmapConfig);
+    _settings.UpdateFeatures(*extended);
     if (mode != MODE_MODE_COMPUTE) return;
     _membership->FollowServerClusters();
     _settings.UpdateServerClusters(*extended, true);
-    _settings.UpdateSnapService(*extended);
     _settings.UpdateRemoteTransitEncryption(*extended);
     const auto& internal = extended->internalExtendedConfig;
     if (internal && internal->stretchedClient.IsSet() && KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/switches.h"
 #include "provider/config/dedup_change.h"
 #include "provider/config/kernel_change.h"
@@ -107,8 +108,9 @@ void FeatureSettings::UpdateSnapServiceConfig(bool isEnabled) {
 }
 
 void FeatureSettings::UpdateDeconvergedNetConfig(bool isEnabled) {
-    ChangeKernel(*_logger, "Failed to update deconverged networking config: %1",
-                 [&] { _kernel->SetDeconvergedNetwork(isEnabled); });
+    ChangeKernel(*_logger, "Failed to update deconverged networking config: %1", [&] {
+        if (_kernel->GetNodeType() != KelmCtl::Pexa::WITNESS) _kernel->SetDeconvergedNetwork(isEnabled);
+    });
 }
 
 void FeatureSettings::SetExtendedConfig(const Kor::Pexa::PexaExtendedConfig& config) const {

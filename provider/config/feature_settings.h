@@ -38,6 +38,7 @@ public:
     void UpdateUnmapConfig(const Kor::Pexa::PexaUnmapConfig& config);
     void UpdateRdmaConfig(bool isEnabled);
     void UpdateSnapServiceConfig(bool isEnabled);
+    /// Not on a witness, which has no such network.
     void UpdateDeconvergedNetConfig(bool isEnabled);
 
 private:

@@ -1,5 +1,6 @@
 #include "provider/config/settings.h"
 
+#include "platform/kernel_control/decommission.h"
 #include "platform/kernel_control/switches.h"
 #include "types/kor/pexa/snapshots.h"
 
@@ -22,11 +23,23 @@ void Settings::ForgetOtherClusters() const {
     siteAffinities->RemoveSiteAffinity(nullptr);
 }
 
-void Settings::UpdateSnapService(const ConfigInfoEx& requested) const {
-    if (!requested.snapServiceConfig || !PexaUtil::IsPexaSnapServiceVornelEnabled()) return;
-    const bool isEnabled = requested.snapServiceConfig->enabled;
-    features->UpdateSnapServiceConfig(isEnabled);
-    if (isEnabled) snapshotTransport->Create();
+void Settings::UpdateFeatures(const ConfigInfoEx& requested) const {
+    features->UpdateExtendedConfig(requested.extendedConfig.Get(), requested.internalExtendedConfig.Get());
+    if (requested.rdmaConfig) features->UpdateRdmaConfig(requested.rdmaConfig->rdmaEnabled);
+    if (requested.unmapConfig) features->UpdateUnmapConfig(*requested.unmapConfig);
+    if (requested.resyncIopsLimitInfo && PexaUtil::IsPexaFeatureEnabled(FEATURE_RESYNC_LIMIT)) {
+        features->UpdateResyncIopsLimitConfig(requested.resyncIopsLimitInfo->resyncIops);
+    }
+    if (requested.snapServiceConfig && PexaUtil::IsPexaSnapServiceVornelEnabled()) {
+        features->UpdateSnapServiceConfig(requested.snapServiceConfig->enabled);
+        if (requested.snapServiceConfig->enabled) snapshotTransport->Create();
+    }
+    if (requested.deconvergedNetConfig && PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
+        features->UpdateDeconvergedNetConfig(requested.deconvergedNetConfig->enabled);
+    }
+    if (requested.metricsConfig && PexaUtil::IsPexaFeatureEnabled(FEATURE_METRICS)) {
+        features->UpdateMetricsConfig(*requested.metricsConfig);
+    }
 }
 
 void Settings::UpdateRemoteTransitEncryption(const ConfigInfoEx& requested) const {

@@ -23,8 +23,10 @@ struct Settings {
         REQUIRES(theProviderLock);
     /// What is left of that, and of the clusters that this host served, once it is in none and no client.
     void ForgetOtherClusters() const REQUIRES(theProviderLock);
-    /// What hosts and clients have alike.
-    void UpdateSnapService(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
+
+    // What hosts and clients have alike.
+
+    void UpdateFeatures(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
     void UpdateRemoteTransitEncryption(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
 };
 

@@ -1,7 +1,5 @@
 #include "provider/config/update.h"
 
-#include <algorithm>
-
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
@@ -13,9 +11,9 @@
 namespace Hostsvc {
 
 using Ardel::MethodFault;
-using HostCtl::Pexa::PexaDatastore;
 using Kor::Pexa::MODE_MODE_COMPUTE;
 using Kor::Pexa::MODE_MODE_NONE;
+using Kor::Pexa::MODE_MODE_STORAGE;
 using Welmo::LEVEL_ERROR;
 using Welmo::OnExit;
 using Welmo::Ref;
@@ -47,9 +45,12 @@ UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRol
     const bool isClient = present.mode == MODE_MODE_COMPUTE;
     const bool hasMode = !present.mode.empty() && present.mode != MODE_MODE_NONE;
     const bool isEnabling = decision.needEnable && !present.isEnabled;
-    if (!isLast && hasMode && (isEnabling || decision.clusterUuidChanged)) return UpdateCourse::AwaitModeEnd;
-    if (decision.needEnable && isClient) refuse("Cannot enable Pexa on host when Pexa client is enabled");
     const bool toBeClient = decision.needSetMode && decision.toBeMode == MODE_MODE_COMPUTE;
+    const bool endsMode = decision.needSetMode && present.mode == MODE_MODE_STORAGE;  // by itself
+    if (!isLast && hasMode && !endsMode && (isEnabling || decision.clusterUuidChanged)) {
+        return UpdateCourse::AwaitModeEnd;
+    }
+    if (decision.needEnable && isClient) refuse("Cannot enable Pexa on host when Pexa client is enabled");
     if (toBeClient && present.isEnabled) refuse("Cannot enable Pexa client on host when Pexa is enabled");
     if (isClient && decision.clusterUuidChanged && !decision.needSetMode && !present.clusterUuid.empty()) {
         logger.Log(LEVEL_ERROR, "A client of cluster %1 has to leave client mode before it uses another one",
@@ -114,6 +115,7 @@ bool ConfigUpdate::Apply(const Request& request, bool isLast) {
         }
     } else {
         _host->Update({*request.config, request.nics, present, decision, targets});
+        if (decision.needSetMode && decision.toBeMode == MODE_MODE_NONE) _client->NotifyDisableWaiter();
     }
     return true;
 }
@@ -126,11 +128,7 @@ PresentRole ConfigUpdate::ReadPresentRole() const {
                         .mode = cluster.GetModeConfig(),
                         .clusterUuid = cluster.GetFirstClusterUuid()};
     if (present.isEnabled) present.nodeType = static_cast<int32_t>(_kernel->GetNodeType());
-    if (present.mode == MODE_MODE_COMPUTE) {
-        const std::vector<PexaDatastore> datastores = _kernel->GetInfoDatastore().GetPexaDatastores();
-        const auto served = std::ranges::find_if(datastores, &PexaDatastore::IsDefault);
-        if (served != datastores.end()) present.clusterUuid = served->GetClusterUuid();
-    }
+    if (present.mode == MODE_MODE_COMPUTE) present.clusterUuid = Pexasvc::GetServerCluster(*_kernel);
     return present;
 }
 

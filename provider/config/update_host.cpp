@@ -36,7 +36,7 @@ void HostUpdate::Update(const Request& request) {
 
     if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);
     if (request.nics) _network->UpdateAdvNetworkConfig(*request.nics);
-    if (extended != nullptr) UpdateFeatures(*extended);
+    if (extended != nullptr) _settings.UpdateFeatures(*extended);
 
     if (decision.needEnable || decision.NeedsReload() || decision.witnessRefresh) JoinClusters(request);
     if (request.config.faultDomainInfo) _membership->UpdateFaultDomain(request.config.faultDomainInfo->name);
@@ -56,7 +56,7 @@ void HostUpdate::UpdateMode(const Request& request) const {
     if (!request.decision.needSetMode || (mode != MODE_MODE_STORAGE && request.present.mode != MODE_MODE_STORAGE)) {
         return;
     }
-    if (request.present.personality != PERSONALITY_KRENN) {
+    if (mode == MODE_MODE_STORAGE && request.present.personality != PERSONALITY_KRENN) {
         _logger->Log(LEVEL_ERROR, "Enabling Druma is not allowed without Pexa Krenn");
         Ardel::ThrowInvalidArgument("config.mode");
     }
@@ -121,24 +121,6 @@ void HostUpdate::JoinClusters(const Request& request) {
     PEXAUUID leader;
     const PEXAUUID own = PexaUtil::StringToPexaUuid(cluster.GetFirstClusterUuid());
     _kernel->GetInfoDatastore().RefreshLocalDatastoreCapability(PexaUtil::IsLocalHostQuilmMaster(own, leader));
-}
-
-void HostUpdate::UpdateFeatures(const ConfigInfoEx& config) const {
-    FeatureSettings& features = *_settings.features;
-    features.UpdateExtendedConfig(config.extendedConfig.Get(), config.internalExtendedConfig.Get());
-    if (config.rdmaConfig) features.UpdateRdmaConfig(config.rdmaConfig->rdmaEnabled);
-    if (config.unmapConfig) features.UpdateUnmapConfig(*config.unmapConfig);
-    if (config.resyncIopsLimitInfo && PexaUtil::IsPexaFeatureEnabled(FEATURE_RESYNC_LIMIT)) {
-        features.UpdateResyncIopsLimitConfig(config.resyncIopsLimitInfo->resyncIops);
-    }
-    _settings.UpdateSnapService(config);
-    if (config.deconvergedNetConfig && config.deconvergedNetConfig->enabled &&
-        PexaUtil::IsPexaDedicatedNicVornelEnabled() && _kernel->GetNodeType() != WITNESS) {
-        features.UpdateDeconvergedNetConfig(true);
-    }
-    if (config.metricsConfig && PexaUtil::IsPexaFeatureEnabled(FEATURE_METRICS)) {
-        features.UpdateMetricsConfig(*config.metricsConfig);
-    }
 }
 
 void HostUpdate::UpdateDataEfficiency(const ConfigInfoEx& config) const {

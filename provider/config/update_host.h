@@ -50,7 +50,6 @@ private:
     void LeaveClusters(const Request& request) REQUIRES(theProviderLock);
     void ForgetClusters(const Request& request) const REQUIRES(theProviderLock);
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
-    void UpdateFeatures(const ConfigInfoEx& config) const;
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     void UpdatePeers(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     void UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const;

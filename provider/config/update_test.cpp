@@ -27,6 +27,9 @@ std::string DescribeFault(const std::function<void()>& operation) {
         const std::string name = Pexasvc::GetTypeName(*e.GetFault());
         const auto* argument = dynamic_cast<const Ardel::Fault::InvalidArgument*>(e.GetFault());
         const auto* duplicate = dynamic_cast<const Kor::Fault::DuplicatePexaNetworkInterface*>(e.GetFault());
+        if (const auto& messages = e.GetFault()->faultMessages) {
+            return name + ": " + messages->front()->message.GetValueOr(messages->front()->key);
+        }
         if (argument != nullptr) return name + " " + argument->invalidProperty.GetValueOr("");
         return duplicate != nullptr ? name + " " + duplicate->device : name;
     }
@@ -46,6 +49,8 @@ TEST(UpdateCourse, TheModeDecides) {
         {"Mode_Storage", kAnyMode, true, false, false, "host", "host"},
         {"Mode_Storage", kAnyMode, false, true, false, "wait", "host"},
         {"Mode_Storage", kAnyMode, true, true, false, "host", "host"},  // a witness joins another cluster
+        {"Mode_Storage", "Mode_None", false, true, true, "host", "host"},
+        {"Mode_Storage", "Mode_Compute", false, false, true, "client", "client"},
         {"Mode_Compute", kAnyMode, false, false, false, "client", "client"},
         {"Mode_Compute", kAnyMode, false, false, true, "wait", "CannotChangePexaClusterUuid"},
         {"Mode_Compute", kAnyMode, false, true, false, "wait",
@@ -134,10 +139,10 @@ void AddWitnessConfig(ConfigInfoEx& config) {
     config.GetWitnessHostConfig()->push_back(cluster);
 }
 
-void SetClientNetwork(ConfigInfoEx& config, bool isOn, const std::string& mode) {
+void SetClientNetwork(ConfigInfoEx& config, bool isOn, const char* mode = nullptr) {
     config.deconvergedNetConfig = new Kor::Pexa::PexaDeconvergedNetConfig;
     config.deconvergedNetConfig->enabled = isOn;
-    config.mode = mode;
+    if (mode != nullptr) config.mode = std::string(mode);
 }
 
 TEST_F(ValidationTest, RefusesWhatCantBe) {
@@ -180,18 +185,21 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
         {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 257); }, "InvalidArgument faultDomainInfo.name"},
 
         {FREE, "Mode_None", AddWitnessConfig, ""},
-        {DATA, "Mode_None", AddWitnessConfig, "NotSupported"},
+        {DATA, "Mode_None", AddWitnessConfig,
+         "NotSupported: witnessHostConfig on a host that has data is not supported"},
         {FREE, "Mode_None",
          [](auto& config) {
              AddWitnessConfig(config);
              config.datastoreInfo = new Kor::Pexa::DatastoreConfig;
          },
-         "NotSupported"},
+         "NotSupported: datastoreInfo on a witness is not supported"},
         {WITNESS_NODE, "Mode_None", [](auto& config) { config.encryptionInfo = new Kor::Pexa::Host::EncryptionInfo; },
-         "NotSupported"},
+         "NotSupported: encryptionInfo on a witness is not supported"},
 
-        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Unknown"); }, "NotSupported"},
-        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Other"); }, "NotSupported"},
+        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Unknown"); },
+         "NotSupported: mode Mode_Unknown is not supported"},
+        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Other"); },
+         "NotSupported: mode Mode_Other is not supported"},
         {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Compute"); },
          "InvalidArgument clusterInfo.uuid"},
         {FREE, "Mode_None",
@@ -203,7 +211,8 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
 
         {DATA, "Mode_None", [](auto& config) { SetClientNetwork(config, false, "Mode_Storage"); }, ""},
         {DATA, "Mode_None", [](auto& config) { SetClientNetwork(config, true, "Mode_Storage"); }, ""},
-        {DATA, "Mode_Storage", [](auto& config) { SetClientNetwork(config, true, "Mode_None"); }, "PexaFault"},
+        {DATA, "Mode_Storage", [](auto& config) { SetClientNetwork(config, true, "Mode_None"); },
+         "PexaFault: orvanta.pexa.clustermgmt.reconfig.msg.deconvergednetnotsupported"},
 
         // Its disks are in a group, which the other architecture doesn't have.
         {DATA, "Mode_None", [](auto& config) { config.pexaKrennEnabled = true; }, "SystemError"},
@@ -211,9 +220,17 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         EXPECT_EQ(Validate(cases[i].role, cases[i].mode, cases[i].fill), cases[i].fault) << "case " << i;
     }
+}
+
+TEST_F(ValidationTest, TheNetworkForClientsGoesWithTheModeForThem) {
     ChangeHost([](Host& state) { state.settings.deconvergedNetwork = true; });
-    EXPECT_EQ(Validate(DATA, "Mode_Storage", [](auto& config) { SetClientNetwork(config, false, "Mode_None"); }),
-              "SystemError");
+    const auto turnOff = [&](const std::string& present, const char* requested) {
+        return Validate(DATA, present, [&](auto& config) { SetClientNetwork(config, false, requested); });
+    };
+    EXPECT_EQ(turnOff("Mode_Storage", nullptr), "SystemError");
+    EXPECT_EQ(turnOff("Mode_Storage", "Mode_Storage"), "SystemError");
+    EXPECT_EQ(turnOff("Mode_Storage", "Mode_None"), "");
+    EXPECT_EQ(turnOff("Mode_None", nullptr), "");
 }
 
 }  // namespace

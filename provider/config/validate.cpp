@@ -32,9 +32,10 @@ namespace {
     Ardel::ThrowInvalidArgument(property);
 }
 
-[[noreturn]] void RefuseFeature(const Logger& logger, const char* line) {
+/// What it is about becomes the subject of the fault's message.
+[[noreturn]] void RefuseFeature(const Logger& logger, const char* line, const std::string& feature) {
     logger.Log(LEVEL_ERROR, line);
-    Ardel::ThrowNotSupported();
+    Ardel::ThrowNotSupported(feature);
 }
 
 template <class Fault>
@@ -94,19 +95,24 @@ void CheckWitness(const ConfigInfoEx& requested, const PresentRole& present, con
                   const Logger& logger) {
     const bool isData = present.nodeType == DATA_NODE;
     if (isData && present.isEnabled && requested.witnessHostConfig && !requested.witnessHostConfig->empty()) {
-        RefuseFeature(logger, "Change Pexa node from data mode to witness mode is not supported");
+        RefuseFeature(logger, "Change Pexa node from data mode to witness mode is not supported",
+                      "witnessHostConfig on a host that has data");
     }
     if (isData && decision.toBeNodeType == DATA_NODE) return;
-    if (requested.encryptionInfo) RefuseFeature(logger, "Witness should not be encrypted");
-    if (requested.datastoreInfo) RefuseFeature(logger, "Mounting Pexa datastore on witness host is not supported");
+    if (requested.encryptionInfo) {
+        RefuseFeature(logger, "Witness should not be encrypted", "encryptionInfo on a witness");
+    }
+    if (requested.datastoreInfo) {
+        RefuseFeature(logger, "Mounting Pexa datastore on witness host is not supported", "datastoreInfo on a witness");
+    }
 }
 
 void CheckMode(const ConfigInfoEx& requested, const Logger& logger) {
     const std::string& mode = requested.mode.GetValue();
-    if (mode == MODE_MODE_UNKNOWN) RefuseFeature(logger, "Unknown Pexa mode specified");
+    if (mode == MODE_MODE_UNKNOWN) RefuseFeature(logger, "Unknown Pexa mode specified", "mode " + mode);
     if (mode != MODE_MODE_NONE && mode != MODE_MODE_COMPUTE && mode != MODE_MODE_STORAGE) {
         logger.Log(LEVEL_ERROR, "Pexa mode: %1 is not valid", mode);
-        Ardel::ThrowNotSupported();
+        Ardel::ThrowNotSupported("mode " + mode);
     }
     const bool hasCluster = requested.clusterInfo && !requested.clusterInfo->uuid.GetValueOr("").empty();
     if (mode == MODE_MODE_COMPUTE && !hasCluster) {
@@ -114,17 +120,19 @@ void CheckMode(const ConfigInfoEx& requested, const Logger& logger) {
     }
 }
 
-/// The network for clients comes and goes with the mode for them.
-void CheckDeconvergedNetwork(const ConfigInfoEx& requested, const PresentRole& present, bool isOn,
+/// The network for clients comes with the mode for them, and doesn't go before it.
+void CheckDeconvergedNetwork(const ConfigInfoEx& requested, const PresentRole& present, bool needSetMode, bool isOn,
                              const Logger& logger) {
     const bool isWanted = requested.deconvergedNetConfig->enabled;
+    const bool isStorage = present.mode == MODE_MODE_STORAGE;
     if (isWanted == isOn) return;
     if (!isWanted) {
+        if (needSetMode || !isStorage) return;
         const char* text = "Disabling Druma Client Network mode without disabling Druma is not supported.";
         logger.Log(LEVEL_ERROR, text);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
     }
-    if (present.mode != MODE_MODE_STORAGE && requested.mode.GetValue() == MODE_MODE_STORAGE) return;
+    if (!needSetMode || (!isStorage && requested.mode.GetValue() == MODE_MODE_STORAGE)) return;
     Pexasvc::MakePexaMessageFault("orvanta.pexa.clustermgmt.reconfig.msg.deconvergednetnotsupported", {})->Raise();
 }
 
@@ -148,11 +156,9 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
     }
     if (const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested)) {
         CheckWitness(*extended, present, decision, logger);
-        if (decision.needSetMode) {
-            CheckMode(*extended, logger);
-            if (extended->deconvergedNetConfig && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
-                CheckDeconvergedNetwork(*extended, present, kernel.GetDeconvergedNetwork(), logger);
-            }
+        if (decision.needSetMode) CheckMode(*extended, logger);
+        if (extended->deconvergedNetConfig && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
+            CheckDeconvergedNetwork(*extended, present, decision.needSetMode, kernel.GetDeconvergedNetwork(), logger);
         }
     }
     ChangeKernel(logger, "Error validating Pexa inputs: %1", [&] {
