@@ -32,7 +32,9 @@ std::vector<DedupChange> DecideDedupChanges(const Kor::Pexa::DataEfficiencyConfi
         return {{isPaused ? DEDUP_PAUSED : DEDUP_OFF, store}};
     }
 
-    if (!requested.dedupStoreUuid.IsSet() && !isPauseChanged) {
+    // An update that failed later has paused or resumed it already, and may come again.
+    const bool isPauseDone = requested.dedupPaused.IsSet() && (present.isEnabled || wasPaused);
+    if (!requested.dedupStoreUuid.IsSet() && !isPauseChanged && !isPauseDone) {
         constexpr const char* kReason =
             "Configuring dedup without specifying dedupStoreUuid under Pexa Krenn is not supported";
         logger.Log(Welmo::LEVEL_ERROR, "%1, current state: %2", kReason, present.state);
@@ -51,7 +53,7 @@ std::vector<DedupChange> DecideDedupChanges(const Kor::Pexa::DataEfficiencyConfi
         return {{isPaused ? DEDUP_PAUSED : DEDUP_ON, store}};
     }
     if (store.empty()) {
-        if (isPauseChanged && isPaused) return {{DEDUP_PAUSED, store}};
+        if (isPaused && requested.dedupPaused.IsSet()) return {{DEDUP_PAUSED, store}};
         Refuse(logger, "Dedup can not be enabled with empty dedupstore UUID");
     }
     logger.Log(Welmo::LEVEL_INFO, "Enabling global dedup with dedupstore %1", store);

@@ -415,6 +415,11 @@ TEST(DedupChange, LeadsToWhatIsRequested) {
              {paused, "1 - t", "2t "},
              {paused, "1 1 s", ""},
              {pausedOff, "1 0 s", "1s "},
+             // What was asked for is there already: the update before failed later.
+             {on, "1 0 -", ""},
+             {paused, "1 1 -", ""},
+             {pausedOff, "1 1 -", "1s 2s "},
+             {{.state = 2}, "1 1 -", "2 "},
              {pausedOff, "0 0 -", "0s "},
          }) {
         SCOPED_TRACE(std::to_string(c.present.state) + ": " + c.requested);
