@@ -31,14 +31,15 @@ QuilmHandles::QuilmHandles() : _logger(Logger::CreateLogger(Logger::sDefaultLogg
     if (opened != KELM_OK) _directoryHandle = kNotOurs;
     if (opened != KELM_OK && opened != KELM_ALREADY_IN_PROGRESS) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error initializing QUILM: %1", KelmStatusToString(opened));
-        ThrowSystemError(KelmStatusToString(opened));
+        ThrowSystemError(std::string("The cluster's directory can't be opened: ") + KelmStatusToString(opened));
     }
     _logger->Log(Welmo::LEVEL_TRIVIA, "Initialized QUILM library.");
 
     if (const KELM_ReturnStatus status = PexaCompliance_Init(&_complianceHandle)) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error initializing PEXA Compliance library: %1", KelmStatusToString(status));
         if (_directoryHandle != kNotOurs) QUILM_Deinitialize(_directoryHandle);
-        ThrowSystemError(KelmStatusToString(status));
+        ThrowSystemError(std::string("The cluster's compliance library can't be opened: ") +
+                         KelmStatusToString(status));
     }
     _logger->Log(Welmo::LEVEL_INFO, "Initialized PEXA Compliance library.");
 }

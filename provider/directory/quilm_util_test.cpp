@@ -45,14 +45,15 @@ protected:
 };
 
 TEST_F(QuilmUtilTest, LeavesNothingOpenAfterAFailedStartAndTriesAgain) {
+    constexpr const char* kCompliance = "The cluster's compliance library can't be opened: Failure";
     CallGate::Fail("QUILM_Initialize", "", KELM_FAILURE);
-    EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), "Failure");
+    EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), "The cluster's directory can't be opened: Failure");
     CallGate::Fail("PexaCompliance_Init", "", KELM_FAILURE);
-    EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), "Failure");
+    EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), kCompliance);
     // Somebody else is opening the directory: no failure, and not ours to close.
     CallGate::Fail("QUILM_Initialize", "", KELM_ALREADY_IN_PROGRESS);
     CallGate::Fail("PexaCompliance_Init", "", KELM_FAILURE);
-    EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), "Failure");
+    EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), kCompliance);
     EXPECT_EQ(log.Count("Error initializing QUILM: Failure"), 1);
     EXPECT_EQ(log.Count("Error initializing PEXA Compliance library: Failure"), 2);
 

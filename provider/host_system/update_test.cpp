@@ -87,6 +87,15 @@ TEST_F(UpdateTest, TheHostAgentKnowsNoMembersOfAClusterThatWasLeft) {
     }
 }
 
+TEST_F(UpdateTest, WhoWaitsInVainForTheDirectoryReadsThat) {
+    CallGate::Fail("QUILM_Initialize", "", static_cast<std::int64_t>(KELM_TIMEOUT));
+    Ref<Kor::TaskInfo> info;
+    Begin(Request(true))->GetInfo(info);
+    const auto* fault = dynamic_cast<const Ardel::Fault::SystemError*>(info->error.Get());
+    ASSERT_NE(fault, nullptr);
+    EXPECT_EQ(fault->reason, "The cluster's directory can't be opened: Timeout");
+}
+
 TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
     for (int i = 0; i < 2; ++i) {  // the second time it is a member already
         const Ref<ConfigInfoEx> config = Request(true, "0C000000-0000-0000-0000-00000000000A");
