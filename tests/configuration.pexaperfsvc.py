@@ -104,6 +104,8 @@ class Configuration(scenario.Scenario):
         config.clusterInfo.nodeUuid = None
         self.assertEqual(outcome(update(config)), "success")
         self.assertEqual(kernel_state(), before)
+        self.assertEqual(outcome(update(ConfigInfoEx(unmapConfig=config.unmapConfig))), "success")
+        self.assertEqual(kernel_state(), before)
 
     def test_a_script_sets_the_network(self):
         task = ReadingTask()

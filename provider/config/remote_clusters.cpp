@@ -25,10 +25,10 @@ void SiteAffinities::AddSiteAffinity(const ServerClusters* clusters) {
         SiteAffinityMap changed;
         for (const auto& [cluster, site] : wanted) {
             const auto& [name, givenId] = site;
-            // A configuration that was read names the site by its id, and has no other.
-            const bool wasRead = givenId.empty() && name == _kernel->GetAffinitizedSite(cluster);
-            const std::string& siteId = wasRead ? name : givenId;
             const auto known = stored.find(cluster);
+            const bool isKnown = known != stored.end() && known->second.first == name && !known->second.second.empty();
+            // A configuration that was read names the site by its id, and has no other.
+            const std::string& siteId = !givenId.empty() ? givenId : isKnown ? known->second.second : name;
             if (known != stored.end() && known->second.second == siteId) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding site affinity for cluster: %1", cluster);
             // What is stored isn't set again: so it goes first, and comes last.

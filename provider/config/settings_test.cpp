@@ -325,6 +325,11 @@ TEST_F(SettingsTest, AServerClusterWithoutAffinityKeepsTheOneItHas) {
     clusters->front()->siteAffinity = nullptr;
     clusters->front()->unmapState = true;
     EXPECT_EQ(sites(), "id-a ");
+    clusters->front()->siteAffinity = new Kor::Pexa::Host::SiteAffinityInfo;
+    for (const auto& [name, found] : {std::pair{"site a", "id-a "}, {"id-b", "id-b "}, {"id-b", "id-b "}}) {
+        clusters->front()->siteAffinity->name = std::string(name);  // without an id, as it is read
+        EXPECT_EQ(sites(), found);
+    }
     clusters->clear();
     EXPECT_EQ(sites(), "");
 }
