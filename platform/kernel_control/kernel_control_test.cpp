@@ -176,7 +176,10 @@ TEST_F(KernelControl, ADiskIsCalledErasedUntilAnotherWipeIsRecordedOrItIsClaimed
     record("second");
     EXPECT_EQ(describe(), "second: Not in progress");
     Luns::IssueSanitizeRequest(disk);
-    World::Get().Apply([&](Host& state) { SimulatedHost::AddToPool(state, disk); });
+    World::Get().Apply([&](Host& state) {
+        state.personality = 2;
+        SimulatedHost::AddToPool(state, disk);
+    });
     World::Get().Apply([&](Host& state) { SimulatedHost::RemoveFromPool(state, disk); });
     EXPECT_EQ(describe(), "second: Not in progress");
 }
