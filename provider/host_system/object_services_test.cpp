@@ -135,23 +135,75 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
             run,
             [&, expected = expected](bool isDisturbed) {
                 EXPECT_EQ(count(expected) + (isDisturbed ? count(old) : 0), 2);
-                run();
-                EXPECT_EQ(count(expected), 2);
+                DrivenClock::Advance(5 * kSecond);
+                EXPECT_EQ(count(expected), 2) << "it is tried again";
             });
     }
 
     // While the directory comes up, the cluster looks smaller than it is.
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
-    ChangeHost([&](Host& state) {
-        for (SimulatedHost::Object& object : state.objects) object.policy = old;
-    });
+    const auto restore = [&] {
+        ChangeHost([&](Host& state) {
+            for (SimulatedHost::Object& object : state.objects) object.policy = old;
+        });
+    };
+    restore();
     Quilm::Directory::Get().SetClusterReady(cluster, false);
     run();
     EXPECT_EQ(count(old), 2);
     Quilm::Directory::Get().SetClusterReady(cluster, true);
     DrivenClock::Advance(6 * kSecond);
     EXPECT_EQ(count(old), 0);
+
+    restore();
+    ChangeHost([](Host& state) {
+        state.moveSeconds = 20;
+        ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
+    });
+    run();
+    EXPECT_EQ(count(old), 2) << "their owner has died, and nobody answers for them yet";
+    DrivenClock::Advance(20 * kSecond);
+    EXPECT_EQ(count(old), 0);
+}
+
+TEST_F(ObjectServices, HostsInMaintenanceAreNoFaultDomainsAndChangeNoPolicies) {
+    ASSERT_EQ(ObjLib_Init(), 0);
+    AddObject(kObject, "b h1", "fcd");
+    ChangeHost([](Host& state) {
+        SimulatedHost::RemoveNode(state, "w");
+        for (const char* name : {"e", "f", "g", "h"}) SimulatedHost::AddNode(state, kCluster, {.name = name});
+    });
+    const auto setPhase = [](const std::string& node, DecommissionPhase phase) {
+        QuilmDecomStateEntry record{};
+        record.decomState = phase;
+        const PEXAUUID uuid = SimulatedHost::ToUuid(node);
+        Quilm::Directory::Get().WriteEntry(SimulatedHost::ToUuid(kCluster),
+                                           Quilm::Test::Header(QUILM_TYPE_NODE_DECOM_STATE, uuid, uuid),
+                                           MakePayload(record));
+    };
+    /// How many failures the object may bear.
+    const auto run = [&] {
+        provider->TriggerMetadataObjectReconfigure(false);
+        DrivenClock::Advance(6 * kSecond);
+        const std::string policy = World::Get().Read()->objects.front().policy;
+        return policy.substr(policy.find(" i") + 2, 1);
+    };
+    EXPECT_EQ(run(), "2");
+    const World::Snapshot state = World::Get().Read();
+    const std::vector<SimulatedHost::Node>& nodes = SimulatedHost::GetFirstCluster(*state)->nodes;
+    const auto setNeighbours = [&](DecommissionPhase phase) {
+        for (std::size_t i = nodes.size() - 2; i < nodes.size(); ++i) setPhase(nodes[i].uuid, phase);
+    };
+    setNeighbours(DECOM_DONE);
+    EXPECT_EQ(run(), "1");
+    setNeighbours(DECOM_NONE);
+    const SimulatedHost::Decommission withoutAction = {.state = 1, .mode = 1};
+    for (const bool isIn : {true, false}) {
+        ChangeHost([&](Host& host) { host.decommission = isIn ? withoutAction : SimulatedHost::Decommission{}; });
+        setPhase(state->nodeUuid, isIn ? DECOM_DONE : DECOM_NONE);
+        EXPECT_EQ(run(), isIn ? "1" : "2");
+    }
 }
 
 TEST_F(ObjectServices, AnObjectHasTheOldOrTheNewPolicy) {
@@ -183,6 +235,7 @@ TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
             return known.autoUnmap == (known.reclaimable > 101);
         });
     };
+    ChangeHost([](Host& state) { state.namespaces.front().autoUnmap = true; });  // by an earlier daemon
     DrivenClock::Advance(300 * kSecond);
     EXPECT_TRUE(isRight());
     const auto change = [] {
@@ -375,8 +428,8 @@ protected:
         Start();
         DrivenClock::Advance(130 * kSecond);
     }
-    static void BeginToSync() {
-        ChangeHost([](Host& state) { state.objects.front().copies.back().bytesToSync = 1'000'000; });
+    static void BeginToSync(std::uint64_t bytes = 1'000'000) {
+        ChangeHost([=](Host& state) { state.objects.front().copies.back().bytesToSync = bytes; });
         DrivenClock::Settle();
     }
     static bool IsWritten() { return !World::Get().Read()->resyncStats.disks.empty(); }
@@ -391,6 +444,21 @@ TEST_F(ResyncStatistics, ComeAlsoAfterTheDirectoryWasAway) {
     DrivenClock::Advance(5 * kSecond);
     BeginToSync();
     EXPECT_TRUE(IsWritten());
+}
+
+TEST_F(ResyncStatistics, EndAfterThreeIdlePassesInARow) {
+    BeginToSync();
+    BeginToSync(0);
+    std::string passes;
+    for (const std::uint64_t bytes : {0, 0, 1'000'000, 0, 0, 0, 0, 0}) {
+        CallGate::Reset();
+        DrivenClock::Advance(290 * kSecond);
+        BeginToSync(bytes);
+        DrivenClock::Advance(10 * kSecond);
+        BeginToSync(0);
+        passes += std::to_string(std::ranges::count(CallGate::Calls(), "PexaUtil.SetResyncEtaClusterStats"));
+    }
+    EXPECT_EQ(passes, "11111100");
 }
 
 TEST_F(ResyncStatistics, ThatCannotBeReadAreTriedAgainLater) {

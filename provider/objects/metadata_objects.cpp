@@ -10,6 +10,7 @@
 #include "platform/kernel_control/object_library.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/kernel_control/uuids.h"
+#include "platform/runtime/on_exit.h"
 #include "provider/directory/decommission_entry.h"
 #include "provider/directory/entry_subscription.h"
 #include "provider/directory/object_state.h"
@@ -57,60 +58,88 @@ bool MetadataObjects::IsLiveWitness() const {
     std::set<std::string> witnesses;
     PexaUtil::GetWitnessNodesFromQuilm(witnesses);
     std::string chosen;
-    VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
-                             [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-                                 const std::string node = PexaUuidToText(entry.uuid);
-                                 if (witnesses.contains(node) && IsInService(record)) chosen = node;
-                                 return chosen.empty();
-                             });
+    const KELM_ReturnStatus status =
+        VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
+                                 [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+                                     const std::string node = PexaUuidToText(entry.uuid);
+                                     if (witnesses.contains(node) && IsInService(record)) chosen = node;
+                                     return chosen.empty();
+                                 });
+    if (status != KELM_OK) throw HostCtl::Lib::Pexa::PexaCtlException(KelmStatusToString(status));
     return !chosen.empty() && chosen == PexaUtil::GetNodeUuid();
 }
 
 void MetadataObjects::TriggerMetadataObjectReconfigure(bool checkWitness) {
-    if (checkWitness && !IsLiveWitness()) return;
-    _work.Request([self = Ref<MetadataObjects>(this)] { self->ReconfigureMetadataObject(); });
+    constexpr int kMostRetries = 60;
+    if (!checkWitness) _isOurs = true;
+    _retries = kMostRetries;
+    Schedule();
 }
 
-void MetadataObjects::ReconfigureMetadataObject() {
+void MetadataObjects::Schedule() {
+    _work.Request([self = Ref<MetadataObjects>(this)] { self->Run(); });
+}
+
+void MetadataObjects::Run() {
     const Welmo::System::ScopedLock turn(_turn);
+    const bool isOurs = _isOurs.exchange(false);
+    bool isDone = false;
+    int retries = 1;
+    const Welmo::OnExit again([&] {  // also when something is thrown
+        if (isDone || retries <= 0) return;
+        if (isOurs) _isOurs = true;
+        Schedule();
+    });
+    if (CheckClusterReady({}) == KELM_OK) retries = _retries--;
+    isDone = ReconfigureMetadataObject(isOurs);
+}
+
+bool MetadataObjects::ReconfigureMetadataObject(bool isOurs) const {
+    const bool isReady = CheckClusterReady({}) == KELM_OK;
+    if (isReady && !isOurs && !IsLiveWitness()) return true;
     const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
     if (cluster.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Cluster %1 doesn't exist anymore.", cluster);
-        return;
+        return true;
     }
-    if (CheckClusterReady({}) != KELM_OK) return TriggerMetadataObjectReconfigure(false);
+    if (!isReady) return false;
     QuilmFullEntry entry;
     DecommissionRecord record;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     if (status != KELM_NOT_FOUND && (status != KELM_OK || !IsInService(*record))) {
         _logger->Log(Welmo::LEVEL_INFO, "Node is decommissioning/decommissioned, skip reconfiguration.");
-        return;
+        return status == KELM_OK;
     }
-    const Objects objects = FindMetadataObjects(cluster);
+    Objects objects;
+    bool isDone = FindMetadataObjects(cluster, objects);
     if (objects.empty()) {
         _logger->Log(Welmo::LEVEL_WARNING, "No metadata object can be found.");
-        return;
+        return isDone;
     }
     NodeFaultDomains nodes;
-    if (!CollectNodeFaultDomains(nodes)) return;
+    if (!CollectNodeFaultDomains(nodes)) return false;
     if (nodes.empty()) {
         _logger->Log(Welmo::LEVEL_WARNING, "No available fault domain found");
-        return;
+        return true;
     }
     const bool isStretched =
         PexaUtil::IsInStretchedClusterModeTelvi() && PexaUtil::GetNodeType() == KelmCtl::Pexa::DATA_NODE;
     for (const auto& [datastore, found] : objects) {
         const std::optional<uint32_t> defaultFailures = isStretched ? 0 : GetDatastoreDefaultHft(datastore);
-        if (!defaultFailures) continue;
+        if (!defaultFailures) {
+            isDone = false;
+            continue;
+        }
         const std::string policy =
             isStretched ? MakeStretchedMetadataObjectPolicy(nodes) : MakeMetadataObjectPolicy(nodes, *defaultFailures);
         _logger->Log(Welmo::LEVEL_INFO, "Metadata object policy for datastore %1: %2", datastore, policy);
-        SetMetadataObjectsPolicy(found, policy);
+        isDone = SetMetadataObjectsPolicy(found, policy) && isDone;
     }
+    return isDone;
 }
 
-MetadataObjects::Objects MetadataObjects::FindMetadataObjects(const std::string& cluster) const {
-    Objects objects;
+bool MetadataObjects::FindMetadataObjects(const std::string& cluster, Objects& objects) const {
+    bool isWhole = true;
     const PEXAUUID clusterUuid = PexaUtil::StringToPexaUuid(cluster);
     for (const HostCtl::Pexa::PexaDatastore& datastore : _kernel->GetInfoDatastore().GetPexaDatastores()) {
         if (datastore.IsRemote(cluster) || objects.contains(datastore.GetUuid())) continue;
@@ -118,11 +147,13 @@ MetadataObjects::Objects MetadataObjects::FindMetadataObjects(const std::string&
         std::vector<PEXAUUID> found;
         for (const char* name : {".Nimbar-HA", "fcd", "catalog"}) {
             PEXAUUID object{};
-            if (PEXA_LookupNuvkoName(&clusterUuid, &parent, name, &object, 0) == KELM_OK) found.push_back(object);
+            const KELM_ReturnStatus status = PEXA_LookupNuvkoName(&clusterUuid, &parent, name, &object, 0);
+            if (status == KELM_OK) found.push_back(object);
+            isWhole = isWhole && (status == KELM_OK || status == KELM_NOT_FOUND);
         }
         if (!found.empty()) objects[datastore.GetUuid()] = found;
     }
-    return objects;
+    return isWhole;
 }
 
 bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
@@ -176,18 +207,22 @@ std::optional<uint32_t> MetadataObjects::GetDatastoreDefaultHft(const std::strin
     return record->hostFailuresToTolerate;
 }
 
-void MetadataObjects::SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const {
+bool MetadataObjects::SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const {
     const PexaQuilmUtil::QuilmUtil directory;
+    bool isDone = true;
     for (const PEXAUUID& object : objects) {
         const std::string uuid = PexaUuidToText(object);
         if (!directory.IsObjectAccessible(object)) {
             _logger->Log(Welmo::LEVEL_INFO, "Object: %1 is not accessible", uuid);
+            isDone = isDone && !MayBeReached(object);
             continue;
         }
         if (std::string reason; !SetObjectPolicy(uuid, policy, reason)) {
             _logger->Log(Welmo::LEVEL_WARNING, "The policy of object %1 stays: %2", uuid, reason);
+            isDone = false;
         }
     }
+    return isDone;
 }
 
 }  // namespace Hostsvc

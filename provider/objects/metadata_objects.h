@@ -1,6 +1,7 @@
 // Keeps the policies of the datastores' own objects in step with the cluster's shape.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <optional>
 #include <string>
@@ -25,15 +26,16 @@ std::string MakeMetadataObjectPolicy(const NodeFaultDomains& nodes, uint32_t def
 /// The same with two sites and a witness: one site, and as much as the smaller one can.
 std::string MakeStretchedMetadataObjectPolicy(const NodeFaultDomains& nodes);
 
-/// Runs 5 s after somebody asked for it; who asks meanwhile is served by the same run. It waits until the cluster's
-/// directory is ready. Where the cluster can't be read whole, nothing is changed.
+/// Runs 5 s after somebody asked for it; who asks meanwhile is served by the same run. What can't be read or changed
+/// then is tried again, every 5 s for five minutes, not counting those in which the cluster's directory isn't ready: an
+/// object may be without an owner. Where the cluster can't be read whole, nothing is changed.
 class MetadataObjects : public Component {
 public:
     MetadataObjects(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
     /// The cluster's shape may have changed. With `checkWitness`, because all hosts hear of it: then one does the work,
-    /// the cluster's first witness in service, and without one nobody. May block, unless it is called without.
+    /// the cluster's first witness in service, and without one nobody.
     void TriggerMetadataObjectReconfigure(bool checkWitness);
     void Stop() override { _work.Stop(); }
 
@@ -41,19 +43,27 @@ private:
     /// By datastore uuid.
     using Objects = std::map<std::string, std::vector<PEXAUUID>>;
 
+    void Schedule();
+    void Run();
+    /// Throws PexaCtlException when nobody can tell.
     bool IsLiveWitness() const;
-    void ReconfigureMetadataObject();
-    Objects FindMetadataObjects(const std::string& cluster) const;
+    /// False: it has to be tried again.
+    bool ReconfigureMetadataObject(bool isOurs) const;
+    /// False: not all that there are.
+    bool FindMetadataObjects(const std::string& cluster, Objects& objects) const;
     /// False: it can't be read whole.
     bool CollectNodeFaultDomains(NodeFaultDomains& nodes) const;
     /// 0 without a default policy; none when nobody can tell.
     std::optional<uint32_t> GetDatastoreDefaultHft(const std::string& datastore) const;
-    void SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const;
+    /// False: one of them has to be tried again.
+    bool SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _work{5};
-    Welmo::System::MutexValue _turn;  // held by the work
+    std::atomic<bool> _isOurs{false};  // asked for by this host itself: it needs no witness
+    std::atomic<int> _retries{0};      // that are left
+    Welmo::System::MutexValue _turn;   // held by the work
 };
 
 }  // namespace Hostsvc
