@@ -1,6 +1,7 @@
 #include "provider/objects/namespace_reclaim.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/kernel_control/namespaces.h"
 #include "platform/kernel_control/switches.h"
@@ -37,6 +38,9 @@ void NamespaceReclaimWorker::PollAndReclaimNamespaces() {
             return;
         }
         const std::vector<NamespaceItem> current = FormCurrentReclaimList(mounted);
+        if (std::exchange(_isFirstPoll, false)) {
+            for (const std::string& name : mounted) _switchedOn[name] = false;
+        }
         std::erase_if(_switchedOn, [&](const auto& item) { return std::ranges::count(mounted, item.first) == 0; });
         const auto old = _switchedOn;
         for (const auto& [name, isOn] : old) {

@@ -14,7 +14,7 @@
 namespace Hostsvc {
 
 /// One local datastore. Of its namespaces, the ten with the most to give back have automatic unmapping on; what was
-/// switched on is remembered until it is off or unmounted.
+/// switched on is remembered until it is off or unmounted. What an earlier daemon has left on, the first poll finds.
 class NamespaceReclaimWorker {
 public:
     NamespaceReclaimWorker(const std::string& datastore, const Welmo::Ref<Welmo::Service::Logger>& logger);
@@ -35,8 +35,9 @@ private:
 
     const std::string _containerId;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    /// By name: true, or false where a call failed half-way and nobody knows.
+    /// By name: true, or false where nobody knows: at first, and where a call failed half-way.
     std::map<std::string, bool> _switchedOn;
+    bool _isFirstPoll = true;
 };
 
 /// Polls every 300 s, where the feature's switch is on and the product is enabled.
