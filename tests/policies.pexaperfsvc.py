@@ -167,8 +167,9 @@ class Rules(Policies):
         self.assertEqual(find(), [])
         with self.assertRaises(types.Ardel.Fault.NotSupported):
             find(width, rule("stripeWidth", "float", "2"))
-        with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "Type Mismatch"):
+        with self.assertRaises(types.Ardel.Fault.InvalidArgument) as caught:
             find(rule("stripeWidth", "uint32", 2))
+        self.assertRegex(caught.exception.invalidProperty, '^value: .*"stripeWidth" must be a text')
 
 
 def compliance(*specs):

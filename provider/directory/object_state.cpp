@@ -35,11 +35,10 @@ ObjectPolicyState ObjectPolicyState::FromWord(uint32_t state) {
             .isPdl = (state & kPermanentDeviceLoss) != 0};
 }
 
-KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster) {
-    // A cluster that the host has left has no entries either.
+KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown) {
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
-    if (status != KELM_OK && status != KELM_NOT_FOUND) return status;
+    if (status != KELM_OK) return status == KELM_NOT_FOUND ? ifUnknown : status;
     return (word & kQuilmClusterReady) == kQuilmClusterReady ? KELM_OK : KELM_NOT_READY;
 }
 

@@ -25,7 +25,8 @@ struct ObjectPolicyState {
 };
 
 /// KELM_NOT_READY: for now, entries of the cluster may be missing that aren't deleted. Zero: the host's first cluster.
-KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster);
+/// `ifUnknown` is the answer for a cluster that the host isn't in, and has no entries of.
+KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown = KELM_NOT_READY);
 
 /// The object's CONFIG_STATUS entry in one cluster; zero: the host's first. KELM_ALREADY_IN_PROGRESS: it has none while
 /// another node takes it over. KELM_NOT_FOUND: the object is gone, and not just the cluster.

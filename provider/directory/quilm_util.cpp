@@ -5,6 +5,7 @@
 #include "platform/kernel_control/decommission.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
 
@@ -85,6 +86,10 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
     KELM_ReturnStatus status = KELM_OK;
     for (int next = 0;; next = 1) {
         status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, &foundIn);
+        if (status == KELM_NOT_FOUND) {
+            status = CheckClusterReady(cluster, KELM_OK);
+            if (status == KELM_OK) return;
+        }
         if (status != KELM_OK) break;
         QuilmFullEntry entry;
         const KELM_ReturnStatus found =
@@ -98,8 +103,7 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
             names.emplace_back(PexaUuidToText(name->uuid), name->ufn);
     }
     if (status == KELM_SHUTTING_DOWN) return names.clear();  // in no cluster, perhaps since this began
-    if (status != KELM_NOT_FOUND)
-        Fail(_handles->Log(), std::string("Error reading directory entries: ") + KelmStatusToString(status));
+    Fail(_handles->Log(), std::string("Error reading directory entries: ") + KelmStatusToString(status));
 }
 
 }  // namespace PexaQuilmUtil

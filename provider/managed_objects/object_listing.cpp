@@ -7,6 +7,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/util/kernel_status.h"
@@ -144,9 +145,12 @@ void PexaSystemExImpl::QueryObjectsNeedUpgrade(int targetVersion, const Welmo::O
     const Ref<Names> found(new Names);
     QuilmFullEntry entry;
     for (int next = 0; found->size() < most; next = 1) {
-        const KELM_ReturnStatus status =
+        KELM_ReturnStatus status =
             QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), nullptr);
-        if (status == KELM_NOT_FOUND) break;
+        if (status == KELM_NOT_FOUND) {
+            status = CheckClusterReady(query.cluster, KELM_OK);
+            if (status == KELM_OK) break;
+        }
         if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
             found->clear();
             break;

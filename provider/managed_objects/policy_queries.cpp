@@ -6,6 +6,7 @@
 #include "platform/directory/quilm.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/objects/policy_cache.h"
@@ -49,8 +50,12 @@ std::string BuildExpression(const std::string& policy, const std::string& type, 
 std::vector<std::string> BuildExpressions(const Ardel::DataArray<PexaObjectPolicyFilterSpec>& specs) {
     std::vector<std::string> expressions;
     for (const PexaObjectPolicyFilterSpec* spec : specs) {
-        const auto* value = Ardel::NarrowAnyTo<Ardel::Primitive<std::string>>(spec->value.Get());
-        if (value == nullptr || spec->policy.empty()) continue;
+        if (!spec->value || spec->policy.empty()) continue;
+        const auto* value = dynamic_cast<const Ardel::Primitive<std::string>*>(spec->value.Get());
+        if (value == nullptr) {
+            Ardel::ThrowInvalidArgument("value: the one of \"" + spec->policy +
+                                        "\" must be a text, also for a number, such as \"2\"");
+        }
         expressions.push_back(BuildExpression(spec->policy, spec->type, value->GetValue()));
     }
     return expressions;
@@ -73,8 +78,11 @@ public:
         query.flags = 0x07;
         QuilmFullEntry entry;
         for (int next = 0;; next = 1) {
-            const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-            if (status == KELM_NOT_FOUND) return;
+            KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+            if (status == KELM_NOT_FOUND) {
+                status = CheckClusterReady({});
+                if (status == KELM_OK) return;
+            }
             if (status == KELM_SHUTTING_DOWN) return _profiles.clear();  // in no cluster, perhaps since this began
             if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
             Examine(*entry);

@@ -1,3 +1,4 @@
+#include "platform/directory/directory.h"
 #include "platform/runtime/on_exit.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/objects.h"
@@ -114,6 +115,19 @@ private:
 TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
     FailEachCall("1 2 3", [this] { EmptyCache(); }, [this] { return List(); });
     FailEachCall("1 2 3", [] {}, [this] { return Search(); });
+
+    PEXAUUID cluster{};
+    PexaUuidFromText(kCluster, cluster);
+    Quilm::Directory::Get().SetClusterReady(cluster, false);
+    DrivenClock::Settle();
+    EXPECT_EQ(List(), "fault") << "there may be more";
+    EXPECT_EQ(Search(), "fault");
+    Ref<PexaSystemExImpl::Names> old;
+    EXPECT_THROW(system->QueryObjectsNeedUpgrade(99, {}, {}, old), Ardel::Fault::SystemError::Exception);
+    Ref<Ardel::DataArray<Kor::KeyValue>> folders;
+    EXPECT_THROW(system->GetTopLevelDirectories({}, folders), Ardel::Fault::SystemError::Exception);
+    Quilm::Directory::Get().SetClusterReady(cluster, true);
+    EXPECT_EQ(List() + ", " + Search(), "1 2 3, 1 2 3");
 }
 
 TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
