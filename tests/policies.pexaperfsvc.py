@@ -198,7 +198,8 @@ class Compliance(Policies):
                        O2: ("nonCompliant", 1, ("stripeWidth", "2", "1"))},
             (None, None): {"nope": ("unknown", 2)}})
         for profile, generation, status in (("P", 2, "outOfDate"), ("P", 3, "compliant"), ("P", None, "compliant"),
-                                            ("Q", 3, "outOfDate"), ("", 2, "outOfDate"), (None, 2, "compliant")):
+                                            ("Q", 3, "outOfDate"), ("", 2, "outOfDate"), ("", 3, "compliant"),
+                                            (None, 2, "compliant")):
             with self.subTest(profile=profile, generation=generation):
                 told = compliance(Spec(uuids=[O1], gavroProfileId=profile, gavroProfileGenerationId=generation))
                 self.assertEqual(told, {("P", 3): {O1: (status, 0)}})

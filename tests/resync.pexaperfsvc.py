@@ -76,6 +76,26 @@ class Resync(scenario.Scenario):
         self.assertEqual([len(page[3]) for page in pages], [3, 3, 1, 0])
         self.assertEqual(sorted(found for page in pages for found in page[3]), [object_uuid(number) for number in range(1, 8)])
 
+    def test_a_host_that_dies(self):
+        control("addNode", cluster=CLUSTER, name="d", disks=1, gb=1000)
+        self.addCleanup(control, "removeNode", name="d")
+        control("set", name="moveSeconds", value=10)
+        self.addCleanup(control, "set", name="moveSeconds", value=1)
+        control("addObject", uuid=object_uuid(1), on="b d h1", size=2**30)
+        control("setCopy", uuid=object_uuid(1), on="h1", field="bytesToSync", value=15 * MB)
+        control("setNode", name="b", field="alive", value=False)
+        client = ardelbridge.connect(SOCKET, user="root")
+        left = []
+        for second in range(15):
+            left.append(summary()[0])
+            self.assertEqual(client.call("pexaSystemEx", "QuerySyncingPexaObjects", None, None, None, None).totalObjectsToSync,
+                             left[-1])
+            ardelbridge.advance_time(1)
+        self.assertEqual(left, [1] * 15)
+        ardelbridge.advance_time(1)
+        self.assertEqual(summary()[0], 0)
+        control("setNode", name="b", field="alive", value=True)
+
     def test_an_objects_policy(self):
         def policy():
             return kernel_state()["objects"][0]["policy"]
