@@ -14,9 +14,8 @@ void Settings::UpdateServerClusters(const ConfigInfoEx& requested, bool isClient
     siteAffinities->AddSiteAffinity(clusters);
     if (requested.datastoreInfo) datastores->UpdateDatastoreConfig(*requested.datastoreInfo);
     if (requested.unicastConfig) unicastPeers->UpdateServerClusterUnicastConfig(*requested.unicastConfig, isClient);
-    // An empty list doesn't come through. What names other clusters' datastores or hosts, and no site, means none.
-    const bool isAboutClusters = requested.datastoreInfo || requested.unicastConfig;
-    if (clusters != nullptr || (isAboutClusters && !isClient)) siteAffinities->RemoveSiteAffinity(clusters);
+    // An empty list doesn't come through: who names the datastores, and no site, means none.
+    if (clusters != nullptr || (requested.datastoreInfo && !isClient)) siteAffinities->RemoveSiteAffinity(clusters);
 }
 
 void Settings::ForgetOtherClusters() const {

@@ -102,7 +102,7 @@ protected:
                                   .nodeType = role == WITNESS_NODE ? WITNESS : DATA_NODE,
                                   .personality = role == FREE ? PERSONALITY_NONE : PERSONALITY_DISK_GROUPS,
                                   .mode = mode,
-                                  .clusterUuid = role == FREE ? "" : kOwn};
+                                  .clusterUuid = role == FREE && mode != "Mode_Compute" ? "" : kOwn};
         const Ref<ConfigInfoEx> requested(new ConfigInfoEx);
         fill(*requested);
         return DescribeFault([&] {
@@ -154,6 +154,13 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
     } cases[] = {
         {DATA, "Mode_None", [](auto& config) { SetCluster(config, kOwn); }, ""},
         {DATA, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, "CannotChangePexaClusterUuid"},
+        {FREE, "Mode_Compute", [](auto& config) { SetCluster(config, kOther); }, "CannotChangePexaClusterUuid"},
+        {FREE, "Mode_Compute",
+         [](auto& config) {
+             SetCluster(config, kOther);
+             config.enabled = true;  // once it is no client any more
+         },
+         ""},
         {FREE, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
         {WITNESS_NODE, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
         {DATA, "Mode_None",

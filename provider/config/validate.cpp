@@ -43,10 +43,15 @@ template <class Fault>
     Ref<Ardel::MethodFault>(new Fault)->Raise();
 }
 
-/// A data node is in one cluster, and changes it only by leaving it first.
-void CheckClusterUuidChange(const ConfigInfo::ClusterInfo& cluster, const PresentRole& present, const Logger& logger) {
-    const std::string uuid = cluster.uuid.GetValueOr("");
-    if (uuid.empty() || !present.isEnabled || present.nodeType != DATA_NODE || uuid == present.clusterUuid) return;
+/// A data node is in one cluster, and a client uses one. Both change it only by leaving it first, for which a client
+/// names its mode, or whether it is enabled.
+void CheckClusterUuidChange(const ConfigInfo& requested, const PresentRole& present, const Logger& logger) {
+    const std::string uuid = requested.clusterInfo->uuid.GetValueOr("");
+    if (uuid.empty() || uuid == present.clusterUuid) return;
+    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
+    const bool staysClient = present.mode == MODE_MODE_COMPUTE && !present.clusterUuid.empty() &&
+                             !requested.enabled.IsSet() && (extended == nullptr || !extended->mode.IsSet());
+    if (!staysClient && (!present.isEnabled || present.nodeType != DATA_NODE)) return;
     logger.Log(LEVEL_ERROR, "Cluster UUID may not be modified while enabled(given '%1', current '%2')", uuid,
                present.clusterUuid);
     Refuse<Kor::Fault::CannotChangePexaClusterUuid>();
@@ -144,7 +149,7 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
         logger.Log(LEVEL_ERROR, "Error validating inputs: node UUID may not be specified");
         Refuse<Kor::Fault::CannotChangePexaNodeUuid>();
     }
-    if (requested.clusterInfo) CheckClusterUuidChange(*requested.clusterInfo, present, logger);
+    if (requested.clusterInfo) CheckClusterUuidChange(requested, present, logger);
     if (requested.networkInfo) CheckNetwork(*requested.networkInfo, logger);
     if (requested.storageInfo && requested.storageInfo->diskMapping && !requested.storageInfo->diskMapping->empty()) {
         RefuseValue(logger, "Error validating storage info: 'diskMapping' may not be set", "storageInfo.diskMapping");
