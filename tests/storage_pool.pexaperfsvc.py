@@ -72,6 +72,7 @@ class Pool(scenario.Scenario):
         provider.DeleteStoragePoolDisk(removal.id, deletion(uuid("h1")), 0)
         ardelbridge.advance_time(1)
         self.assertIsNone(self.add("h3")[1])
+        provider.RefreshPexaSystem()  # which mounts h2 while the second task waits
         provider.AddStoragePoolDisk(returning.id, pool_disks("h2"))
         ardelbridge.advance_time(400)
         self.assertEqual((removal.ends, returning.ends), ([], []))

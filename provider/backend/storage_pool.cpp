@@ -7,7 +7,6 @@
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
 #include "provider/backend/pexa_manager.h"
-#include "provider/backend/timed_lock.h"
 
 namespace Pexasvc {
 
@@ -59,7 +58,7 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
         uponAdded();
     };
     if (!lost.empty() || !returned.empty()) {
-        const PexaSynchronized turn(_changeLock);
+        const Welmo::System::ScopedLock turn(_changeLock);  // however long: others' data may be moved for hours
         add(lost, [&](const auto& part) { _info->AddLostStoragePoolDisks(lost, part, false, true); });
         add(returned, [&](const auto& part) { _info->ReaddStoragePoolDisks(returned, part, false, true); });
     }

@@ -121,16 +121,6 @@ void StoragePool::DescribeAbsentDisk(const std::string& identifier, MethodFault*
     entries.push_back(MakeStoragePoolDiskResultEntry(result.Get()));
 }
 
-void StoragePool::AddWhenPossible(const Pexasvc::PexaManagerImpl::PoolDisks& disks, const std::string& task) {
-    while (true) {
-        try {
-            return _backend->AddStoragePoolDisks(disks, task, _changes.uponAdded);
-        } catch (const Kor::Fault::Timedout::Exception& e) {
-            _logger->Log(Welmo::LEVEL_INFO, "Disks wait for another change of the storage pool: %1", e);
-        }
-    }
-}
-
 void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* specification, Kor::Task* task,
                                      Result& result) {
     const Ref<Names> names(new Names);
@@ -144,7 +134,7 @@ void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* sp
     }
     try {
         _wipes->CheckNotWiping(*names);
-        _changes.Run([&] { AddWhenPossible(disks, GetTaskText(task)); });
+        _changes.Run([&] { _backend->AddStoragePoolDisks(disks, GetTaskText(task), _changes.uponAdded); });
     } catch (const MethodFault::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kAddFailure, e);
         throw;

@@ -49,8 +49,6 @@ private:
     /// failed.
     template <class Items, class Attempt>
     void MoveData(const Items& items, int timeoutSeconds, Kor::Task* task, const char* failure, const Attempt& attempt);
-    /// Disks that have returned wait for as long as the backend is busy: it may be moving the data of others for hours.
-    void AddWhenPossible(const Pexasvc::PexaManagerImpl::PoolDisks& disks, const std::string& task);
     /// The disk's name, or "pexa:" + uuid for an absent one. Throws SystemError for an unknown uuid.
     std::string GetDiskIdentifier(const std::string& uuid) const;
     /// What has become of the disks of these names; unknown ones have no entry.

@@ -45,13 +45,13 @@ PyObject* PyAddStoragePoolDisk(PyObject* arguments) {
     return Work(counter, [&, &id = taskId, &spec = specification] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\ntask: %3", counter.name, SkipUnsetFormatter(spec.Get()),
                                 id);
+        // It takes no turn among the disk tasks: new disks may have to be erased for hours.
         PostTask(
             counter, id,
             [spec](Kor::Task* task, Result& result) {
                 GetModule().provider->AddStoragePoolDisk(spec.Get(), task, result);
             },
-            DatastoreRefresh::None);  // it takes no turn among the disk tasks: new disks may have to be erased for
-                                      // hours
+            DatastoreRefresh::None);
     });
 }
 
