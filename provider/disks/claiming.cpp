@@ -97,6 +97,7 @@ void Claims::RefreshLocked() {
 
 void Claims::Stop() {
     _unmount.Stop();
+    _unmountAgain.Stop();
     _eventAgain.Stop();
     _diskGroups.Stop();
     _poolDisks.Stop();
@@ -111,14 +112,12 @@ bool Claims::Claim(const std::function<bool()>& mount, const char* kernelFailure
         return isComplete;
     } catch (const HostCtl::Lib::HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kernelFailure, e);
-        return false;
     } catch (const Kor::Fault::Timedout::Exception& e) {  // the backend is busy with something long
         _logger->Log(Welmo::LEVEL_WARNING, failure, e);
-        return false;
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, failure, e);
-        return true;
     }
+    return false;
 }
 
 void Claims::ClaimUnmountedDiskGroup(const DiskGroupRequest& request) {
@@ -159,8 +158,11 @@ void Claims::UnmountUnencryptedSpDisks() {
     const Welmo::OnExit mountAgain([this] { ClaimUnmountedStoragePoolDisk({}); });
     try {
         _kernel->UnmountUnencryptedSpDisks();
-    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+    } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Unmount unencrypted disks failed with exception %1 ", e);
+        _unmountAgain.Request([self = Ref<Claims>(this)] {
+            if (self->_kernel->GetInfoEncrypt().IsEncryptionEnabled()) self->UnmountUnencryptedSpDisks();
+        });
     }
 }
 

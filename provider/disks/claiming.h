@@ -46,6 +46,7 @@ private:
     ClaimQueue<DiskGroupRequest> _diskGroups;
     ClaimQueue<PoolRequest> _poolDisks;
     DelayedWork _unmount{0};
+    DelayedWork _unmountAgain{30};
     DelayedWork _eventAgain{30};
 };
 

@@ -392,6 +392,18 @@ TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
 }
 
+TEST_F(EncryptionUpdateTest, DisksAreEncryptedAlsoWhenTheirUnmountingFailsOnce) {
+    CallGate::Fail("PexaInfo.UnmountUnencryptedSpDisks", "", [] { throw std::runtime_error("refused"); });
+    EXPECT_EQ(Take(kSteps[0]), "");
+    const auto expectEncrypted = [](bool are) {
+        const World::Snapshot state = World::Get().Read();
+        for (const SimulatedHost::Disk& disk : state->disks) EXPECT_EQ(disk.encrypted, are) << disk.name;
+    };
+    expectEncrypted(false);
+    DrivenClock::Advance(30'000'000);
+    expectEncrypted(true);
+}
+
 TEST_F(EncryptionUpdateTest, AHostCanJoinAClusterThatIsTurningItOff) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EncryptionInfo& info = *config->encryptionInfo;
