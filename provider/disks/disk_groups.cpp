@@ -52,24 +52,24 @@ void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
     std::vector<std::string> names;
     if (disks != nullptr) std::ranges::transform(*disks, std::back_inserter(names), Pexasvc::GetCanonicalName);
     _wipes->CheckNotWiping(names);
+    const Welmo::OnExit added(_changes.uponAdded);  // some may be in use, also when others failed
     _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
         _backend->AddDisks(disks, GetTaskText(task), results);
         result = results.Get();
     });
-    _changes.uponAdded();
 }
 
 void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
                                  Result& result) {
     Pexasvc::CheckMappingsGiven(mappings);
     for (const DiskMapping* mapping : *mappings) _wipes->CheckNotWiping(Pexasvc::GetDiskNames(*mapping));
+    const Welmo::OnExit added(_changes.uponAdded);
     _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
         _backend->InitializeDisks(mappings, formatMode, GetTaskText(task), results);
         result = results.Get();
     });
-    _changes.uponAdded();
 }
 
 void DiskGroups::AddEligibleDisks(Kor::Task* task) {
