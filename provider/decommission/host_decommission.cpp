@@ -197,8 +197,8 @@ void HostDecommission::Recommission() {
     HostDecommissionInfo present;
     KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
-    if (status == KELM_OK && present.state == HostDecommissionState::Cancelling) {
-        // The kernel sees to the entry. A host in service has nothing to leave.
+    if (status == KELM_OK && IsKernelCancelling(*entry, *record)) {
+        // It sees to the entry. A host in service has nothing to leave.
         if (GetHostDecommissionConfig().state == HostDecommissionState::Decommissioned) status = KELM_BAD_PARAM;
     } else if (status == KELM_OK && present.state != HostDecommissionState::NotDecommissioned) {
         status = _entry->Publish({}, "");
@@ -491,8 +491,9 @@ bool HostDecommission::RestoreIn(const std::string& cluster, const HostDecommiss
 }
 
 bool HostDecommission::IsKernelCancelling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+    const bool isCancelling = IsCancelling(record.decomState) && !_entry->IsWitness();  // for whom nobody does it
     const ScopedLock guard(_lock);
-    if (!IsCancelling(record.decomState)) {
+    if (!isCancelling) {
         _cancel = {};
         return false;
     }

@@ -300,8 +300,12 @@ TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
     CallGate::Fail("PexaUtil.WitnessUpdateDecomState", "", KELM_FAILURE);
     EXPECT_EQ(Describe(Enter("noAction")), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
     EXPECT_EQ(Describe(), "in service") << "no kernel carries out a cancel here";
+    SetEntry("", DECOM_CANCEL_REQUESTED);  // as another host may have asked for one
     EXPECT_EQ(Describe(Enter("noAction")), "success");
     EXPECT_EQ(Describe(), "in maintenance 1");
+    SetEntry("", DECOM_CANCEL_REQUESTED);
+    EXPECT_EQ(Describe(Exit()), "success");
+    EXPECT_EQ(Describe(), "in service");
 }
 
 TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
