@@ -139,6 +139,11 @@ void AddWitnessConfig(ConfigInfoEx& config) {
     config.GetWitnessHostConfig()->push_back(cluster);
 }
 
+void SetEncryption(ConfigInfoEx& config, bool isOn) {
+    config.encryptionInfo = new Kor::Pexa::Host::EncryptionInfo;
+    config.encryptionInfo->enabled = isOn;
+}
+
 void SetClientNetwork(ConfigInfoEx& config, bool isOn, const char* mode = nullptr) {
     config.deconvergedNetConfig = new Kor::Pexa::PexaDeconvergedNetConfig;
     config.deconvergedNetConfig->enabled = isOn;
@@ -202,6 +207,16 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
          "NotSupported: datastoreInfo on a witness is not supported"},
         {WITNESS_NODE, "Mode_None", [](auto& config) { config.encryptionInfo = new Kor::Pexa::Host::EncryptionInfo; },
          "NotSupported: encryptionInfo on a witness is not supported"},
+
+        {DATA, "Mode_None", [](auto& config) { SetEncryption(config, true); }, ""},
+        {FREE, "Mode_None", [](auto& config) { SetEncryption(config, true); }, "SystemError"},
+        {FREE, "Mode_None", [](auto& config) { SetEncryption(config, false); }, ""},
+        {FREE, "Mode_None",
+         [](auto& config) {
+             SetEncryption(config, true);
+             config.enabled = true;
+         },
+         ""},
 
         {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Unknown"); },
          "NotSupported: mode Mode_Unknown is not supported"},

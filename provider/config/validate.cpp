@@ -112,6 +112,16 @@ void CheckWitness(const ConfigInfoEx& requested, const PresentRole& present, con
     }
 }
 
+/// A host in no cluster has nothing to encrypt, and forgets all keys when it joins one.
+void CheckEncryption(const ConfigInfoEx& requested, const PresentRole& present, const UpdateDecision& decision,
+                     const Logger& logger) {
+    if (!requested.encryptionInfo || !requested.encryptionInfo->enabled.GetValueOr(true)) return;
+    if (requested.enabled.IsSet() || present.isEnabled || decision.NeedsReload()) return;
+    const char* text = "A host in no cluster can't be encrypted: ask for encryption when it joins one, or later.";
+    logger.Log(LEVEL_ERROR, text);
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
+}
+
 void CheckMode(const ConfigInfoEx& requested, const Logger& logger) {
     const std::string& mode = requested.mode.GetValue();
     if (mode == MODE_MODE_UNKNOWN) RefuseFeature(logger, "Unknown Pexa mode specified", "mode " + mode);
@@ -161,6 +171,7 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
     }
     if (const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested)) {
         CheckWitness(*extended, present, decision, logger);
+        CheckEncryption(*extended, present, decision, logger);
         if (decision.needSetMode) CheckMode(*extended, logger);
         if (extended->deconvergedNetConfig && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
             CheckDeconvergedNetwork(*extended, present, decision.needSetMode, kernel.GetDeconvergedNetwork(), logger);
