@@ -21,6 +21,14 @@ void Settings::UpdateServerClusters(const ConfigInfoEx& requested, bool isClient
 void Settings::ForgetOtherClusters() const {
     unicastPeers->ForgetClusters();
     siteAffinities->RemoveSiteAffinity(nullptr);
+    if (!PexaUtil::IsPexaWevraDITVornelEnabled()) return;
+    const auto known = transitEncryption->GetRemoteDataInTransitEncryptionInfos();
+    for (TransitEncryption::Info* info : *known) {
+        info->enabled = false;
+        info->transitionState.Unset();
+        info->rekeyInterval = 0;
+        transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(*info);
+    }
 }
 
 void Settings::UpdateFeatures(const ConfigInfoEx& requested) const {

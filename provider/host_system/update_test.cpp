@@ -105,6 +105,16 @@ TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
         ASSERT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
         EXPECT_EQ(World::Get().Read()->settings.transitEncryption.front().cluster, GetCluster());
     }
+    // One that it isn't in gets none.
+    const Ref<ConfigInfoEx> leaving = Request(false);
+    leaving->clusterInfo = nullptr;
+    EXPECT_EQ(Update(leaving), "success");
+    const Ref<ConfigInfoEx> config = Request(false);
+    config->enabled.Unset();
+    config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
+    config->dataInTransitEncryptionInfo->enabled = true;
+    EXPECT_EQ(Update(config), "success");
+    EXPECT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
 }
 
 TEST_F(UpdateTest, AHostOfAnotherArchitectureJoinsItsClusterAgain) {
@@ -161,10 +171,17 @@ TEST_F(UpdateTest, WhoLeavesForgetsTheClustersThatItUsed) {
         ChangeHost([](Host& state) {
             state.agents = {{.node = "b", .type = 3, .address = "10.0.0.1", .cluster = kOther}};
             state.settings.telviSites[kOther] = "left";
+            state.switches["IsPexaWevraDITVornelEnabled"] = true;
+            state.settings.transitEncryption = {
+                {.cluster = kCluster, .enabled = true},
+                {.cluster = kOther, .peer = SimulatedHost::SERVER_CLUSTER, .enabled = true},
+                {.cluster = kOther, .peer = SimulatedHost::CLIENT_CLUSTER}};
         });
         EXPECT_EQ(Update(leaving), "success");
         EXPECT_TRUE(World::Get().Read()->agents.empty());
         EXPECT_TRUE(World::Get().Read()->settings.telviSites.empty());
+        ASSERT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U) << "its own stays, for its return";
+        EXPECT_EQ(World::Get().Read()->settings.transitEncryption.front().cluster, kCluster);
     }
 }
 
