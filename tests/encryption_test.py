@@ -85,6 +85,22 @@ control("reboot")
         lines, _ = self.run_daemon(200, "ardelbridge.advance_time(10)\nshow_disks()\n")
         self.assertEqual(lines, ["s1:kms-b/k2 h1:kms-b/k2"])
 
+    def test_old_key_servers_are_named_while_a_group_needs_them(self):
+        """All else that the update asks for is done."""
+        lines, _ = self.run_daemon(0, """
+join(1)
+print(update(make_request("kms-a", "k1")), start(provider.AddDisks, disks("s1 h1 s2 h2")))
+control("pullDisk", name="h1")
+move = lambda: update(make_request("kms-b", "k2"), unmapConfig=types.Kor.Pexa.PexaUnmapConfig(enable=True))
+print(move(), kernel_state()["settings"]["unmap"])
+control("returnDisk", name="h1")
+ardelbridge.advance_time(130)
+print(move())
+""")
+        self.assertEqual(lines[0], "success True")
+        self.assertRegex(lines[1], r"s1\b.* kms-a True$")
+        self.assertEqual(lines[2:], ["success"])
+
     def test_turning_it_off_keeps_the_keys_of_encrypted_groups(self):
         lines, _ = self.run_daemon(0, """
 join(1)

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "provider/backend/backend_log.h"
+#include "provider/backend/key_servers.h"
 #include "provider/backend/log_failure.h"
 #include "provider/backend/timed_lock.h"
 
@@ -70,16 +71,20 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
         CheckKeyServers(wanted);
         CheckCerts(wanted);
     }
+    // The end of it is refused while a group is encrypted.
+    const auto clear = [&] {
+        if (isEnabled || !isChanging) kernel.ClearEncryptionConfig(isChanging, false);
+    };
     if (isChanging) {
         const std::string cluster = kernel.GetKmsClusterId();
-        UpdateKeyServers(kernel, wanted, !cluster.empty() && GetNewCluster(wanted, cluster) != cluster);
+        ChangeKeyServers(kernel, wanted, !cluster.empty() && GetNewCluster(wanted, cluster) != cluster, clear);
+    } else if (isEnabled || wasChanging) {
+        clear();
     }
     if (!isEnabled && isChanging == wasChanging) {
         Log().Log(Welmo::LEVEL_INFO, "Encryption is not enabled, ignore update");
         return;
     }
-    // The end of it is refused while a group is encrypted.
-    if (isEnabled || !isChanging) kernel.ClearEncryptionConfig(isChanging, false);
     kernel.SetEncryptionEnabled(false, isChanging);
     if (!isEnabled) Log().Log(Welmo::LEVEL_INFO, "Encryption changing is set to %1", isChanging);
 }
@@ -176,13 +181,6 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     claim.keyChanged = isReplaced || (newKek != kek && !kek.empty());
     claim.deepRekey = newGeneration != generation;
     claim.oldKeyId = kernel.KeyIdForKek(cluster, kek);
-    claim.oldKmsIds = UpdateKeyServers(kernel, wanted, isReplaced);
-
-    // The host must have the new KEK before it depends on it.
-    const bool isNewKek = !newKek.empty() && (newCluster != cluster || newKek != kek);
-    if (isNewKek && !isExchange && !kernel.IsEncryptionUseCloudKms()) {
-        LogFailure(Log(), "Failed to get key from kms: %1", [&] { kernel.FetchKeyFromKms(newCluster, newKek); });
-    }
     PexaInfoEncrypt::Config config;
     kernel.SetKmsClusterId(newCluster, config);
     kernel.SetKekId(newKek, config);
@@ -190,7 +188,14 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     kernel.SetDekGenerationId(newGeneration, config);
     kernel.SetEncryptionEnabled(true, wanted.changing.GetValueOr(false), config);
     kernel.SetEraseDisksBeforeUseNeeded(wanted.eraseDisksBeforeUse.GetValueOr(false), config);
-    kernel.UpdateEncryptionConfig(config);
+    claim.oldKmsIds = ChangeKeyServers(kernel, wanted, isReplaced, [&] {
+        // The host must have the new KEK before it depends on it.
+        const bool isNewKek = !newKek.empty() && (newCluster != cluster || newKek != kek);
+        if (isNewKek && !isExchange && !kernel.IsEncryptionUseCloudKms()) {
+            LogFailure(Log(), "Failed to get key from kms: %1", [&] { kernel.FetchKeyFromKms(newCluster, newKek); });
+        }
+        kernel.UpdateEncryptionConfig(config);
+    });
     if (isReplaced) Log().Log(Welmo::LEVEL_INFO, "Replace kms cluster %1", isReplaced);
     if (newKek != kek && !kek.empty()) Log().Log(Welmo::LEVEL_INFO, "KEK %1 is rekeyed with KEK %2", kek, newKek);
     if (newHostKey != hostKey) {
@@ -202,15 +207,21 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
 }
 
 bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request) {
+    constexpr int64_t kPatience = 5'000'000;  // an evacuation may take hours
     try {
-        PexaSynchronized turn(_changeLock);
+        PexaSynchronized turn(_changeLock, kPatience);
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+        if (!kernel.IsEncryptionEnabled()) return true;  // groups that are still encrypted keep their keys
+        const std::string cluster = kernel.GetKmsClusterId();
         const bool isRewrapped = kernel.ShallowRekey({}, !request.keyChanged);
         const Welmo::System::ScopedLock keyServers(_keyServersLock);
-        if (isRewrapped) kernel.ClearOldEncryptionConfig(request.oldKmsIds);
+        // Another change meanwhile has a check of its own.
+        if (isRewrapped && kernel.GetKmsClusterId() == cluster) {
+            kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
+        }
         if (request.keyChanged) kernel.TryRemoveKeyFromKeyCache(request.oldKeyId);
-        return true;
+        return isRewrapped;
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Mount diskgroup failed with exception %1 ", e);
         return false;

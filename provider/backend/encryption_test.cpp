@@ -1,4 +1,4 @@
-#include "provider/backend/encryption.h"
+#include "provider/backend/key_servers.h"
 
 #include <gmock/gmock.h>
 
@@ -59,6 +59,9 @@ protected:
         }
         return "";
     }
+    std::string FindNeed() const {
+        return FindNeedForOldKeyServers(*backend, KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->GetInfoEncrypt());
+    }
     static void Format(const std::string& cacheDisk, const std::string& capacityDisk) {
         ChangeHost([&](Host& state) { SimulatedHost::FormatGroup(state, cacheDisk, {capacityDisk}); });
     }
@@ -103,11 +106,17 @@ TEST_F(EncryptionTest, ANewKekTakesOverFromTheOldOne) {
 }
 
 TEST_F(EncryptionTest, TheOldKekServesOnWhileTheNewOneCantBeHad) {
-    Update(MakeRequest("kms-a", "k1"));
+    const auto withAccess = [](EncryptionUpdateSpec wanted, const std::string& name) {
+        wanted.clientKey = "key " + name;
+        wanted.clientCert = "certificate " + name;
+        wanted.kmsServerCerts = std::vector<std::string>{"root " + name};
+        return wanted;
+    };
+    Update(withAccess(MakeRequest("kms-a", "k1"), "a"));
     Format("s1", "h1");
     SetReachable("kms-b", false);
-    EXPECT_THROW(Update(MakeRequest("kms-b", "k2")), PexaCtlException);
-    EXPECT_EQ(backend->GetEncryptionInfo(true).kekId.GetValue(), "k1");
+    EXPECT_THAT(Refuse(withAccess(MakeRequest("kms-b", "k2"), "b")), HasSubstr("can't be reached"));
+    EXPECT_EQ(backend->GetEncryptionInfo(true).clientKey.GetValue(), "key a");
     EXPECT_EQ(backend->GetEncryptionInfo(false).kmsList.GetValue().front().keyProviderId, "kms-a");
     Format("s2", "h2");
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
@@ -122,6 +131,42 @@ TEST_F(EncryptionTest, TheOldKekServesOnWhileTheNewOneCantBeHad) {
     keyOnly.kekId.SetValue("k3");
     Update(keyOnly);
     EXPECT_EQ(GetKey("h2"), "kms-b/k3");
+}
+
+TEST_F(EncryptionTest, OldKeyServersStayWhileAGroupNeedsThem) {
+    Update(MakeRequest("kms-a", "k1"));
+    for (const char* number : {"1", "2", "3"}) Format(std::string("s") + number, std::string("h") + number);
+    EXPECT_EQ(FindNeed(), "");
+    ChangeHost([](Host& state) {
+        SimulatedHost::PullDisk(state, "h2");
+        SimulatedHost::UnmountGroup(state, "s3");
+    });
+    const ClaimUnmountedDGReq claim = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
+    const char* const rewrap = "PexaInfoEncrypt.ShallowRekey";
+    const auto describe = [](const std::string& groups) {
+        return "Disk groups that are not under the new key yet:" + groups +
+               ". They still need the key servers of kms-a";
+    };
+    CallGate::Hold(rewrap);
+    {
+        const Thread changing("changing", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck(claim)); });
+        DrivenClock::Settle();
+        std::string need;
+        const Thread asking("asking", [&] { need = FindNeed(); });
+        DrivenClock::Advance(5'000'000);
+        EXPECT_EQ(need, describe(" s1 s2 s3"));
+        CallGate::Release(rewrap);
+    }
+    EXPECT_EQ(FindNeed(), describe(" s2 s3"));
+
+    ChangeHost([](Host& state) {
+        SimulatedHost::ReturnDisk(state, "h2");
+        SimulatedHost::RestampGroup(state, "s3");
+    });
+    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
+    EXPECT_EQ(FindNeed(), "");
+    EXPECT_EQ(World::Get().Read()->encryption.servers.size(), 1U);
+    EXPECT_EQ(Reboot(), "s1: h1; s2: h2; s3: h3");
 }
 
 // What follows one change may come while the next one takes the old key servers up again.

@@ -5,10 +5,9 @@
 
 namespace Pexasvc {
 
-constexpr int64_t kTimeout = 240'000'000;
-
-PexaSynchronized::PexaSynchronized(Welmo::System::MutexValue& mutex, Welmo::System::Place place) : _mutex(mutex) {
-    if (mutex.LockFor(kTimeout, place)) return;
+PexaSynchronized::PexaSynchronized(Welmo::System::MutexValue& mutex, int64_t timeout, Welmo::System::Place place)
+    : _mutex(mutex) {
+    if (mutex.LockFor(timeout, place)) return;
     Log().Log(Welmo::LEVEL_VERBOSE, "Exit PexaSynchronized timeout %1", static_cast<const void*>(&mutex));
     Kor::Fault::Timedout::Exception().Throw();
 }

@@ -43,12 +43,13 @@ void HostUpdate::Update(const Request& request) {
     if (extended == nullptr) return;
     if (extended->dataEfficiencyInfo) UpdateDataEfficiency(*extended);
     const bool isEnabled = IsEnabledAfter(decision, request.present);
-    if (extended->encryptionInfo) {
-        _encryption->ReconfigureEncryption(isEnabled, decision.toBeNodePersonality, *extended);
-    }
     if (isEnabled && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
     _settings.UpdateRemoteTransitEncryption(*extended);
     if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
+    // Last: new keys may be in force, and the update still fail, because disk groups need the old ones.
+    if (extended->encryptionInfo) {
+        _encryption->ReconfigureEncryption(isEnabled, decision.toBeNodePersonality, *extended);
+    }
 }
 
 void HostUpdate::UpdateMode(const Request& request) const {

@@ -1,6 +1,7 @@
 #include "provider/encryption/kernel_config.h"
 
 #include "provider/backend/disk_faults.h"
+#include "provider/backend/key_servers.h"
 #include "provider/backend/log_failure.h"
 #include "provider/encryption/object_check.h"
 
@@ -203,16 +204,15 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
     const EncryptionConfig config = Apply(changes, present);
     ValidateEnabledEncryptionConfig(config, *_logger);
     if (present.oldDekId != config.dekId && present.oldDekId != config.oldDekId) RequireNoNeedForOldKey(present);
-    std::vector<std::string> oldServers;
-    if (!config.kekId.empty()) {
-        const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
-        oldServers = Pexasvc::UpdateKeyServers(_kernel, specification, replaces);
+    if (config.kekId.empty()) return _kernel.UpdateEncryptionConfig(changes);
+    const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
+    const std::vector<std::string> oldServers = Pexasvc::ChangeKeyServers(_kernel, specification, replaces, [&] {
         // A key service elsewhere can't be asked in this way.
         if ((changes.kmsClusterId || changes.kekId) && !_kernel.IsTrovek() && !_kernel.IsEncryptionUseCloudKms()) {
             _kernel.FetchKeyFromKms(config.kmsClusterId, config.kekId);
         }
-    }
-    _kernel.UpdateEncryptionConfig(changes);
+        _kernel.UpdateEncryptionConfig(changes);
+    });
     if (!oldServers.empty()) _kernel.ClearOldEncryptionConfig(oldServers);
 }
 

@@ -4,6 +4,7 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/backend/key_servers.h"
 #include "provider/cluster/personality.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
@@ -132,6 +133,9 @@ void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& sp
     const Welmo::OnExit claimGroups([&] { _claims->ClaimUnmountedDiskGroup(claim); });
     if (!specification.changing.GetValue()) StartEnforceEncryption();
     _hostKey->SetHostCryptoSafe();
+    const ProviderPause pause(_lock);
+    const std::string need = Pexasvc::FindNeedForOldKeyServers(*_backend, _kernel->GetInfoEncrypt());
+    if (!need.empty()) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(need);
 }
 
 void EncryptionUpdate::StartEnforceEncryption() {

@@ -1,0 +1,13 @@
+// The keys of the storage kernel's disk groups.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace KelmCtl::Pexa {
+
+/// The cache disks of the groups with a disk that is still under another KEK than the configured one. A lost one is
+/// named "pexa:" + its storage uuid. Throws PexaCtlException.
+std::vector<std::string> ListGroupsUnderOldKeks();
+
+}  // namespace KelmCtl::Pexa

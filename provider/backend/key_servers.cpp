@@ -1,0 +1,53 @@
+#include "provider/backend/key_servers.h"
+
+#include <algorithm>
+
+#include "platform/kernel_control/group_keys.h"
+#include "platform/runtime/on_exit.h"
+
+namespace Pexasvc {
+
+using HostCtl::Pexa::KmsInfo;
+using KelmCtl::Pexa::PexaInfoEncrypt;
+
+std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
+                                          bool replace, const std::function<void()>& change) {
+    const std::vector<std::string> known = kernel.UpdateKms({}, false);
+    const std::vector<KmsInfo> servers = kernel.GetKmsInfo(true);
+    const std::vector<std::string> certs = kernel.GetKmsServerCerts();
+    std::string clientKey;
+    std::string clientCert;
+    kernel.GetKmsClientKeyAndCert(clientKey, clientCert);
+    Welmo::OnExit restore([&] {
+        // Each is tried, also when another fails.
+        const Welmo::OnExit restoreCerts([&] { kernel.UpdateKmsServerCerts(certs, false); });
+        const Welmo::OnExit restoreClient([&] { kernel.UpdateKmsClientKeyAndCert(clientKey, clientCert, false); });
+        const Welmo::OnExit restoreServers([&] { kernel.UpdateKms(servers, false); });
+        std::vector<std::string> added = kernel.UpdateKms({}, false);
+        std::erase_if(added, [&](const std::string& cluster) { return std::ranges::count(known, cluster) != 0; });
+        if (!added.empty()) kernel.ClearOldEncryptionConfig(added);
+    });
+    std::vector<std::string> others = UpdateKeyServers(kernel, wanted, replace);
+    change();
+    restore.Dismiss();
+    return others;
+}
+
+std::vector<std::string> ListOldKeyServers(const PexaInfoEncrypt& kernel) {
+    std::vector<std::string> clusters = kernel.UpdateKms({}, false);
+    std::erase(clusters, kernel.GetKmsClusterId());
+    return clusters;
+}
+
+std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEncrypt& kernel) {
+    if (ListOldKeyServers(kernel).empty() || backend.RunEncryptionPostCheck({})) return "";
+    std::string groups;
+    for (const std::string& cacheDisk : KelmCtl::Pexa::ListGroupsUnderOldKeks()) groups += " " + cacheDisk;
+    std::string clusters;
+    for (const std::string& cluster : ListOldKeyServers(kernel)) clusters += " " + cluster;
+    if (groups.empty() || clusters.empty()) return "";
+    return "Disk groups that are not under the new key yet:" + groups + ". They still need the key servers of" +
+           clusters;
+}
+
+}  // namespace Pexasvc
