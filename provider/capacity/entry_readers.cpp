@@ -5,6 +5,7 @@
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
+#include "types/directory/decommission_phase.h"
 
 namespace PexaCapacity {
 
@@ -135,7 +136,7 @@ void QuilmDiskHealthInfo::Extract(const Record& record) {
 }
 
 void QuilmNodeTypeInfo::Extract(const Record& record) { nodeTypeFlag = (record.flags & 2) != 0; }
-void QuilmNodeDecommissionInfo::Extract(const Record& record) { isDecomStateSet = record.decomState != 0; }
+void QuilmNodeDecommissionInfo::Extract(const Record& record) { isDecomStateSet = !IsInService(record.decomState); }
 void QuilmDiskCapacityTierInfo::Extract(const Record& record) { capacity = record.capacity; }
 void QuilmDiskPerfTierInfo::Extract(const Record& record) { capacity = record.capacity; }
 void QuilmDiskPerfTierStatusInfo::Extract(const Record& record) { transientCapacity = record.transientCapacity; }

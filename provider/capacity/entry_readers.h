@@ -77,7 +77,7 @@ struct QuilmNodeDecommissionInfo {
     static constexpr QuilmEntryType kType = QUILM_TYPE_NODE_DECOM_STATE;
     void Extract(const Record& record);
 
-    bool isDecomStateSet = false;
+    bool isDecomStateSet = false;  // out of service, or on its way
 };
 
 struct QuilmDiskCapacityTierInfo {

@@ -86,6 +86,8 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(const PEXAUUID& cluster, u
             if (entry == nullptr) return;
             this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3", "UponQuilmEntryUpdateNotFound",
                                QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid));
+            // The host may be in service now, or its entry be written anew.
+            if (entry->Type() == QUILM_TYPE_NODE_DECOM_STATE) return RepeatLater();
             return Follow(cluster, [this, header = *entry] { return RemoveDiskEntry(header); });
         default:
             return;

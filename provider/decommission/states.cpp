@@ -40,7 +40,7 @@ std::string HostDecommissionModeToString(HostDecommissionMode mode) {
 KELM_ReturnStatus ToHostDecommissionState(const QuilmDecomStateEntry& record, HostDecommissionInfo& info) {
     constexpr uint32_t kLastJobType = 2;
     if (record.decomState > DECOM_CLEANING_UP) return KELM_BAD_PARAM;
-    const bool isInService = record.decomState == DECOM_NONE || record.decomState == DECOM_FAILED;
+    const bool isInService = IsInService(record.decomState);
     info.state = isInService                       ? HostDecommissionState::NotDecommissioned
                  : record.decomState == DECOM_DONE ? HostDecommissionState::Decommissioned
                  : IsCancelling(record.decomState) ? HostDecommissionState::Cancelling

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/directory/testing/directory.h"
+#include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
 #include "provider/agent_connection/task_monitor.h"
@@ -157,6 +158,28 @@ TEST_F(MaintenanceTest, AHostGoesIntoMaintenanceAndComesBack) {
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
     EXPECT_EQ(Describe(Exit()), "success");
+}
+
+TEST_F(MaintenanceTest, OnlyAHostOutOfServiceHasNoCapacity) {
+    const auto getCapacity = [] {
+        std::uint64_t total = 0;
+        std::uint64_t unused[4];
+        KelmCtl::Pexa::PexaUtil::GetCapacityFromQUILM({}, total, unused[0], unused[1], unused[2], unused[3]);
+        return total;
+    };
+    DrivenClock::Advance(100 * kSecond);
+    const std::uint64_t whole = getCapacity();
+    EXPECT_GT(whole, 0U);
+    SetEntry("b", DECOM_DONE);
+    EXPECT_EQ(getCapacity(), whole) << "another host's maintenance";
+    SetEntry("", DECOM_FAILED);
+    EXPECT_EQ(getCapacity(), whole) << "its own, which was cancelled";
+    const Ref<Kor::Task> entering = Enter("noAction");
+    DrivenClock::Advance(100 * kSecond);
+    EXPECT_EQ(Describe(entering), "success");
+    EXPECT_EQ(getCapacity(), whole - 400'000'000'000);
+    EXPECT_EQ(Describe(Exit()), "success");
+    EXPECT_EQ(getCapacity(), whole);
 }
 
 TEST_F(MaintenanceTest, ARefusedRequestSaysWhy) {

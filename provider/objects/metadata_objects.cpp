@@ -29,10 +29,6 @@ constexpr int kMostFailures = 3;
 /// Half of them may be lost, but one must stay to decide.
 int GetFailures(std::size_t count) { return std::clamp(static_cast<int>(count) / 2 - 1, 0, kMostFailures); }
 
-bool IsInService(const QuilmDecomStateEntry& record) {
-    return record.decomState == DECOM_NONE || record.decomState == DECOM_FAILED;
-}
-
 }  // namespace
 
 std::string MakeMetadataObjectPolicy(const NodeFaultDomains& nodes, uint32_t defaultFailures) {
@@ -62,7 +58,7 @@ bool MetadataObjects::IsLiveWitness() const {
         VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
                                  [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
                                      const std::string node = PexaUuidToText(entry.uuid);
-                                     if (witnesses.contains(node) && IsInService(record)) chosen = node;
+                                     if (witnesses.contains(node) && IsInService(record.decomState)) chosen = node;
                                      return chosen.empty();
                                  });
     if (status != KELM_OK) throw HostCtl::Lib::Pexa::PexaCtlException(KelmStatusToString(status));
@@ -106,7 +102,7 @@ bool MetadataObjects::ReconfigureMetadataObject(bool isOurs) const {
     QuilmFullEntry entry;
     DecommissionRecord record;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
-    if (status != KELM_NOT_FOUND && (status != KELM_OK || !IsInService(*record))) {
+    if (status != KELM_NOT_FOUND && (status != KELM_OK || !IsInService(record->decomState))) {
         _logger->Log(Welmo::LEVEL_INFO, "Node is decommissioning/decommissioned, skip reconfiguration.");
         return status == KELM_OK;
     }
@@ -174,7 +170,8 @@ bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
     if (status == KELM_NOT_FOUND) {
         status = VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
                                           [&](const QUILMEntryHeader& node, const QuilmDecomStateEntry& state) {
-                                              if (!IsInService(state)) nodes.erase(PexaUuidToText(node.uuid));
+                                              if (!IsInService(state.decomState))
+                                                  nodes.erase(PexaUuidToText(node.uuid));
                                               return true;
                                           });
     }

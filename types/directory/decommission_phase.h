@@ -14,5 +14,7 @@ enum DecommissionPhase : uint32_t {
     DECOM_CLEANING_UP = 10,
 };
 
+/// Nothing is asked of it, or nothing came of that.
+inline bool IsInService(uint32_t phase) { return phase == DECOM_NONE || phase == DECOM_FAILED; }
 /// The kernel is still carrying out a cancel.
 inline bool IsCancelling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }
