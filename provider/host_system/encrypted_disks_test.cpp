@@ -1,5 +1,6 @@
 // Encrypted disks come back after a reboot, whatever happened before.
 
+#include "platform/kernel_control/cluster_entries.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "provider/backend/encryption.h"
@@ -158,6 +159,31 @@ TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
         SetReachable("kms-a", false);
         EXPECT_EQ(reboot(), "s1 kms-b/k2; h1 kms-b/k2; ");
     });
+}
+
+TEST_F(EncryptedDisks, DisksCountAgainAfterEncryptionWasTurnedOff) {
+    Join(1);
+    ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
+    Encrypt();
+    ChangeHost([](Host& state) { state.switches["PexaIsEncryptedCluster"] = true; });
+    const auto getCapacity = [] {
+        std::uint64_t total = 0;
+        std::uint64_t unused[4];
+        KelmCtl::Pexa::PexaUtil::GetCapacityFromQUILM({}, total, unused[0], unused[1], unused[2], unused[3]);
+        return total;
+    };
+    Start();
+    EXPECT_EQ(getCapacity(), 0U);
+    ChangeHost([](Host& state) { state.switches["PexaIsEncryptedCluster"] = false; });
+    const Ref<Kor::Pexa::Host::ConfigInfoEx> config(new Kor::Pexa::Host::ConfigInfoEx);
+    config->encryptionInfo = new Kor::Pexa::Host::EncryptionInfo;
+    config->encryptionInfo->enabled = false;
+    {
+        const ProviderGuard guard(provider);
+        provider->GetComponents().Get<EncryptionUpdate>().ReconfigureEncryption(true, 0, *config);
+    }
+    DrivenClock::Settle();
+    EXPECT_GT(getCapacity(), 0U);
 }
 
 // s2 was away when the KEK changed, and came back when the old key servers were gone.
