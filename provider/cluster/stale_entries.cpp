@@ -4,16 +4,37 @@
 
 #include "platform/directory/quilm.h"
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/quilm_util.h"
+#include "provider/directory/subscription_manager.h"
+#include "provider/util/kernel_status.h"
 
 namespace Hostsvc {
 
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
+using HostCtl::Lib::Pexa::PexaCtlException;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
+
+namespace {
+
+/// Throws when the walk ended before its last entry.
+void CheckWalk(KELM_ReturnStatus status) {
+    if (status == KELM_NOT_FOUND) return;
+    throw PexaCtlException(std::string("The directory can't be read: ") + KelmStatusToString(status));
+}
+
+void Delete(const PEXAUUID& cluster, const QUILMEntryHeader& entry) {
+    const KELM_ReturnStatus status = QUILM_DeleteEntryForCluster(&entry, 0, 0, &cluster);
+    if (status == KELM_OK || status == KELM_NOT_FOUND) return;
+    throw PexaCtlException(Welmo::Format("%1 entry %2 can't be deleted: %3", QuilmEntryTypeToString(entry.Type()),
+                                         FormatUuidLogArg(&entry.uuid), KelmStatusToString(status)));
+}
+
+}  // namespace
 
 void StaleEntries::Stop() { _timer.Stop(); }
 
@@ -48,6 +69,8 @@ void StaleEntries::CleanupStaleQuilmEntries() {
         CleanupCluster();
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to cleanup stale entries: %1", e);
+        const ScopedLock guard(_cleanupLock);
+        _isPending = true;
     }
 }
 
@@ -71,9 +94,20 @@ void StaleEntries::CleanupCluster() {
     query.flags = 0x07;
     query.cluster = cluster;
     QUILMEntryHeader header;
-    for (int next = 0; QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr) == KELM_OK; next = 1) {
-        if (!header.IsHealthy()) CleanupStaleQuilmEntriesForCluster(cluster, header.owner);
+    std::exception_ptr failure;  // the first one: the other hosts' entries go all the same
+    KELM_ReturnStatus status = KELM_OK;
+    for (int next = 0;; next = 1) {
+        status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
+        if (status != KELM_OK) break;
+        if (header.IsHealthy()) continue;
+        try {
+            CleanupStaleQuilmEntriesForCluster(cluster, header.owner);
+        } catch (const std::exception&) {
+            if (!failure) failure = std::current_exception();
+        }
     }
+    if (failure) std::rethrow_exception(failure);
+    CheckWalk(status);
 }
 
 void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, const PEXAUUID& node) {
@@ -83,8 +117,9 @@ void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, c
     query.uuid = node;
     query.cluster = cluster;
     QUILMEntryHeader header;
-    // Still a member, or unknown whether it is.
-    if (QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr) != KELM_NOT_FOUND) return;
+    KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
+    if (status == KELM_OK) return;  // still a member
+    CheckWalk(status);
 
     const std::string nodeText = PexaUtil::PexaUuidToString(node);
     std::vector<HostCtl::Pexa::UnicastAgentRecord> agents;
@@ -104,9 +139,14 @@ void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, c
     query.flags = 0x16;
     query.owner = node;
     query.cluster = cluster;
-    for (int next = 0; QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr) == KELM_OK; next = 1) {
-        if (header.IsHealthy()) break;  // it has come back
-        QUILM_DeleteEntryForCluster(&header, 0, 0, &cluster);
+    for (const bool isName : {false, true}) {  // the name last: by it the next pass finds what this one has left
+        for (int next = 0;; next = 1) {
+            status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
+            if (status != KELM_OK) break;
+            if (header.IsHealthy()) return;  // it has come back
+            if ((header.Type() == QUILM_TYPE_HOSTNAME) == isName) Delete(cluster, header);
+        }
+        CheckWalk(status);
     }
     _logger->Log(Welmo::LEVEL_INFO, "Done cleaning up stale entries for %1", nodeText);
 }
