@@ -54,6 +54,10 @@ Ref<MoRefs> FindPexaDatastores() {
 
 }  // namespace
 
+void Membership::StartLocked() {
+    StartServices();  // the daemon before this one may have ended while it left
+}
+
 void Membership::RefreshLocked() {
     if (_kernel->GetInfoCluster().IsComputeMode() || _state->IsPexaEnabledCachedLocked()) FollowServerClusters();
 }
@@ -93,6 +97,28 @@ void Membership::NotifyUnmount(const char* event, const Ref<MoRefs>& datastores)
     }));
 }
 
+bool Membership::IsMember() const { return _kernel->GetInfoCluster().GetClusterInfo(true)->enabled; }
+
+void Membership::StartServices() {
+    if (_leaving > 0) return;
+    try {
+        // Scripts join and leave without the provider, perhaps just now.
+        for (bool areStarted = false; IsMember() != areStarted; areStarted = !areStarted) {
+            if (areStarted) {
+                StopServices();
+            } else {
+                _kernel->ControlServices(ServiceControlAction::Start);
+            }
+        }
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "The services can't be started yet: %1", e);
+        _startAgain.Request([self = Ref<Membership>(this)] {
+            const ProviderGuard guard(self->_lock);
+            self->StartServices();
+        });
+    }
+}
+
 void Membership::StopServices() {
     const ProviderPause pause(_lock);  // services that end may call the provider
     _kernel->ControlServices(ServiceControlAction::Stop);
@@ -104,35 +130,50 @@ void Membership::LeaveCluster(const std::string& clusterUuid) {
     try {
         const KelmCtl::Pexa::PexaInfoCluster& info = _kernel->GetInfoCluster();
         if (uuid.empty()) uuid = info.GetFirstClusterUuid();
-        if (!info.GetClusterInfo(true)->enabled || !info.IsNodeInPexaCluster(uuid)) return;
+        if (!IsMember() || !info.IsNodeInPexaCluster(uuid)) return;
         clusters = info.GetPexaClusterUuidList();
     } catch (const PexaCtlException& e) {
         Fail(*_logger, "Error getting PEXA cluster info: %1", e.GetMessage());
     }
     const bool isLast = clusters.size() == 1;
     Ref<MoRefs> datastores(new MoRefs);
+    if (isLast) {
+        const ProviderPause pause(_lock);
+        datastores = FindPexaDatastores();
+    }
+    ++_leaving;
+    const std::optional<std::string> failure = Leave(uuid, isLast, datastores);
+    --_leaving;
+    _state->InvalidateAllLocked();
+    if (isLast) StartServices();  // where this host is a member all the same
+    if (failure) {
+        NotifyUnmount("FailedUnmount", datastores);
+        Fail(*_logger, "Error leaving PEXA cluster: %1", *failure);
+    }
+    if (!isLast) return;
+    _subscriptions->UnregisterQuilmCallbacks();
+    _announcements->PostNodeUpdate(KELM_OK);  // no event tells the host agent that there are no members any more
+}
+
+std::optional<std::string> Membership::Leave(const std::string& uuid, bool isLast, const Ref<MoRefs>& datastores) {
     try {
         if (isLast) {
-            {
-                const ProviderPause pause(_lock);
-                datastores = FindPexaDatastores();
-            }
             _logger->Log(Welmo::LEVEL_INFO, "Leaving cluster UUID: %1", uuid);
             NotifyUnmount("PreUnmount", datastores);
             StopServices();
         }
         _kernel->LeaveCluster(KelmCtl::Pexa::PexaUtil::StringToPexaUuid(uuid), true);
-        _state->InvalidateAllLocked();
-    } catch (const PexaCtlException& e) {
-        NotifyUnmount("FailedUnmount", datastores);
-        const Welmo::OnExit start([&] {  // still a member, which needs its services
-            if (isLast) _kernel->ControlServices(ServiceControlAction::Start);
-        });
-        Fail(*_logger, "Error leaving PEXA cluster: %1", e.GetMessage());
+        return std::nullopt;
+    } catch (const std::exception& e) {
+        std::string failure = e.what();
+        try {
+            // A script may have left while the provider lock was free.
+            if (!_kernel->GetInfoCluster().IsNodeInPexaCluster(uuid)) return std::nullopt;
+        } catch (const std::exception&) {
+            // Nobody knows, and the first failure counts.
+        }
+        return failure;
     }
-    if (!isLast) return;
-    _subscriptions->UnregisterQuilmCallbacks();
-    _announcements->PostNodeUpdate(KELM_OK);  // no event tells the host agent that there are no members any more
 }
 
 void Membership::UpdateFaultDomain(const std::string& name) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "provider/cluster/subscriptions.h"
 
@@ -22,7 +23,9 @@ public:
           _restoreDecommissionState(restoreDecommissionState),
           _logger(logger) {}
 
+    void StartLocked() override REQUIRES(theProviderLock);
     void RefreshLocked() override REQUIRES(theProviderLock);
+    void Stop() override { _startAgain.Stop(); }
 
     /// An empty uuid makes a new cluster. A failure after the kernel has joined leaves a member that follows its
     /// cluster: the fault stands, and the provider's next refresh does the rest.
@@ -36,7 +39,16 @@ public:
     void FollowServerClusters();
 
 private:
-    void NotifyUnmount(const char* event, const Welmo::Ref<Ardel::DataArray<Ardel::MoRef>>& datastores);
+    using MoRefs = Ardel::DataArray<Ardel::MoRef>;
+
+    bool IsMember() const;
+    /// The reason why this host is still in the cluster; null when it has left.
+    std::optional<std::string> Leave(const std::string& uuid, bool isLast, const Welmo::Ref<MoRefs>& datastores)
+        REQUIRES(theProviderLock);
+    void NotifyUnmount(const char* event, const Welmo::Ref<MoRefs>& datastores);
+    /// The daemon's own, while this host is a member that nobody takes out of its cluster. Again later when the kernel
+    /// refuses.
+    void StartServices() REQUIRES(theProviderLock);
     void StopServices() REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
@@ -46,6 +58,8 @@ private:
     const Welmo::Ref<Announcements> _announcements;
     const std::function<void()> _restoreDecommissionState;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
+    DelayedWork _startAgain{30};
+    int _leaving GUARDED_BY(theProviderLock) = 0;  // operations that take this host out of a cluster
 };
 
 }  // namespace Hostsvc
