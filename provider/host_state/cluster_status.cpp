@@ -48,7 +48,9 @@ const char* GetHealth(const PexaClusterInfoDetailed& cluster) {
 
 }  // namespace
 
-void ClusterQueries::QueryHostStatus(Ref<Host::ClusterStatus>& status, const std::string& clusterUuid) {
+void ClusterQueries::QueryHostStatus(Ref<Host::ClusterStatus>& status, const std::string& wantedCluster) {
+    PEXAUUID uuid{};  // may have come in upper case
+    const std::string clusterUuid = PexaUuidFromText(wantedCluster, uuid) ? PexaUuidToText(uuid) : wantedCluster;
     try {
         const KelmCtl::Pexa::PexaInfoCluster& info = _kernel->GetInfoCluster();
         if (!clusterUuid.empty() && !info.IsNodeInPexaCluster(clusterUuid)) {
