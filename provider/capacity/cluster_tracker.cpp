@@ -81,21 +81,31 @@ void ClusterTracker<Kind>::UponMasterUpdate(const PEXAUUID& cluster, const PEXAU
     }
     switch (status) {
         case KELM_OK:
-            return SetMaster(cluster, entry->uuid == self);
+            if (entry->uuid != self) CheckMasterLater(cluster);
+            SetMaster(cluster, entry->uuid == self);
+            return;
         case KELM_EOVERFLOW:
             this->_logger->Log(Welmo::LEVEL_WARNING, "%1 returnStatus: %2", kName, KelmStatusToString(status));
-            return CheckMaster(cluster);
+            [[fallthrough]];
         case KELM_IS_ENABLED:
+            CheckMasterLater(cluster);
             return CheckMaster(cluster);
         case KELM_NOT_FOUND:
             this->_logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
-            return;
+            return CheckMasterLater(cluster);
         case KELM_IS_DISABLED:
             _repeat.Cancel();
-            return SetMaster(cluster, false);
+            SetMaster(cluster, false);
+            return;
         default:
             return;
     }
+}
+
+template <class Kind>
+void ClusterTracker<Kind>::CheckMasterLater(const PEXAUUID& cluster) {
+    _repeat.Cancel();
+    RepeatLater(cluster);
 }
 
 template <class Kind>
@@ -103,9 +113,11 @@ void ClusterTracker<Kind>::CheckMaster(const PEXAUUID& cluster) {
     try {
         PEXAUUID leader;
         const bool isMaster = PexaUtil::IsLocalHostQuilmMaster(cluster, leader);
-        const bool wasMaster = _isMaster;
-        SetMaster(cluster, isMaster);
-        if (isMaster && wasMaster) StartHostCapacitySubscription(cluster);
+        if (SetMaster(cluster, isMaster)) {
+            RepeatLater(cluster);  // the kernel's answer may have been an old one
+        } else if (isMaster) {
+            StartHostCapacitySubscription(cluster);
+        }
     } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
         RepeatLater(cluster);
@@ -113,10 +125,11 @@ void ClusterTracker<Kind>::CheckMaster(const PEXAUUID& cluster) {
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::SetMaster(const PEXAUUID& cluster, bool isMaster) {
+bool ClusterTracker<Kind>::SetMaster(const PEXAUUID& cluster, bool isMaster) {
     const bool wasMaster = _isMaster.exchange(isMaster);
     if (wasMaster && !isMaster) StopHostCapacitySubscription();
     if (!wasMaster && isMaster) StartHostCapacitySubscription(cluster);
+    return isMaster != wasMaster;
 }
 
 template <class Kind>

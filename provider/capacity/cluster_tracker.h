@@ -64,9 +64,12 @@ private:
     void QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const Record& record) override;
     void UponPublishFailure() override;
 
-    void SetMaster(const PEXAUUID& cluster, bool isMaster);
+    /// Answers whether that has changed.
+    bool SetMaster(const PEXAUUID& cluster, bool isMaster);
     /// Asks who leads, and follows the answer.
     void CheckMaster(const PEXAUUID& cluster);
+    /// A minute after the last of several changes. The kernel may hear of one a little after the directory.
+    void CheckMasterLater(const PEXAUUID& cluster);
     void StartHostCapacitySubscription(const PEXAUUID& cluster);
     void StopHostCapacitySubscription();
     void RestoreCache(const PEXAUUID& cluster);

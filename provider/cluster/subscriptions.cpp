@@ -2,6 +2,7 @@
 
 #include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/switches.h"
+#include "platform/runtime/clock.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/decommission_entry.h"
 #include "provider/directory/entries.h"
@@ -115,7 +116,7 @@ DirectorySubscriptions::DirectorySubscriptions(
                      const PEXAUUID self = GetSelf();
                      capacity->cluster->UponMasterUpdate(cluster, self, entry, status);
                      capacity->clusterSingleTier->UponMasterUpdate(cluster, self, entry, status);
-                     capability->UponMasterUpdate(cluster, self, entry, status);
+                     capability->UponMasterUpdate(cluster, status);
                  }));
     AddRow(QUILM_TYPE_DISK_CAPACITY_TIER, kThisHost, "Error subscribing for disk capacity tier updates: %1",
            Named("QUILMDiskCapTierUpdate", toSingleTier(QUILM_TYPE_DISK_CAPACITY_TIER)));
@@ -148,20 +149,20 @@ void DirectorySubscriptions::RefreshLocked() {
 void DirectorySubscriptions::RegisterQuilmCallbacks() {
     bool isComplete = false;
     const Welmo::OnExit end([&] {
-        if (!isComplete) SubscribeLater();
+        if (!isComplete) SubscribeAgain(_again);
     });
     isComplete = Subscribe();
 }
 
-void DirectorySubscriptions::SubscribeLater() {
-    _again.Request([self = Ref<DirectorySubscriptions>(this)] {
+void DirectorySubscriptions::SubscribeAgain(DelayedWork& when) {
+    when.Request([self = Ref<DirectorySubscriptions>(this)] {
         const ProviderGuard guard(self->_lock);
         try {
             self->_state->InvalidateAllLocked();
             self->RefreshLocked();
         } catch (const std::exception& e) {
             self->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-            self->SubscribeLater();
+            self->SubscribeAgain(self->_again);
         }
     });
 }
@@ -187,9 +188,9 @@ bool DirectorySubscriptions::Subscribe() {
         const KELM_ReturnStatus status = row->subscription.Subscribe(
             query, [self = Ref<DirectorySubscriptions>(this), &event = row->event](
                        const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus code) {
-                // Ended, perhaps by the directory, which comes back.
-                if (code == KELM_IS_DISABLED) self->SubscribeLater();
                 event(entry, cluster, code);
+                // Ended, perhaps by the directory, which comes back, or because the host has left and joined again.
+                if (code == KELM_IS_DISABLED) self->SubscribeAgain(self->_atOnce);
             });
         if (status == KELM_OK || status == KELM_EXISTS) continue;
         _logger->Log(Welmo::LEVEL_ERROR, row->failure, KelmStatusToString(status));
@@ -204,7 +205,9 @@ void DirectorySubscriptions::UnregisterQuilmCallbacks() {
 }
 
 void DirectorySubscriptions::Stop() {
+    _atOnce.Stop();
     _again.Stop();
+    _look.Stop();
     UnregisterQuilmCallbacks();
 }
 
@@ -245,26 +248,51 @@ void DirectorySubscriptions::UponDiskEntry(const QUILMEntryHeader* entry, const 
 void DirectorySubscriptions::PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID& disk) {
     _logger->Log(Welmo::LEVEL_INFO, "Capacity update triggered for %1 with code %2", FormatUuidLogArg(&disk),
                  KelmStatusToString(status));
-    if (status == KELM_OK && !disk.IsZero()) WaitForDiskStatusEntry(disk);
-    _datastoreRefresh->QueueNoConfig();
+    if (status != KELM_OK || disk.IsZero() || HasStatusEntry(disk)) return _datastoreRefresh->QueueNoConfig();
+    constexpr std::int64_t kLongestWaitMicros = 30'000'000;
+    {
+        const Welmo::System::ScopedLock guard(_newDisksLock);
+        _newDisks.emplace(disk, Welmo::Clock::MonotonicMicros() + kLongestWaitMicros);
+    }
+    LookForStatusEntriesLater();
 }
 
-void DirectorySubscriptions::WaitForDiskStatusEntry(const PEXAUUID& disk) {
-    constexpr int kAttempts = 3;
-    constexpr uint32_t kWaitSeconds = 10;
+bool DirectorySubscriptions::HasStatusEntry(const PEXAUUID& disk) {
     const PexaQuilmUtil::QuilmUtil directory;
-    for (int attempt = 1; attempt <= kAttempts; ++attempt) {
-        QuilmQuery query{};
-        query.type = QUILM_TYPE_DISK_STATUS;
-        query.flags = 0x05;
-        query.uuid = disk;
-        const KELM_ReturnStatus status = QUILM_WaitForEntry(&query, kWaitSeconds);
-        if (status == KELM_OK) return;
-        _logger->Log(Welmo::LEVEL_WARNING, "QUILM failed to get status entry for disk %1 with error: %2. Retry it.",
-                     FormatUuidLogArg(&disk), KelmStatusToString(status));
-        if (status == KELM_SHUTTING_DOWN) return;
+    QuilmQuery query{};
+    query.type = QUILM_TYPE_DISK_STATUS;
+    query.flags = 0x05;
+    query.uuid = disk;
+    QUILMEntryHeader header;
+    return QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr) == KELM_OK;
+}
+
+void DirectorySubscriptions::LookForStatusEntriesLater() {
+    _look.Request([self = Ref<DirectorySubscriptions>(this)] { self->LookForStatusEntries(); });
+}
+
+void DirectorySubscriptions::LookForStatusEntries() {
+    std::map<PEXAUUID, std::int64_t> waiting;
+    {
+        const Welmo::System::ScopedLock guard(_newDisksLock);
+        waiting = _newDisks;
     }
-    _logger->Log(Welmo::LEVEL_WARNING, "Retry timed out to get status entry for disk %1", FormatUuidLogArg(&disk));
+    const std::int64_t now = Welmo::Clock::MonotonicMicros();
+    std::erase_if(waiting, [&](const auto& item) {
+        const auto& [disk, end] = item;
+        if (HasStatusEntry(disk)) return false;
+        if (now < end) return true;
+        _logger->Log(Welmo::LEVEL_WARNING, "Retry timed out to get status entry for disk %1", FormatUuidLogArg(&disk));
+        return false;
+    });
+    bool isAnyLeft = false;
+    {
+        const Welmo::System::ScopedLock guard(_newDisksLock);
+        for (const auto& [disk, end] : waiting) _newDisks.erase(disk);
+        isAnyLeft = !_newDisks.empty();
+    }
+    if (isAnyLeft) LookForStatusEntriesLater();
+    if (!waiting.empty()) _datastoreRefresh->QueueNoConfig();
 }
 
 }  // namespace Hostsvc

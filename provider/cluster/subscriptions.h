@@ -1,6 +1,7 @@
 // Follows the cluster's directory, and hands its events to whom they concern.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -15,9 +16,9 @@
 
 namespace Hostsvc {
 
-/// While the product is enabled, a data node follows its first cluster. What can't be subscribed, or ended because the
-/// cluster's directory went away, is tried again after 30 s. Events arrive on the directory's queue; nothing here takes
-/// the provider lock there.
+/// While the product is enabled, a data node follows its first cluster. What has ended is subscribed again at once, and
+/// what can't be, because the cluster's directory is away or for any other reason, after 30 s. Events arrive on the
+/// directory's queue; nothing here takes the provider lock there.
 class DirectorySubscriptions : public Component {
 public:
     /// What follows an event elsewhere, on the directory's queue.
@@ -58,13 +59,16 @@ private:
     void AddRow(uint8_t entryType, bool ofThisHost, const char* failure, Event event);
     /// This host's uuid, as it was known before the first event.
     PEXAUUID GetSelf() const;
-    void SubscribeLater();
+    /// After the delay of this work: the host may not be a member any more.
+    void SubscribeAgain(DelayedWork& when);
     /// False: something could not be subscribed.
     bool Subscribe();
     void UponDiskEntry(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status);
     void PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID& disk);
-    /// A new disk's numbers come a little later than the disk.
-    void WaitForDiskStatusEntry(const PEXAUUID& disk);
+    // A new disk's numbers come a little later than the disk.
+    static bool HasStatusEntry(const PEXAUUID& disk);
+    void LookForStatusEntriesLater();
+    void LookForStatusEntries();
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
@@ -76,7 +80,12 @@ private:
     const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper> _capability;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::vector<std::unique_ptr<Row>> _rows;  // complete after the constructor
+    DelayedWork _atOnce{0};
     DelayedWork _again{30};
+    DelayedWork _look{1};
+    Welmo::System::MutexValue _newDisksLock;
+    /// Those without a status entry, of any host, and until when that is worth waiting for.
+    std::map<PEXAUUID, std::int64_t> _newDisks GUARDED_BY(_newDisksLock);
     mutable Welmo::System::MutexValue _selfLock;
     PEXAUUID _self GUARDED_BY(_selfLock){};
 };

@@ -10,7 +10,7 @@
 #include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/entries.h"
 #include "provider/backend/test_host.h"
-#include "provider/host_system/kelm_provider.h"
+#include "provider/host_system/provider_host.h"
 
 namespace Hostsvc {
 namespace {
@@ -110,6 +110,31 @@ protected:
             return 0;
         }
     }
+    /// As scripts do, without the provider.
+    static void JoinByScript(const std::string& cluster) {
+        KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->JoinCluster(SimulatedHost::ToUuid(cluster), false, 0, "", 1,
+                                                                   true, false, false);
+    }
+    static void LeaveByScript() { KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->LeaveCluster(false); }
+
+    /// An entry of a neighbour, or of this host without a name, in kCluster.
+    static QUILMEntryHeader MakeHeader(std::uint8_t type, const std::string& node = "") {
+        const Host state = *World::Get().Read();
+        QUILMEntryHeader header{};
+        PexaUuidFromText(node.empty() ? state.nodeUuid : SimulatedHost::MakeUuid("node " + node), header.uuid);
+        header.owner = header.uuid;
+        header.typeByte = type;
+        header.flags = QUILMEntryHeader::kHealthy;
+        return header;
+    }
+    template <class Record>
+    static void Write(const QUILMEntryHeader& header, const Record& record) {
+        ChangeHost([&](Host& state) {
+            SimulatedHost::WriteEntry(state, SimulatedHost::ToUuid(kCluster), header, MakePayload(record), false);
+        });
+        DrivenClock::Settle();
+    }
+
     static std::ptrdiff_t CountCalls(const std::string& start) {
         return std::ranges::count_if(CallGate::Calls(),
                                      [&](const std::string& call) { return call.starts_with(start); });
@@ -143,6 +168,132 @@ TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
     EXPECT_EQ(services, "start stop start stop ");
     EXPECT_EQ(Describe(), "disabled -");
     EXPECT_EQ(Leave(), "") << "there is nothing to leave";
+}
+
+TEST_F(ClusterTest, TheServicesRunWhileTheHostIsAMember) {
+    const auto areRunning = [] { return World::Get().Read()->servicesRunning; };
+    Join(kCluster);
+    CallGate::Fail("PexaInfo.LeaveCluster", "", [] { throw std::runtime_error("busy"); });
+    CallGate::Fail("PexaInfo.ControlServices", "", [] { throw PexaCtlException("busy"); }, 1);
+    EXPECT_EQ(Leave(), "SystemError");
+    EXPECT_FALSE(areRunning());
+    DrivenClock::Advance(30 * kSecond);
+    EXPECT_TRUE(areRunning()) << "the kernel refused to start them once";
+
+    CallGate::Fail("PexaInfo.ControlServices", "", [] { LeaveByScript(); });
+    EXPECT_EQ(Leave(), "") << "a script was faster";
+    EXPECT_FALSE(areRunning());
+    JoinByScript(kCluster);
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(), "master 800/0");
+}
+
+TEST_F(ProviderHost, ADaemonStartsTheServicesThatTheLastOneStoppedToLeave) {
+    ChangeHost([](Host& state) {
+        SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+        state.servicesRunning = false;
+    });
+    CallGate::Fail("PexaInfo.ControlServices", "", [] { throw std::runtime_error("busy"); });
+    Start();
+    DrivenClock::Advance(30 * kSecond);
+    EXPECT_TRUE(World::Get().Read()->servicesRunning);
+}
+
+TEST_F(ClusterTest, AHostThatLeavesAndJoinsAtOnceIsFollowed) {
+    Join(kCluster);
+    LeaveByScript();
+    {
+        const ProviderGuard guard(provider);
+        Get<Membership>().JoinCluster(kOther, false, 0, "", 1);
+    }
+    DrivenClock::Settle();
+    EXPECT_EQ(Describe(), "master 800/0");
+}
+
+TEST_F(ClusterTest, AClusterIsKnownByItsUuidInCapitals) {
+    Join(kCluster);
+    Ref<Kor::Pexa::Host::ClusterStatus> status;
+    const ProviderGuard guard(provider);
+    provider->QueryHostStatus(status, "0C000000-0000-0000-0000-000000000001");
+    ASSERT_TRUE(status);
+    EXPECT_EQ(status->clusterUuid.GetValue(), kCluster);
+}
+
+TEST_F(ClusterTest, ASmallChangeIsPublishedAfterTheTimeout) {
+    Join(kCluster);
+    DrivenClock::Advance(100 * kSecond);
+    const auto use = [](std::uint64_t bytes) {
+        CallGate::Reset();
+        ChangeHost([&](Host& state) { state.disks[1].used = bytes; });
+        DrivenClock::Settle();
+        return std::ranges::count(CallGate::Calls(), "PexaUtil.UpdateHostCapacity");
+    };
+    EXPECT_EQ(use(100 * kGb), 1);
+    EXPECT_EQ(use(100 * kGb + 1000), 0);
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(use(100 * kGb + 2000), 1);
+}
+
+TEST_F(ClusterTest, WhoLeadsAgainPublishesAgain) {
+    Join(kCluster);
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
+    DrivenClock::Advance(100 * kSecond);
+    for (const bool isDeleted : {true, false}) {
+        SCOPED_TRACE(isDeleted);
+        // The neighbour's entry comes, and goes or stays behind; its capability stays.
+        QUILMEntryHeader leader = MakeHeader(QUILM_TYPE_QUILM_MASTER, "b");
+        Write(leader, QuilmHostCapacity{});
+        QUILMEntryHeader capability = leader;
+        capability.uuid = capability.owner = SimulatedHost::ToUuid(kCluster);
+        capability.typeByte = QUILM_TYPE_DATASTORE_CAPABILITY;
+        Write(capability, QuilmDatastoreCapability{77});
+        ChangeHost([&](Host& state) {
+            if (isDeleted) SimulatedHost::DeleteEntry(state, capability.uuid, leader);
+            state.disks[1].used = isDeleted ? 100 * kGb : 300 * kGb;
+        });
+        CallGate::Reset();
+        DrivenClock::Advance(130 * kSecond);
+        EXPECT_EQ(Describe(), isDeleted ? "master 800/100" : "master 800/300");
+        EXPECT_EQ(CountCalls("PexaUtil.PublishQuilmDsCapEntry"), 1);
+    }
+}
+
+TEST_F(ClusterTest, WhoNoLongerLeadsPublishesNoCapability) {
+    ChangeHost([](Host& state) {
+        SimulatedHost::AddNode(state, kCluster, {.name = "b"});
+        SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
+    });
+    Join(kCluster);
+    EXPECT_TRUE(Describe().starts_with("master"));
+    DrivenClock::Advance(30 * kSecond);
+    ChangeHost([](Host& state) {
+        SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = true; });
+    });
+    DrivenClock::Advance(200 * kSecond);
+    EXPECT_FALSE(Describe().starts_with("master"));
+    EXPECT_EQ(CountCalls("PexaUtil.PublishQuilmDsCapEntry"), 0);
+}
+
+TEST_F(ClusterTest, NewDisksWaitForTheirNumbersTogether) {
+    Join(kCluster);
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
+    DrivenClock::Advance(200 * kSecond);
+    CallGate::Reset();
+    QUILMEntryHeader disk = MakeHeader(QUILM_TYPE_DISK, "b");
+    constexpr int kDisks = 500;
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    for (int i = 1; i <= kDisks; ++i) {
+        disk.uuid.words[1] = static_cast<std::uint64_t>(i);
+        directory.WriteEntry(SimulatedHost::ToUuid(kCluster), disk, MakePayload(QuilmDiskEntry{}));
+    }
+    DrivenClock::Advance(5 * kSecond);
+    EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 0);
+    disk.typeByte = QUILM_TYPE_DISK_STATUS;
+    directory.WriteEntry(SimulatedHost::ToUuid(kCluster), disk, MakePayload(QuilmDiskStatus{}));
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 1) << "the others hold it up";
+    DrivenClock::Advance(60 * kSecond);
+    EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 2) << "those that never get theirs";
 }
 
 TEST_F(ClusterTest, LeavingOneOfTwoClustersChangesNothingElse) {
@@ -330,6 +481,40 @@ TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
     provider->StartCleanupStaleQuilmEntries();
     DrivenClock::Advance(120 * kSecond);
     EXPECT_EQ(countDisks(), 3);
+}
+
+TEST_F(ClusterTest, WhatADepartedHostLeftIsDeletedWhateverFailsOnTheWay) {
+    Join(kCluster);
+    ChangeHost([](Host& state) { state.switches["IsStaleEntryCleanupEnabled"] = true; });
+    const auto count = [] {
+        return std::ranges::count_if(SimulatedHost::ListEntries(*World::Get().Read()), [](const auto& listed) {
+            return listed.entry.header.owner == MakeHeader(0, "b").owner;
+        });
+    };
+    const auto depart = [] {
+        ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 2, .gb = 1}); });
+        ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "b"); });
+        DrivenClock::Settle();
+        CallGate::Reset();
+    };
+    depart();
+    EXPECT_GT(count(), 3);
+    DrivenClock::Advance(120 * kSecond);
+    EXPECT_EQ(count(), 0);
+    const std::vector<std::string> calls = CallGate::Calls();
+
+    Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
+        depart();
+        inject();
+        DrivenClock::Advance(240 * kSecond);
+        EXPECT_EQ(count(), 0);
+    });
+
+    depart();
+    Write(MakeHeader(QUILM_TYPE_NODE_FAULT_DOMAIN, "b"), QuilmHostCapacity{});
+    const auto left = count();
+    DrivenClock::Advance(240 * kSecond);
+    EXPECT_GT(count(), 1) << "of " << left << ", whose owner is back";
 }
 
 TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
@@ -554,6 +739,7 @@ protected:
                                   : "master " + std::to_string(400 * disks) + "/0");
         const auto [expected, known] = CompareAgent();
         EXPECT_EQ(known, expected);
+        EXPECT_EQ(state.servicesRunning, !expected.empty());
     }
 };
 

@@ -7,37 +7,25 @@ namespace PexaDatastoreCapability {
 
 using KelmCtl::Pexa::PexaUtil::IsLocalHostQuilmMaster;
 
-void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, const PEXAUUID& self,
-                                                 const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, KELM_ReturnStatus status) {
     constexpr const char* kName = "UponMasterUpdate";
-    bool isMaster = false;
     switch (status) {
         case KELM_OK:
-            isMaster = entry->uuid == self;
+        case KELM_IS_ENABLED:
             break;
         case KELM_EOVERFLOW:
             _logger->Log(Welmo::LEVEL_WARNING, "%1 returnStatus: %2", kName, KelmStatusToString(status));
-            [[fallthrough]];
-        case KELM_IS_ENABLED:
-            try {
-                PEXAUUID leader;
-                isMaster = IsLocalHostQuilmMaster(cluster, leader);
-            } catch (const std::exception& e) {
-                _logger->Log(Welmo::LEVEL_ERROR, "%1: %2", kName, e);
-                isMaster = true;  // the publication asks again
-            }
+            break;
+        case KELM_NOT_FOUND:
+            _logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
             break;
         case KELM_IS_DISABLED:
             _republish.Cancel();  // the cluster was left
             return;
-        case KELM_NOT_FOUND:
-            _logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
-            return;
         default:
             return;
     }
-    if (!isMaster) return;
-    _logger->Log(Welmo::LEVEL_INFO, "Republish QUILM DATASTORE_CAPABILITY entry.");
+    // Also of an entry that names another host: it may lead for a moment only, and publish what it can do.
     RePublishQuilmDsCapEntry(cluster);
 }
 
@@ -50,7 +38,9 @@ void DatastoreCapabilityHelper::RePublishQuilmDsCapEntry(const PEXAUUID& cluster
 void DatastoreCapabilityHelper::Publish(const PEXAUUID& cluster) {
     try {
         PEXAUUID leader;
-        if (IsLocalHostQuilmMaster(cluster, leader)) _publish(cluster);
+        if (!IsLocalHostQuilmMaster(cluster, leader)) return;
+        _logger->Log(Welmo::LEVEL_INFO, "Republish QUILM DATASTORE_CAPABILITY entry.");
+        _publish(cluster);
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Datastore capability entry is not published: %1", e);
         _republish.Request([self = Welmo::Ref<DatastoreCapabilityHelper>(this), cluster] { self->Publish(cluster); });

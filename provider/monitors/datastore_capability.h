@@ -11,8 +11,8 @@
 
 namespace PexaDatastoreCapability {
 
-/// Each time this host is told that it leads, it publishes 60 s after the last of several such events, if it still
-/// leads then; and again after 60 s, until that has worked.
+/// 60 s after the last of several changes of the leader it publishes, if this host leads then; and again after 60 s,
+/// until that has worked.
 class DatastoreCapabilityHelper : public Hostsvc::Component {
 public:
     /// `publish` throws when it fails.
@@ -20,9 +20,8 @@ public:
                               std::function<void(const PEXAUUID& cluster)> publish)
         : _logger(logger), _publish(std::move(publish)) {}
 
-    /// Each event of QUILM_MASTER, with this host's uuid. Called without a lock.
-    void UponMasterUpdate(const PEXAUUID& cluster, const PEXAUUID& self, const QUILMEntryHeader* entry,
-                          KELM_ReturnStatus status);
+    /// Each event of QUILM_MASTER. Called without a lock.
+    void UponMasterUpdate(const PEXAUUID& cluster, KELM_ReturnStatus status);
     void Stop() override { _republish.Stop(); }
 
 private:
