@@ -16,6 +16,7 @@ namespace KelmCtl::Pexa {
 
 namespace json = boost::json;
 using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Lib::Pexa::PexaStorageException;
 using HostCtl::Pexa::SequentialProgressStep;
 using SimulatedHost::Host;
 using SimulatedHost::World;
@@ -42,7 +43,7 @@ void DataMove::Run(const SequentialProgressStep& step, const World::Change& chan
         TellFailure();
         throw;
     }
-    throw PexaCtlException("The data evacuation of disk " + _disk + " was stopped");
+    throw PexaStorageException("The data evacuation of disk " + _name + " was stopped", _name);
 }
 
 bool DataMove::MoveData(const SequentialProgressStep& step, const World::Change& change) {
@@ -66,7 +67,7 @@ bool DataMove::TakeStep(int percent, const World::Change& change) {
         record["decomJobType"] = static_cast<uint32_t>(_mode);
         if (plan.IsRefused()) {
             _failure = record;
-            throw PexaCtlException("The data can't leave disk " + _disk + ": " + WriteAuditReport(plan));
+            throw PexaStorageException("The data can't leave disk " + _name + ": " + WriteAuditReport(plan), _name);
         }
         if (percent < 100) return Write(state, record);
         SimulatedHost::Evacuate(state, plan);
@@ -96,7 +97,8 @@ void DataMove::EnterStep() {
     const int64_t status = Welmo::CallGate::Enter("Actor", "DISK_DECOM_STATE");
     if (status == KELM_OK) return;
     _failure = SimulatedHost::DescribeFailure(status);
-    throw PexaCtlException("The data evacuation of disk " + _disk + " failed with status " + std::to_string(status));
+    throw PexaStorageException("The data evacuation of disk " + _name + " failed with status " + std::to_string(status),
+                               _name);
 }
 
 void DataMove::TellFailure() const {

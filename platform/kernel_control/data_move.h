@@ -14,10 +14,11 @@ namespace KelmCtl::Pexa {
 /// the call gate as "Actor" with subject "DISK_DECOM_STATE".
 class DataMove {
 public:
-    /// By storage uuid.
-    DataMove(std::string disk, SimulatedHost::EvacuationMode mode) : _disk(std::move(disk)), _mode(mode) {}
+    /// By storage uuid. Failures call the disk by its name.
+    DataMove(std::string disk, std::string name, SimulatedHost::EvacuationMode mode)
+        : _disk(std::move(disk)), _name(std::move(name)), _mode(mode) {}
 
-    /// Then changes the host's state, and the disk's entry goes. Throws PexaCtlException, also when it was stopped:
+    /// Then changes the host's state, and the disk's entry goes. Throws PexaStorageException, also when it was stopped:
     /// then nothing has moved. After any other failure the entry stays and tells the reason.
     void Run(const HostCtl::Pexa::SequentialProgressStep& step, const SimulatedHost::World::Change& change);
 
@@ -34,6 +35,7 @@ private:
     void Write(SimulatedHost::Host& state, const boost::json::object& fields) const;
 
     const std::string _disk;
+    const std::string _name;
     const SimulatedHost::EvacuationMode _mode;
     boost::json::object _failure;  // what the entry says after one
 };

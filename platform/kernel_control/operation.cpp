@@ -44,7 +44,8 @@ void ChangeAfterEvacuation(const std::string& disk, const std::string& mode, con
     const auto job = static_cast<SimulatedHost::EvacuationMode>(known - kModes.begin());
     const bool movesData = job != SimulatedHost::EvacuationMode::NoAction;
     if (movesData && SimulatedHost::GetOwnCluster(*state) != nullptr) {
-        return DataMove(uuid, job).Run(step, change);
+        // A disk that was named by its storage uuid is called so.
+        return DataMove(uuid, disk.starts_with("pexa:") ? uuid : disk, job).Run(step, change);
     }
     // Without a cluster nobody is told, and nobody can stop it.
     const int64_t seconds = movesData ? state->evacuationSeconds : 0;

@@ -25,7 +25,10 @@ void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<s
     World::Get().Apply([&](Host& state) {
         const uint32_t before = state.formatCount;
         SimulatedHost::FormatGroup(state, cacheDisk, capacityDisks);
-        SimulatedHost::GetDisk(state, cacheDisk).lwb = formatMode == 1;
+        constexpr uint8_t kWithoutLwb = 0;
+        constexpr uint8_t kWithLwb = 1;  // other modes leave it as it is
+        bool& lwb = SimulatedHost::GetDisk(state, cacheDisk).lwb;
+        lwb = formatMode == kWithLwb || (lwb && formatMode != kWithoutLwb);
         formatted = state.formatCount - before;
     });
     LogLibraryLine(Welmo::LEVEL_INFO,
