@@ -98,10 +98,14 @@ void AccumulateDiskOpFault(MethodFault* fault, Ref<MethodFault>& collected) {
     collected = joined;
 }
 
-Ref<MethodFault> MakeUnknownDiskFault(const std::string& disk) {
+Ref<MethodFault> MakeDiskReasonFault(const std::string& disk, const std::string& reason) {
     Ref<MethodFault> fault = MakeDiskFault<PexaDiskFault>(disk);
-    fault->GetFaultMessages()->push_back(DescribeFault(*fault, disk, "Disk " + disk + " is unknown on this host"));
+    fault->GetFaultMessages()->push_back(DescribeFault(*fault, disk, reason));
     return fault;
+}
+
+Ref<MethodFault> MakeUnknownDiskFault(const std::string& disk) {
+    return MakeDiskReasonFault(disk, "Disk " + disk + " is unknown on this host");
 }
 
 Ref<MethodFault> CheckDiskName(const std::string& name) {

@@ -27,6 +27,8 @@ Welmo::Ref<Ardel::MethodFault> MakeDiskFault(const std::string& disk) {
     return fault;
 }
 
+/// Why nothing was done to this disk, in words.
+Welmo::Ref<Ardel::MethodFault> MakeDiskReasonFault(const std::string& disk, const std::string& reason);
 /// For a disk that this host hasn't.
 Welmo::Ref<Ardel::MethodFault> MakeUnknownDiskFault(const std::string& disk);
 /// InvalidArgument for a "pexa:" name without a storage uuid behind it, null for any other.

@@ -65,8 +65,9 @@ struct OperationItem {
     uint32_t count = 1;  // of the operation's items
     uint32_t index = 0;
     /// Called when the turn has come, before anything changes, with the disk whose data is moved, by storage uuid: of a
-    /// group its cache disk; empty for one that the kernel doesn't know. Throws once the operation was stopped.
-    std::function<void(const std::string& disk)> begin{};
+    /// group its cache disk; empty for one that the kernel doesn't know. Throws once the operation was stopped. Returns
+    /// why the disk must stay as it is; empty when nothing is against it.
+    std::function<std::string(const std::string& disk)> begin{};
     /// Called when the kernel has done or refused it.
     std::function<void()> end{};
 };

@@ -55,8 +55,14 @@ Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const st
     const EqualSequentialProgress progress{item.task, item.count};
     const SequentialProgressStep step(item.index, progress);
     PexaSynchronized turn(_changeLock);
-    return Try(failure, [&] {
-        if (item.begin) item.begin(ReadStorageUuid(*_info, disk));
+    return Try(failure, [&]() -> Ref<MethodFault> {
+        if (item.begin) {
+            const std::string obstacle = item.begin(ReadStorageUuid(*_info, disk));
+            if (!obstacle.empty()) {
+                Log().Log(Welmo::LEVEL_ERROR, "Disk %1 stays as it is: %2", disk, obstacle);
+                return MakeDiskReasonFault(disk, obstacle);
+            }
+        }
         const Welmo::OnExit end([&] {
             if (item.end) item.end();
         });

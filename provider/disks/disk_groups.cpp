@@ -110,10 +110,10 @@ Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Metho
     return result;
 }
 
-void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
-                            Kor::Task* task, Result& result) {
+void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                            int timeoutSeconds, Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_decommission, task, _logger);
+    DiskOperation operation(_decommission, mode, cluster, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1 time out %2", mode, timeoutSeconds);
     operation.StopWithin(timeoutSeconds);
     operation.WaitForEarlierCancel();
@@ -133,10 +133,10 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
 }
 
 void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
-                                   const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result,
-                                   bool isStep) {
+                                   const RequestCluster& cluster, const std::string& reason, int timeoutSeconds,
+                                   Kor::Task* task, Result& result, bool isStep) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_decommission, task, _logger);
+    DiskOperation operation(_decommission, mode, cluster, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
     operation.StopWithin(timeoutSeconds);
     operation.WaitForEarlierCancel();
@@ -151,10 +151,11 @@ void DiskGroups::RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpe
     result = results.Get();
 }
 
-void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
-                                      const std::string& reason, Kor::Task* task, Result& result) {
+void DiskGroups::UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
+                                      const RequestCluster& cluster, int timeoutSeconds, const std::string& reason,
+                                      Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification);
-    DiskOperation operation(_decommission, task, _logger);
+    DiskOperation operation(_decommission, mode, cluster, task, _logger);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
     operation.StopWithin(timeoutSeconds);
 

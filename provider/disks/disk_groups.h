@@ -18,7 +18,8 @@ namespace Hostsvc {
 /// Every disk or mapping is tried. The fault of those that failed is thrown at the end: one item's own fault, or a
 /// PexaFault with the messages of all.
 ///
-/// Operations that move data run one at a time; a second one gets the concurrent-decommission fault. A cancel of the
+/// Operations that move data leave the disks alone once the host has left the request's cluster: their data would be
+/// lost. They run one at a time; a second one gets the concurrent-decommission fault. A cancel of the
 /// task, or the end of the time-out (seconds, none for 0 or less), stops them with RequestCanceled or Timedout. A disk
 /// whose data is just being moved stays; outside a cluster, which can't stop that, it is finished. What was done by
 /// then stays done.
@@ -52,14 +53,16 @@ public:
     void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result);
 
     // These move data.
-    void RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task,
-                    Result& result);
+    void RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                    int timeoutSeconds, Kor::Task* task, Result& result);
     /// As a step of a larger operation it leaves the task's progress to that.
-    void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const std::string& reason,
-                           int timeoutSeconds, Kor::Task* task, Result& result, bool isStep = false);
+    void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                           const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result,
+                           bool isStep = false);
     /// The results are there also when a fault is thrown.
-    void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
-                              const std::string& reason, Kor::Task* task, Result& result);
+    void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
+                              const RequestCluster& cluster, int timeoutSeconds, const std::string& reason,
+                              Kor::Task* task, Result& result);
 
     /// Marks flash disks for capacity, or takes the mark back. Names that the host doesn't have are passed over.
     void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash);

@@ -21,20 +21,27 @@ using Welmo::Service::Logger;
 namespace {
 
 constexpr int kRetrySeconds = 30;
+constexpr const char* kNoAction = "NoAction";
 
 }  // namespace
 
 std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specification) {
-    if (specification == nullptr || !specification->pexaMode) return "NoAction";
+    if (specification == nullptr || !specification->pexaMode) return kNoAction;
     const std::string& action = specification->pexaMode->objectAction;
-    if (action == DecommissionMode::OBJECTACTION_NOACTION) return "NoAction";
+    if (action == DecommissionMode::OBJECTACTION_NOACTION) return kNoAction;
     if (action == DecommissionMode::OBJECTACTION_ENSUREOBJECTACCESSIBILITY) return "EnsureObjectAccessibility";
     if (action == DecommissionMode::OBJECTACTION_EVACUATEALLDATA) return "EvacuateAllData";
     Ardel::ThrowInvalidArgument("objectAction");
 }
 
-DiskOperation::DiskOperation(const Ref<DiskDecommission>& decommission, Kor::Task* task, const Ref<Logger>& logger)
-    : _decommission(decommission), _task(task), _logger(logger), _evacuation(new DiskEvacuation(logger)) {
+DiskOperation::DiskOperation(const Ref<DiskDecommission>& decommission, const std::string& mode,
+                             const RequestCluster& cluster, Kor::Task* task, const Ref<Logger>& logger)
+    : _decommission(decommission),
+      _movesData(mode != kNoAction),
+      _cluster(cluster),
+      _task(task),
+      _logger(logger),
+      _evacuation(new DiskEvacuation(logger)) {
     _decommission->Begin(_evacuation);
 }
 
@@ -75,7 +82,11 @@ void DiskOperation::CheckStopped() const {
 
 Pexasvc::OperationItem DiskOperation::MakeItem(std::size_t count, std::uint32_t index) const {
     return {GetTaskText(_task.Get()), static_cast<std::uint32_t>(count), index,
-            [evacuation = _evacuation](const std::string& disk) { evacuation->BeginDisk(disk); },
+            [evacuation = _evacuation, movesData = _movesData, cluster = _cluster](const std::string& disk) {
+                std::string obstacle = movesData ? cluster.FindObstacle() : "";
+                if (obstacle.empty()) evacuation->BeginDisk(disk);
+                return obstacle;
+            },
             [evacuation = _evacuation] { evacuation->EndDisk(); }};
 }
 

@@ -9,6 +9,7 @@
 #include "platform/runtime/thread_pool.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/disks/disk_decommission.h"
+#include "provider/disks/request_cluster.h"
 
 namespace Hostsvc {
 
@@ -20,9 +21,10 @@ std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specificatio
 class DiskOperation {
 public:
     /// Throws the concurrent-decommission fault while another one runs, which goes on undisturbed. Without a task
-    /// nobody can cancel it.
-    DiskOperation(const Welmo::Ref<DiskDecommission>& decommission, Kor::Task* task,
-                  const Welmo::Ref<Welmo::Service::Logger>& logger);
+    /// nobody can cancel it. `mode` is a data evacuation mode: once the host has left the request's cluster, only disks
+    /// whose data isn't to be moved may go.
+    DiskOperation(const Welmo::Ref<DiskDecommission>& decommission, const std::string& mode,
+                  const RequestCluster& cluster, Kor::Task* task, const Welmo::Ref<Welmo::Service::Logger>& logger);
     ~DiskOperation();
     DiskOperation(const DiskOperation&) = delete;
     DiskOperation& operator=(const DiskOperation&) = delete;
@@ -45,6 +47,8 @@ private:
     void ShowThatItIsAlive() const;
 
     const Welmo::Ref<DiskDecommission> _decommission;
+    const bool _movesData;
+    const RequestCluster _cluster;
     const Welmo::Ref<Kor::Task> _task;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<DiskEvacuation> _evacuation;

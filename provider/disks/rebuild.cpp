@@ -66,13 +66,14 @@ void DiskRebuild::SetProgress(Kor::Task* task, int percent) const {
     }
 }
 
-void DiskRebuild::RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
-                                   const std::string& trim, Kor::Task* task, const std::string& reason) {
+void DiskRebuild::RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+                                   const std::string& uuid, const std::string& trim, Kor::Task* task,
+                                   const std::string& reason) {
     _logger->Log(Welmo::LEVEL_VERBOSE,
                  "Invoke rebuild with evacuaton mode: %1, ssd: %2, uuid: %3, trim: %4, evacuation reason: %5", mode,
                  ssd, uuid, trim, reason);
     try {
-        Rebuild(mode, ssd, uuid, trim, task, reason);
+        Rebuild(mode, cluster, ssd, uuid, trim, task, reason);
     } catch (const Kor::Fault::PexaFault::Exception&) {
         throw;
     } catch (const Ardel::Fault::SystemError::Exception& e) {
@@ -103,8 +104,9 @@ Ref<DiskMapping> DiskRebuild::FindMapping(const std::string& ssd, const std::str
     Refuse("cannotFindDiskMapping");
 }
 
-void DiskRebuild::Rebuild(const std::string& mode, const std::string& ssd, const std::string& uuid,
-                          const std::string& trim, Kor::Task* task, const std::string& reason) {
+void DiskRebuild::Rebuild(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+                          const std::string& uuid, const std::string& trim, Kor::Task* task,
+                          const std::string& reason) {
     if (_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) Refuse("rebuildnotsupported");
     const Ref<DiskMapping> mapping = FindMapping(ssd, uuid);
     const ScsiDisk* cacheDisk = mapping->ssd.Get();
@@ -136,7 +138,7 @@ void DiskRebuild::Rebuild(const std::string& mode, const std::string& ssd, const
     specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
     specification->pexaMode->objectAction = mode;
     Ref<Ardel::Any> result;
-    _diskGroups->RemoveDiskMapping(mappings.Get(), specification.Get(), reason, 0, task, result, true);
+    _diskGroups->RemoveDiskMapping(mappings.Get(), specification.Get(), cluster, reason, 0, task, result, true);
     SetProgress(task, 40);
 
     const Ref<TrimDiskSpec> trimmed(new TrimDiskSpec);

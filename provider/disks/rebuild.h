@@ -16,15 +16,15 @@ public:
     /// Removes the group of this cache disk, or of the one with this storage uuid, with its data, trims its disks
     /// unless the option is empty, and forms it again of those that are accessible. Throws PexaFault. A trim that
     /// failed is thrown once the group stands again. The task's cancel stops it only as long as the group is there.
-    void RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
-                          const std::string& trim, Kor::Task* task, const std::string& reason);
+    void RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+                          const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     /// Throws for a disk that this host hasn't. Ends the task in error when the kernel refuses, and throws nothing
     /// then.
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
 
 private:
-    void Rebuild(const std::string& mode, const std::string& ssd, const std::string& uuid, const std::string& trim,
-                 Kor::Task* task, const std::string& reason);
+    void Rebuild(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+                 const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     Welmo::Ref<Kor::Pexa::Host::DiskMapping> FindMapping(const std::string& ssd, const std::string& uuid);
     void Trim(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
     void SetProgress(Kor::Task* task, int percent) const;

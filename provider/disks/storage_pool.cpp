@@ -148,9 +148,9 @@ void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* sp
 }
 
 template <class Items, class Attempt>
-void StoragePool::MoveData(const Items& items, int timeoutSeconds, Kor::Task* task, const char* failure,
-                           const Attempt& attempt) {
-    DiskOperation operation(_decommission, task, _logger);
+void StoragePool::MoveData(const Items& items, const std::string& mode, const RequestCluster& cluster,
+                           int timeoutSeconds, Kor::Task* task, const char* failure, const Attempt& attempt) {
+    DiskOperation operation(_decommission, mode, cluster, task, _logger);
     operation.StopWithin(timeoutSeconds);
     operation.WaitForEarlierCancel();
     Ref<MethodFault> failed;
@@ -176,12 +176,13 @@ std::string StoragePool::GetDiskIdentifier(const std::string& uuid) const {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Pexa storage pool disk uuid not found : " + uuid);
 }
 
-void StoragePool::DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, int timeoutSeconds,
-                                        Kor::Task* task, Result& result) {
+void StoragePool::DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
+                                        const RequestCluster& cluster, int timeoutSeconds, Kor::Task* task,
+                                        Result& result) {
     const std::string mode = GetDataEvacuationMode(specification->maintenanceSpec.Get());
     const Ref<Entries> entries(new Entries);
     _logger->Log(Welmo::LEVEL_INFO, "Retrieved data evacuation mode: %1", mode);
-    MoveData(*specification->GetDiskUuids(), timeoutSeconds, task, kDeleteFailure,
+    MoveData(*specification->GetDiskUuids(), mode, cluster, timeoutSeconds, task, kDeleteFailure,
              [&](const std::string& uuid, const Pexasvc::OperationItem& item) {
                  const std::string identifier = GetDiskIdentifier(uuid);
                  const Ref<MethodFault> fault =
@@ -198,11 +199,12 @@ void StoragePool::DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSp
     result = entries;
 }
 
-void StoragePool::UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, bool force,
-                                         const std::string& reason, Kor::Task* task, Result& result) {
+void StoragePool::UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
+                                         const RequestCluster& cluster, bool force, const std::string& reason,
+                                         Kor::Task* task, Result& result) {
     const std::string mode = GetDataEvacuationMode(specification->maintenanceSpec.Get());
     MoveData(
-        *specification->GetDiskUuids(), 0, task, kUnmountFailure,
+        *specification->GetDiskUuids(), force ? "NoAction" : mode, cluster, 0, task, kUnmountFailure,
         [&](const std::string& uuid, const Pexasvc::OperationItem& item) {
             GetDiskIdentifier(uuid);
             return _changes.Run([&] { return _backend->UnmountStoragePoolDisks(uuid, mode, force, reason, item); });
@@ -210,11 +212,13 @@ void StoragePool::UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskS
     result = nullptr;
 }
 
-void StoragePool::UnmountStoragePoolDisksByName(const Names& names, bool force, const std::string& mode,
-                                                const std::string& reason, Kor::Task* task) {
-    MoveData(names, 0, task, kUnmountFailure, [&](const std::string& name, const Pexasvc::OperationItem& item) {
-        return _changes.Run([&] { return _backend->UnmountStoragePoolDisksByName(name, mode, force, reason, item); });
-    });
+void StoragePool::UnmountStoragePoolDisksByName(const Names& names, const RequestCluster& cluster, bool force,
+                                                const std::string& mode, const std::string& reason, Kor::Task* task) {
+    MoveData(names, force ? "NoAction" : mode, cluster, 0, task, kUnmountFailure,
+             [&](const std::string& name, const Pexasvc::OperationItem& item) {
+                 return _changes.Run(
+                     [&] { return _backend->UnmountStoragePoolDisksByName(name, mode, force, reason, item); });
+             });
 }
 
 void StoragePool::UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification) {

@@ -30,14 +30,15 @@ public:
     // Results are lists with an entry for each disk: its name, and what is to say of it.
 
     void AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* specification, Kor::Task* task, Result& result);
-    void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, int timeoutSeconds,
-                               Kor::Task* task, Result& result);
+    void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, const RequestCluster& cluster,
+                               int timeoutSeconds, Kor::Task* task, Result& result);
 
     /// With force no data is moved.
-    void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, bool force,
-                                const std::string& reason, Kor::Task* task, Result& result);
-    void UnmountStoragePoolDisksByName(const Names& names, bool force, const std::string& mode,
-                                       const std::string& reason, Kor::Task* task);
+    void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
+                                const RequestCluster& cluster, bool force, const std::string& reason, Kor::Task* task,
+                                Result& result);
+    void UnmountStoragePoolDisksByName(const Names& names, const RequestCluster& cluster, bool force,
+                                       const std::string& mode, const std::string& reason, Kor::Task* task);
     void UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification);
     /// Appends the disks that the pool has, also those that are absent.
     void QueryStoragePoolDisks(Infos& infos);
@@ -48,7 +49,8 @@ private:
     /// Runs the operation on each item, with turns and stops as for disk groups, and throws the fault of those that
     /// failed.
     template <class Items, class Attempt>
-    void MoveData(const Items& items, int timeoutSeconds, Kor::Task* task, const char* failure, const Attempt& attempt);
+    void MoveData(const Items& items, const std::string& mode, const RequestCluster& cluster, int timeoutSeconds,
+                  Kor::Task* task, const char* failure, const Attempt& attempt);
     /// The disk's name, or "pexa:" + uuid for an absent one. Throws SystemError for an unknown uuid.
     std::string GetDiskIdentifier(const std::string& uuid) const;
     /// What has become of the disks of these names; unknown ones have no entry.

@@ -123,7 +123,7 @@ protected:
     /// The message key of its fault.
     std::string Rebuild(const std::string& ssd, const std::string& uuid = "", const std::string& trim = "fullDisk") {
         try {
-            provider->RebuildDiskGroup("evacuateAllData", ssd, uuid, trim, task.Get(), "User");
+            provider->RebuildDiskGroup("evacuateAllData", {}, ssd, uuid, trim, task.Get(), "User");
             return "";
         } catch (const Ardel::MethodFault::Exception& e) {
             return e.GetFault()->faultMessages->front()->key;
@@ -212,12 +212,12 @@ TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
     EXPECT_EQ(Pexasvc::GetCanonicalName((*returned)[1]->disk.Get()), "h2");
 
     const Ref<PexaSystemProvider::Names> names(new PexaSystemProvider::Names{"h1"});
-    provider->UnmountStoragePoolDisksByName(*names, true, "NoAction", "User", NewTask().Get());
+    provider->UnmountStoragePoolDisksByName(*names, {}, true, "NoAction", "User", NewTask().Get());
     EXPECT_EQ(ListMounted(), "h3 ");
     const Ref<Kor::Pexa::Host::DeleteStoragePoolDiskSpec> specification(new Kor::Pexa::Host::DeleteStoragePoolDiskSpec);
     specification->GetDiskUuids()->push_back(Uuid("h3"));
     Ref<Ardel::Any> result;
-    provider->UnmountStoragePoolDisk(specification.Get(), false, "User", NewTask().Get(), result);
+    provider->UnmountStoragePoolDisk(specification.Get(), {}, false, "User", NewTask().Get(), result);
     EXPECT_EQ(ListMounted(), "");
 
     const Ref<Kor::Pexa::Host::UpdateStoragePoolDiskSpec> update(new Kor::Pexa::Host::UpdateStoragePoolDiskSpec);
@@ -306,7 +306,7 @@ TEST_F(CareFailures, UnmountingFromThePool) {
         },
         [&] {
             const Ref<PexaSystemProvider::Names> names(new PexaSystemProvider::Names{"h1"});
-            provider->UnmountStoragePoolDisksByName(*names, false, "EvacuateAllData", "User", NewTask().Get());
+            provider->UnmountStoragePoolDisksByName(*names, {}, false, "EvacuateAllData", "User", NewTask().Get());
         });
 }
 
@@ -327,7 +327,7 @@ TEST_F(CareFailures, Rebuilding) {
             SimulatedHost::FormatGroup(state, "s1", {"h1", "h2", "h3"});
             SimulatedHost::PullDisk(state, "h3");
         },
-        [&] { provider->RebuildDiskGroup("evacuateAllData", "s1", "", "fullDisk", NewTask().Get(), "User"); },
+        [&] { provider->RebuildDiskGroup("evacuateAllData", {}, "s1", "", "fullDisk", NewTask().Get(), "User"); },
         {"s1 free; h1 free; h2 free; h3 free; "});  // and its fault says so
 }
 

@@ -64,20 +64,21 @@ public:
         _diskGroups->InitializeDisks(mappings, formatMode, task, result);
     }
     void AddEligibleDisks(Kor::Task* task) override { _diskGroups->AddEligibleDisks(task); }
-    void RemoveDisk(Disks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task,
-                    Result& result) override {
-        _diskGroups->RemoveDisk(disks, specification, timeoutSeconds, task, result);
+    void RemoveDisk(Disks* disks, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                    int timeoutSeconds, Kor::Task* task, Result& result) override {
+        _diskGroups->RemoveDisk(disks, specification, cluster, timeoutSeconds, task, result);
     }
-    void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const std::string& reason,
-                           int timeoutSeconds, Kor::Task* task, Result& result) override {
-        _diskGroups->RemoveDiskMapping(mappings, specification, reason, timeoutSeconds, task, result);
+    void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                           const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) override {
+        _diskGroups->RemoveDiskMapping(mappings, specification, cluster, reason, timeoutSeconds, task, result);
     }
     void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) override {
         _diskGroups->UnmountDiskMapping(mappings, task, result);
     }
-    void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
-                              const std::string& reason, Kor::Task* task, Result& result) override {
-        _diskGroups->UnmountDiskMappingEx(mappings, specification, timeoutSeconds, reason, task, result);
+    void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
+                              const RequestCluster& cluster, int timeoutSeconds, const std::string& reason,
+                              Kor::Task* task, Result& result) override {
+        _diskGroups->UnmountDiskMappingEx(mappings, specification, cluster, timeoutSeconds, reason, task, result);
     }
     void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) override {
         _diskGroups->UpdateCapacityFlashStatusForDisks(names, isCapacityFlash);
@@ -91,17 +92,18 @@ public:
                             Result& result) override {
         _storagePool->AddStoragePoolDisk(specification, task, result);
     }
-    void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, int timeoutSeconds,
-                               Kor::Task* task, Result& result) override {
-        _storagePool->DeleteStoragePoolDisk(specification, timeoutSeconds, task, result);
+    void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, const RequestCluster& cluster,
+                               int timeoutSeconds, Kor::Task* task, Result& result) override {
+        _storagePool->DeleteStoragePoolDisk(specification, cluster, timeoutSeconds, task, result);
     }
-    void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, bool force,
-                                const std::string& reason, Kor::Task* task, Result& result) override {
-        _storagePool->UnmountStoragePoolDisk(specification, force, reason, task, result);
+    void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
+                                const RequestCluster& cluster, bool force, const std::string& reason, Kor::Task* task,
+                                Result& result) override {
+        _storagePool->UnmountStoragePoolDisk(specification, cluster, force, reason, task, result);
     }
-    void UnmountStoragePoolDisksByName(const Names& names, bool force, const std::string& mode,
-                                       const std::string& reason, Kor::Task* task) override {
-        _storagePool->UnmountStoragePoolDisksByName(names, force, mode, reason, task);
+    void UnmountStoragePoolDisksByName(const Names& names, const RequestCluster& cluster, bool force,
+                                       const std::string& mode, const std::string& reason, Kor::Task* task) override {
+        _storagePool->UnmountStoragePoolDisksByName(names, cluster, force, mode, reason, task);
     }
     void UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification) override {
         _storagePool->UpdateStoragePoolDisk(specification);
@@ -110,9 +112,10 @@ public:
         _storagePool->QueryStoragePoolDisks(infos);
     }
     void HandleStorageEvent() override { _claims->HandleStorageEvent(); }
-    void RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
-                          const std::string& trim, Kor::Task* task, const std::string& reason) override {
-        _rebuild->RebuildDiskGroup(mode, ssd, uuid, trim, task, reason);
+    void RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+                          const std::string& uuid, const std::string& trim, Kor::Task* task,
+                          const std::string& reason) override {
+        _rebuild->RebuildDiskGroup(mode, cluster, ssd, uuid, trim, task, reason);
     }
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option,
                        Kor::Task* task) override {

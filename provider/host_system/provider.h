@@ -13,6 +13,7 @@
 #include "provider/backend/pexa_manager.h"
 #include "provider/cluster/network.h"
 #include "provider/decommission/phonehome.h"
+#include "provider/disks/request_cluster.h"
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
 #include "types/kor/cluster/objects.h"
@@ -53,13 +54,17 @@ public:
     virtual void InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
                                  Result& result) = 0;
     virtual void AddEligibleDisks(Kor::Task* task) = 0;
-    virtual void RemoveDisk(Disks* disks, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
-                            Kor::Task* task, Result& result) = 0;
+    // Whoever lets data be moved off disks gives the cluster in which the host was when the request came.
+
+    virtual void RemoveDisk(Disks* disks, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                            int timeoutSeconds, Kor::Task* task, Result& result) = 0;
     virtual void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
-                                   const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) = 0;
+                                   const RequestCluster& cluster, const std::string& reason, int timeoutSeconds,
+                                   Kor::Task* task, Result& result) = 0;
     virtual void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) = 0;
-    virtual void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
-                                      const std::string& reason, Kor::Task* task, Result& result) = 0;
+    virtual void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
+                                      const RequestCluster& cluster, int timeoutSeconds, const std::string& reason,
+                                      Kor::Task* task, Result& result) = 0;
     virtual void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash) = 0;
     virtual void AddCapacityFlashTagForDisk(const std::string& name) = 0;
     virtual void RemoveCapacityFlashTagForDisk(const std::string& name) = 0;
@@ -68,17 +73,20 @@ public:
 
     virtual void AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* specification, Kor::Task* task,
                                     Result& result) = 0;
-    virtual void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, int timeoutSeconds,
-                                       Kor::Task* task, Result& result) = 0;
-    virtual void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, bool force,
-                                        const std::string& reason, Kor::Task* task, Result& result) = 0;
-    virtual void UnmountStoragePoolDisksByName(const Names& names, bool force, const std::string& mode,
-                                               const std::string& reason, Kor::Task* task) = 0;
+    virtual void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
+                                       const RequestCluster& cluster, int timeoutSeconds, Kor::Task* task,
+                                       Result& result) = 0;
+    virtual void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
+                                        const RequestCluster& cluster, bool force, const std::string& reason,
+                                        Kor::Task* task, Result& result) = 0;
+    virtual void UnmountStoragePoolDisksByName(const Names& names, const RequestCluster& cluster, bool force,
+                                               const std::string& mode, const std::string& reason, Kor::Task* task) = 0;
     virtual void UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification) = 0;
     virtual void QueryStoragePoolDisks(Ardel::DataArray<Kor::Pexa::Host::StoragePoolDiskInfo>& infos) = 0;
     virtual void HandleStorageEvent() = 0;
-    virtual void RebuildDiskGroup(const std::string& mode, const std::string& ssd, const std::string& uuid,
-                                  const std::string& trim, Kor::Task* task, const std::string& reason) = 0;
+    virtual void RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+                                  const std::string& uuid, const std::string& trim, Kor::Task* task,
+                                  const std::string& reason) = 0;
     virtual void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option,
                                Kor::Task* task) = 0;
     virtual void IssueWipeDisk(const Names& disks, Kor::Task* task) = 0;

@@ -79,9 +79,9 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
             const Ref<Kor::Task> task = NewTask();
             const Welmo::System::Thread cancelling("cancelling", [&] { task->Cancel(); });
             try {
-                provider->RemoveDiskMapping(mappings.Get(), evacuation.Get(), "User", 1, task.Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), evacuation.Get(), {}, "User", 1, task.Get(), result);
             } catch (const Ardel::Fault::RequestCanceled::Exception&) {
-                provider->RemoveDiskMapping(mappings.Get(), evacuation.Get(), "User", 0, NewTask().Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), evacuation.Get(), {}, "User", 0, NewTask().Get(), result);
             }
         }
     });
@@ -126,7 +126,7 @@ TEST_F(ProviderRace, MembershipsDisksAndNeighboursChangeAtOnce) {
             Ref<Ardel::Any> result;
             for (int i = 0; i < 20; ++i) {
                 provider->InitializeDisks(mappings.Get(), {}, NewTask().Get(), result);
-                provider->RemoveDiskMapping(mappings.Get(), nullptr, "User", 0, NewTask().Get(), result);
+                provider->RemoveDiskMapping(mappings.Get(), nullptr, {}, "User", 0, NewTask().Get(), result);
             }
             provider->InitializeDisks(mappings.Get(), {}, NewTask().Get(), result);
         });

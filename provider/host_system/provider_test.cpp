@@ -55,8 +55,9 @@ protected:
         }
     }
     std::string RemoveDisks(const std::vector<std::string>& names, int timeoutSeconds = 0) {
-        return Run(
-            [&] { provider->RemoveDisk(Disks(names).Get(), evacuateAll.Get(), timeoutSeconds, task.Get(), result); });
+        return Run([&] {
+            provider->RemoveDisk(Disks(names).Get(), evacuateAll.Get(), {}, timeoutSeconds, task.Get(), result);
+        });
     }
     /// Something that happens while the test waits in an operation.
     void After(std::int64_t micros, const std::function<void()>& function) {
@@ -122,7 +123,7 @@ TEST_F(ProviderTest, OneOperationAtATimeMovesData) {
     After(10 * kSecond, [&] {
         second = Run([&] {
             Ref<Ardel::Any> none;
-            provider->RemoveDiskMapping(Mappings({Mapping("s1", {"h1"})}).Get(), evacuateAll.Get(), "User", 0,
+            provider->RemoveDiskMapping(Mappings({Mapping("s1", {"h1"})}).Get(), evacuateAll.Get(), {}, "User", 0,
                                         NewTask().Get(), none);
         });
     });
@@ -142,7 +143,7 @@ TEST_F(ProviderTest, EveryDiskIsTriedAndItsFaultNamesIt) {
         "PexaInfoDisk.RemoveCapacityDisk", "",
         [](std::string_view disk) { throw HostCtl::Lib::Pexa::PexaStorageException("busy", std::string(disk)); }, 0, 2);
     try {
-        provider->RemoveDisk(Disks({"h1", "h3"}).Get(), evacuateAll.Get(), 0, task.Get(), result);
+        provider->RemoveDisk(Disks({"h1", "h3"}).Get(), evacuateAll.Get(), {}, 0, task.Get(), result);
         FAIL();
     } catch (const Kor::Fault::PexaFault::Exception& e) {
         const auto& messages = *e.GetFault()->faultMessages;
@@ -174,9 +175,10 @@ TEST_F(ProviderTest, AnUnknownEvacuationModeStartsNothing) {
 
 TEST_F(ProviderTest, AnUnmountHandsItsResultsOverBesideTheFault) {
     const auto mappings = Mappings({Mapping("s1", {"h1", "h2", "h3"}), Mapping("s2", {"h4"})});
-    EXPECT_NE(
-        Run([&] { provider->UnmountDiskMappingEx(mappings.Get(), evacuateAll.Get(), 0, "User", task.Get(), result); }),
-        "");
+    EXPECT_NE(Run([&] {
+                  provider->UnmountDiskMappingEx(mappings.Get(), evacuateAll.Get(), {}, 0, "User", task.Get(), result);
+              }),
+              "");
     const auto* results = dynamic_cast<Ardel::DataArray<DiskMapResult>*>(result.Get());
     ASSERT_TRUE(results != nullptr && results->size() == 2);
     EXPECT_FALSE((*results)[0]->error);

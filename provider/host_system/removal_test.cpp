@@ -21,6 +21,7 @@ constexpr std::int64_t kSecond = 1'000'000;
 class RemovalTest : public ProviderHost {
 protected:
     void Start(std::uint32_t personality) {
+        hasGroups = personality == 1;
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
         SetHost({"s1", "h1", "h2", "h3"});
         ChangeHost([&](Host& state) {
@@ -52,7 +53,7 @@ protected:
     }
 
     /// Removes h1 and then h2. "success", or the fault.
-    std::string Remove(int cancelAfter = 0) {
+    std::string Remove(int cancelAfter = 0, const RequestCluster& cluster = {}) {
         const Ref<Kor::Task> task = NewTask();
         Ref<Welmo::System::ScheduledItem> cancel;
         if (cancelAfter != 0) {
@@ -62,15 +63,16 @@ protected:
         const Ref<Kor::Host::MaintenanceSpec> specification = Pexasvc::Evacuation();
         try {
             Ref<Ardel::Any> result;
-            if (World::Get().Read()->personality == 1) {
-                provider->RemoveDisk(Pexasvc::Disks({"h1", "h2"}).Get(), specification.Get(), 0, task.Get(), result);
+            if (hasGroups) {
+                provider->RemoveDisk(Pexasvc::Disks({"h1", "h2"}).Get(), specification.Get(), cluster, 0, task.Get(),
+                                     result);
                 return "success";
             }
             const Ref<Kor::Pexa::Host::DeleteStoragePoolDiskSpec> deletion(
                 new Kor::Pexa::Host::DeleteStoragePoolDiskSpec);
             for (const char* name : {"h1", "h2"}) deletion->GetDiskUuids()->push_back(Uuid(name));
             deletion->maintenanceSpec = specification;
-            provider->DeleteStoragePoolDisk(deletion.Get(), 0, task.Get(), result);
+            provider->DeleteStoragePoolDisk(deletion.Get(), cluster, 0, task.Get(), result);
             return "success";
         } catch (const Ardel::MethodFault::Exception& e) {
             return Pexasvc::Describe(e.GetFault());
@@ -78,6 +80,8 @@ protected:
             return e.what();
         }
     }
+
+    bool hasGroups = false;  // or the storage pool
 };
 
 class RemovalFailures : public RemovalTest, public testing::WithParamInterface<std::tuple<std::uint32_t, int>> {};
@@ -110,6 +114,38 @@ TEST_P(RemovalFailures, EndWithWhatTheyLeave) {
     });
 }
 INSTANTIATE_TEST_SUITE_P(Disks, RemovalFailures, testing::Combine(testing::Values(1U, 2U), testing::Values(0, 5, 15)));
+
+class LeavingHost : public RemovalTest, public testing::WithParamInterface<std::uint32_t> {};
+
+TEST_P(LeavingHost, LosesNoDataThatWasToBeMoved) {
+    Start(GetParam());
+    const RequestCluster earlier;
+    Ref<Welmo::System::ScheduledItem> leave;
+    Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
+        [](Welmo::System::ScheduledItem*) { ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); }); },
+        5 * kSecond, leave);
+    EXPECT_NE(Remove(), "success");  // h1 was being evacuated, h2 waited
+    EXPECT_EQ(ListDisks(), "h1 h2 h3 ");
+    EXPECT_NE(Remove(0, earlier), "success");  // waited in a queue
+    EXPECT_EQ(ListDisks(), "h1 h2 h3 ");
+    EXPECT_EQ(Remove(), "success") << "there is nowhere to move data to";
+    EXPECT_EQ(ListDisks(), "h3 ");
+}
+INSTANTIATE_TEST_SUITE_P(Architectures, LeavingHost, testing::Values(1U, 2U));
+
+TEST_F(RemovalTest, ARefusalNamesTheDiskAsTheUserDid) {
+    Start(1);
+    CallGate::Fail("Actor", "DISK_DECOM_STATE", 5);
+    const Ref<Kor::Host::MaintenanceSpec> specification = Pexasvc::Evacuation();
+    try {
+        Ref<Ardel::Any> result;
+        provider->RemoveDisk(Pexasvc::Disks({"h1"}).Get(), specification.Get(), {}, 0, NewTask().Get(), result);
+        FAIL();
+    } catch (const Ardel::Fault::SystemError::Exception& e) {
+        const std::string& reason = dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
+        EXPECT_NE(reason.find("disk h1 "), reason.npos) << reason;
+    }
+}
 
 TEST_F(RemovalTest, WaitsForAnEarlierCancelUnlessItIsStopped) {
     Start(1);

@@ -81,9 +81,9 @@ void PexaDiskManagementSystemImpl::UnmountStoragePoolDisks(DeletionSpec* spec, c
     task = opened->_GetRef();
     MainLog().Log(LEVEL_VERBOSE, "[%1] spec:%2\nforce:%3\nevacuation reason:%4\ntask:%5", "UnmountStoragePoolDisks",
                   SkipUnsetFormatter(spec), isForced, reason, task->GetId());
-    const auto unmount = [provider = _provider, spec = Ref(spec), isForced, reason](Kor::Task* running,
-                                                                                    TaskResult& result) {
-        provider->UnmountStoragePoolDisk(spec.Get(), isForced, reason, running, result);
+    const auto unmount = [provider = _provider, spec = Ref(spec), cluster = RequestCluster(), isForced, reason](
+                             Kor::Task* running, TaskResult& result) {
+        provider->UnmountStoragePoolDisk(spec.Get(), cluster, isForced, reason, running, result);
     };
     PostTask(_provider, opened, {"UnmountStoragePoolDisks", unmount, DatastoreRefresh::WithoutConfig},
              _diskTasks.Get());
@@ -110,9 +110,9 @@ void PexaDiskManagementSystemImpl::UnmountStoragePoolDisksByName(Names* disks, c
     MainLog().Log(LEVEL_VERBOSE, "[%1] disks:%2\nevacuation mode:%3\nevacuation reason:%4\nforce:%5\ntask:%6",
                   "UnmountStoragePoolDisksByName", SkipUnsetFormatter(disks), mode, reason, isForced, task->GetId());
     if (disks->empty()) return Pexa::PyPexaMOProviderUtil::EndTask(MainLog(), opened.Get(), nullptr, nullptr);
-    const auto unmount = [provider = _provider, disks = Ref(disks), isForced, mode, reason](Kor::Task* running,
-                                                                                            TaskResult&) {
-        provider->UnmountStoragePoolDisksByName(*disks, isForced, mode, reason, running);
+    const auto unmount = [provider = _provider, disks = Ref(disks), cluster = RequestCluster(), isForced, mode, reason](
+                             Kor::Task* running, TaskResult&) {
+        provider->UnmountStoragePoolDisksByName(*disks, cluster, isForced, mode, reason, running);
     };
     PostTask(_provider, opened, {"UnmountStoragePoolDisksByName", unmount, DatastoreRefresh::WithoutConfig},
              _diskTasks.Get());
@@ -138,8 +138,8 @@ void PexaDiskManagementSystemImpl::RebuildDiskGroup(DecommissionMode* mode, cons
     MainLog().Log(LEVEL_VERBOSE,
                   "[%1] evacuation mode:%2\nssd:%3\nuuid:%4\ntrim option:%5\nevacuation reason:%6\ntask:%7",
                   "RebuildDiskGroup", action, cacheDisk, group, trim, reason, task->GetId());
-    const auto rebuild = [=, provider = _provider](Kor::Task* running, TaskResult&) {
-        provider->RebuildDiskGroup(action, cacheDisk, group, trim, running, reason);
+    const auto rebuild = [=, provider = _provider, cluster = RequestCluster()](Kor::Task* running, TaskResult&) {
+        provider->RebuildDiskGroup(action, cluster, cacheDisk, group, trim, running, reason);
     };
     PostTask(_provider, opened, {"RebuildDiskGroup", rebuild}, _diskTasks.Get());
 }

@@ -9,6 +9,7 @@
 namespace PyPexa {
 
 using Ardel::SkipUnsetFormatter;
+using Hostsvc::RequestCluster;
 using Kor::Host::MaintenanceSpec;
 using Kor::Host::ScsiDisk;
 using Kor::Pexa::Host::DiskMapping;
@@ -75,8 +76,8 @@ PyObject* PyRemoveDisk(PyObject* arguments) {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] disks: %2\nspec: %3\ntimeout: %4, task: %5", counter.name,
                                 SkipUnsetFormatter(disks.Get()), SkipUnsetFormatter(specification.Get()), timeout,
                                 taskId);
-        PostTask(counter, taskId, [=](Kor::Task* task, Result& result) {
-            GetModule().provider->RemoveDisk(disks.Get(), specification.Get(), timeout, task, result);
+        PostTask(counter, taskId, [=, cluster = RequestCluster()](Kor::Task* task, Result& result) {
+            GetModule().provider->RemoveDisk(disks.Get(), specification.Get(), cluster, timeout, task, result);
         });
     });
 }
@@ -89,8 +90,9 @@ PyObject* PyRemoveDiskMapping(PyObject* arguments) {
     return Work(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, kMoveMappingsLine, counter.name, SkipUnsetFormatter(mappings.Get()),
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
-        PostTask(counter, taskId, [=](Kor::Task* task, Result& result) {
-            GetModule().provider->RemoveDiskMapping(mappings.Get(), specification.Get(), "User", timeout, task, result);
+        PostTask(counter, taskId, [=, cluster = RequestCluster()](Kor::Task* task, Result& result) {
+            GetModule().provider->RemoveDiskMapping(mappings.Get(), specification.Get(), cluster, "User", timeout, task,
+                                                    result);
         });
     });
 }
@@ -103,10 +105,11 @@ PyObject* PyUnmountDiskMappingEx(PyObject* arguments) {
     return Work(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, kMoveMappingsLine, counter.name, SkipUnsetFormatter(mappings.Get()),
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
-        PostTask(counter, taskId, [=, reason = reason.value_or("User")](Kor::Task* task, Result& result) {
-            GetModule().provider->UnmountDiskMappingEx(mappings.Get(), specification.Get(), timeout, reason, task,
-                                                       result);
-        });
+        PostTask(counter, taskId,
+                 [=, cluster = RequestCluster(), reason = reason.value_or("User")](Kor::Task* task, Result& result) {
+                     GetModule().provider->UnmountDiskMappingEx(mappings.Get(), specification.Get(), cluster, timeout,
+                                                                reason, task, result);
+                 });
     });
 }
 

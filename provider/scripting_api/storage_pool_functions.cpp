@@ -64,8 +64,8 @@ PyObject* PyDeleteStoragePoolDisk(PyObject* arguments) {
                                 SkipUnsetFormatter(spec.Get()), id, seconds);
         PostTask(
             counter, id,
-            [spec, seconds](Kor::Task* task, Result& result) {
-                GetModule().provider->DeleteStoragePoolDisk(spec.Get(), seconds, task, result);
+            [spec, seconds, cluster = Hostsvc::RequestCluster()](Kor::Task* task, Result& result) {
+                GetModule().provider->DeleteStoragePoolDisk(spec.Get(), cluster, seconds, task, result);
             },
             DatastoreRefresh::WithoutConfig, GetModule().diskTasks.Get());
     });
