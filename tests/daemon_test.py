@@ -273,6 +273,29 @@ print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0",
 """)
         self.assertEqual(lines, ["Failure None", "Success Success"])
 
+    def test_a_rebuild_that_a_daemon_left_is_finished(self):
+        trim = "PexaInfoDisk.TrimDisks"
+        lose, give_back = (f'control("{control}", name="naa.cap0")\n' for control in ("pullDisk", "returnDisk"))
+        wait = "ardelbridge.advance_time({})\nshow()\n"
+        wipe = 'start("wipe", provider.WipeDisk, ["{}"])\n'
+        whole, rest = "naa.ssd0 naa.cap0 naa.cap1", "naa.ssd0 naa.cap1"
+        for call, before, after, groups in (
+                ("PexaInfoDisk.RemoveDiskGroup", "", wait.format(1), [whole]),
+                (trim, "", wait.format(1), [whole]),
+                ("PexaInfo.FormatDiskGroup", "", wait.format(1), [whole]),
+                (trim, lose, wait.format(14) + give_back + wait.format(1), ["", whole]),
+                (trim, lose, wait.format(59) + wait.format(1), ["", rest]),
+                (trim, lose, wipe.format("naa.cap1") + give_back + wait.format(60), ["naa.ssd0 naa.cap0"]),
+                (trim, lose, wipe.format("naa.ssd0") + give_back + wait.format(60), [""])):
+            with self.subTest(call=call, after=after):
+                make_host(self.root)
+                self.run_daemon(0, REBUILDING_SERVICE + f"""
+rebuild({call!r})
+{before}
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+                self.assertEqual(self.run_daemon(10, REBUILDING_SERVICE + after), (groups, 0))
+
     def test_a_host_is_in_maintenance_or_in_service_again(self):
         self.run_daemon(0, MAINTENANCE + f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
@@ -506,6 +529,23 @@ evacuation = types.Kor.Host.MaintenanceSpec(
     pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"))
 def remove():
     return start("remove", provider.RemoveDisk, disks[1:2], evacuation, 0, cancelable=True)
+"""
+
+# Can rebuild a disk group, up to a call that is held.
+REBUILDING_SERVICE = f"""
+import json
+def show():
+    with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
+        print(*[" ".join([group["cacheDisk"], *group["capacityDisks"]]) for group in json.load(file)["groups"]])
+def rebuild(call):
+    disks = [types.Kor.Host.ScsiDisk(canonicalName=name) for name in ("naa.ssd0", "naa.cap0", "naa.cap1")]
+    start("add", provider.AddDisks, disks)
+    ardelbridge.advance_time(1)
+    control("hold", call=call, disk="")
+    ardelbridge.connect({SOCKET!r}, user="root").call(
+        "ha-pexa-disk-management-system", "RebuildDiskGroup",
+        types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"), "naa.ssd0", None, "fullDisk", None)
+    ardelbridge.advance_time(1)
 """
 
 # Compares all that is said of this host, and then joins, leaves, claims and gives back without end.

@@ -142,8 +142,8 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
 void PexaManagerImpl::AddEligibleDisks(const std::string& task) {
     const Ref<HostDisks> hostDisks = Util::GetDisksFromQuayd();
     DiskInventory inventory = ReadInventory(*hostDisks);
-    std::erase_if(inventory.disks, [](const PexaDiskRecord& disk) {
-        return disk.state != PexaDiskRecord::ELIGIBLE || disk.reason != PexaDiskRecord::NONE;
+    std::erase_if(inventory.disks, [&](const PexaDiskRecord& disk) {
+        return disk.state != PexaDiskRecord::ELIGIBLE || disk.reason != PexaDiskRecord::NONE || IsReserved(disk.name);
     });
     Log().Log(Welmo::LEVEL_INFO, "Queried %1 eligible disks to be added to PEXA", inventory.disks.size());
     const GroupingPlan plan = PlanDiskGroups(inventory.disks, inventory.groups);
@@ -198,6 +198,7 @@ Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mappi
                                                         const std::vector<std::string>* claimable) {
     try {
         PexaSynchronized turn(_changeLock);
+        CheckNotReserved(GetDiskNames(mapping));  // now that nobody can take their group apart any more
         const DiskRecordList records = ReadDiskRecords(*_info, GetDiskNames(mapping));
         if (Ref<MethodFault> fault = ValidateDiskMapping(mapping, records)) {
             Log().Log(Welmo::LEVEL_ERROR, "Given mapping is invalid: %1", &mapping);

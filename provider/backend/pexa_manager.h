@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -93,6 +94,18 @@ public:
                          Welmo::Ref<DiskMapResults>& results);
     /// Adds all eligible disks. Having none is no failure.
     void AddEligibleDisks(const std::string& task);
+
+    // A disk group that is rebuilt is taken apart for a while. Its disks are free then, but for nobody else.
+
+    /// From now on nobody may claim these disks, until they are released as often.
+    void ReserveDisks(const std::vector<std::string>& disks);
+    void ReleaseDisks(const std::vector<std::string>& disks);
+    bool IsReserved(const std::string& disk) const;
+    /// Throws a fault that names the first of these disks that is reserved.
+    void CheckNotReserved(const std::vector<std::string>& disks) const;
+    /// Forms a group of these disks, the cache disk first, that were one before, reserved or not. Those that are
+    /// missing or in use are left out. Returns its disks: none when the cache disk or all others had to be left out.
+    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode);
 
     // What the kernel refuses, and what doesn't exist, is returned as the item's fault and isn't thrown.
 
@@ -201,6 +214,8 @@ private:
     Welmo::System::MutexValue _changeLock;
     /// Held while encryption takes up other key servers, and by whoever forgets old ones. Comes after _changeLock.
     Welmo::System::MutexValue _keyServersLock;
+    mutable Welmo::System::MutexValue _reservedLock;
+    std::multiset<std::string> _reserved GUARDED_BY(_reservedLock);
 };
 
 /// Creates the process's engine over the kernel's information object; false when there is none. A second call ends the

@@ -48,10 +48,15 @@ void DiskGroups::QueryDisksForPexa(const Names* names, Ref<Pexasvc::DiskResults>
     if (agentDisks.Get() != known) _changes.state->GetAgentDisks().Set(agentDisks);
 }
 
+void DiskGroups::CheckClaimable(const std::vector<std::string>& disks) {
+    _wipes->CheckNotWiping(disks);
+    _backend->CheckNotReserved(disks);
+}
+
 void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
     std::vector<std::string> names;
     if (disks != nullptr) std::ranges::transform(*disks, std::back_inserter(names), Pexasvc::GetCanonicalName);
-    _wipes->CheckNotWiping(names);
+    CheckClaimable(names);
     const Welmo::OnExit added(_changes.uponAdded);  // some may be in use, also when others failed
     _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
@@ -63,7 +68,7 @@ void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
 void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
                                  Result& result) {
     Pexasvc::CheckMappingsGiven(mappings);
-    for (const DiskMapping* mapping : *mappings) _wipes->CheckNotWiping(Pexasvc::GetDiskNames(*mapping));
+    for (const DiskMapping* mapping : *mappings) CheckClaimable(Pexasvc::GetDiskNames(*mapping));
     const Welmo::OnExit added(_changes.uponAdded);
     _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
@@ -78,6 +83,13 @@ void DiskGroups::AddEligibleDisks(Kor::Task* task) {
     } catch (const Welmo::Exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Unexpected exception while adding eligible disks: %1", e);
     }
+}
+
+std::vector<std::string> DiskGroups::FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled) {
+    std::vector<std::string> formed =
+        _changes.Run([&] { return _backend->FormGroupAgain(disks, std::uint8_t{isLwbEnabled}); });
+    if (!formed.empty()) _changes.uponAdded();
+    return formed;
 }
 
 void DiskGroups::UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) {

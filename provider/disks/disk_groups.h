@@ -49,6 +49,8 @@ public:
                          Result& result);
     /// Failures are logged and go no further.
     void AddEligibleDisks(Kor::Task* task);
+    /// As the storage backend does it.
+    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled);
     /// Moves no data.
     void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result);
 
@@ -71,6 +73,8 @@ public:
     void RemoveCapacityFlashTagForDisk(const std::string& name);
 
 private:
+    /// Throws a fault that names the first disk that is being wiped or rebuilt.
+    void CheckClaimable(const std::vector<std::string>& disks);
     /// Changes one mapping after the other, and collects what came of each. Returns their fault.
     template <class Change>
     Welmo::Ref<Ardel::MethodFault> ChangeEachMapping(const Mappings& mappings, const DiskOperation& operation,

@@ -4,6 +4,8 @@
 
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/task_end.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
@@ -12,6 +14,7 @@ namespace Hostsvc {
 
 using Ardel::MethodFault;
 using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::PexaDiskRecord;
 using Kor::Host::ScsiDisk;
 using Kor::Pexa::Host::DiskMapping;
 using Kor::Pexa::Host::TrimDiskEntry;
@@ -21,14 +24,37 @@ namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
 namespace {
 
+constexpr std::int64_t kLongestAbsence = 60'000'000;  // of disks that appear late after a boot
+
 std::string MakeKey(const char* name) { return std::string("orvanta.pexa.diskmgmt.msg.") + name; }
 
 [[noreturn]] void Refuse(const char* name) { Pexasvc::MakePexaMessageFault(MakeKey(name))->Raise(); }
 
-[[noreturn]] void RefuseWithReason(const std::string& reason) {
+Ref<MethodFault> MakeReasonFault(const std::string& reason) {
     const Ref<MethodFault> fault = Pexasvc::MakePexaMessageFault(MakeKey("unexpectedError"), {{"reason", reason}});
     fault->faultMessages->front()->message = "Unexpected error happending during rebuild disk group. " + reason;
-    fault->Raise();
+    return fault;
+}
+
+/// What was thrown, as a PexaFault.
+Ref<MethodFault> ToFault(const std::exception_ptr& failure, const Welmo::Service::Logger& logger) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const Kor::Fault::PexaFault::Exception& e) {
+        return e.GetFault();
+    } catch (const Ardel::Fault::SystemError::Exception& e) {
+        logger.Log(Welmo::LEVEL_ERROR, "Got SystemError while rebuilding disk group: %1", e);
+        return MakeReasonFault(dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason);
+    } catch (const std::exception& e) {
+        logger.Log(Welmo::LEVEL_ERROR, "Failed to rebuild disk group: %1", e);
+        return MakeReasonFault(e.what());
+    }
+}
+
+std::string Join(const std::vector<std::string>& names) {
+    std::string text;
+    for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
+    return text;
 }
 
 std::string ToLogName(const ScsiDisk* disk) {
@@ -74,21 +100,15 @@ void DiskRebuild::RebuildDiskGroup(const std::string& mode, const RequestCluster
                  ssd, uuid, trim, reason);
     try {
         Rebuild(mode, cluster, ssd, uuid, trim, task, reason);
-    } catch (const Kor::Fault::PexaFault::Exception&) {
-        throw;
-    } catch (const Ardel::Fault::SystemError::Exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Got SystemError while rebuilding disk group: %1", e);
-        RefuseWithReason(dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason);
-    } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to rebuild disk group: %1", e);
-        RefuseWithReason(e.what());
+    } catch (const std::exception&) {
+        ToFault(std::current_exception(), *_logger)->Raise();
     }
 }
 
 Ref<DiskMapping> DiskRebuild::FindMapping(const std::string& ssd, const std::string& uuid) {
-    _refresh();
+    _parts.refresh();
     Ref<Kor::Pexa::Host::ConfigInfo> config;
-    _state->GetConfig(config, true);
+    _parts.state->GetConfig(config, true);
     if (!config || !config->storageInfo) throw Welmo::Exception("Failed to get Pexa config");
     if (config->storageInfo->diskMapping) {
         for (DiskMapping* mapping : *config->storageInfo->diskMapping) {
@@ -104,31 +124,46 @@ Ref<DiskMapping> DiskRebuild::FindMapping(const std::string& ssd, const std::str
     Refuse("cannotFindDiskMapping");
 }
 
-void DiskRebuild::Rebuild(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
-                          const std::string& uuid, const std::string& trim, Kor::Task* task,
-                          const std::string& reason) {
-    if (_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) Refuse("rebuildnotsupported");
-    const Ref<DiskMapping> mapping = FindMapping(ssd, uuid);
-    const ScsiDisk* cacheDisk = mapping->ssd.Get();
-    const std::string cacheDiskName = ToLogName(cacheDisk);
-
-    const Ref<HostDisks> accessible(new HostDisks);
-    for (ScsiDisk* disk : *mapping->GetNonSsd()) {
+RebuiltGroup DiskRebuild::Describe(const DiskMapping& mapping) {
+    const std::string cacheDisk = Pexasvc::GetCanonicalName(mapping.ssd.Get());
+    RebuiltGroup group;
+    group.disks.push_back({cacheDisk, _parts.wipes->GetLastStart(cacheDisk)});
+    for (const ScsiDisk* disk : *mapping.nonSsd) {
         if (disk->deviceName != "unknown" || disk->deviceType != "unknown") {
-            accessible->push_back(disk);
+            const std::string name = Pexasvc::GetCanonicalName(disk);
+            group.disks.push_back({name, _parts.wipes->GetLastStart(name)});
             continue;
         }
         _logger->Log(Welmo::LEVEL_INFO, "Remove capacity disk %1 from disks mapping %2, cause it is not accessible.",
-                     ToLogName(disk), cacheDiskName);
+                     ToLogName(disk), ToLogName(mapping.ssd.Get()));
     }
-    if (accessible->empty()) Refuse("noCapacityDisks");
-    bool isLwbEnabled = false;
+    if (group.disks.size() == 1) Refuse("noCapacityDisks");
     try {
-        isLwbEnabled = PexaUtil::IsLwbEnabledForDisk(PexaUtil::GetPexaDisk(Pexasvc::GetCanonicalName(cacheDisk)));
+        group.isLwbEnabled = PexaUtil::IsLwbEnabledForDisk(PexaUtil::GetPexaDisk(cacheDisk));
     } catch (const PexaCtlException&) {
         Refuse("noSsdDisk");
     }
+    return group;
+}
+
+void DiskRebuild::Rebuild(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+                          const std::string& uuid, const std::string& trim, Kor::Task* task,
+                          const std::string& reason) {
+    if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) Refuse("rebuildnotsupported");
+    const Ref<DiskMapping> mapping = FindMapping(ssd, uuid);
+    mapping->GetNonSsd();  // there is a list from now on
+    RebuiltGroup group = Describe(*mapping);
+    const std::string cacheDiskName = ToLogName(mapping->ssd.Get());
+    Names disks;
+    for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
     SetProgress(task, 20);
+
+    _records->Add(group);
+    const Welmo::OnExit forget([&] {
+        if (!_isStopping) _records->Remove(group.id);
+    });
+    _parts.backend->ReserveDisks(disks);
+    const Welmo::OnExit release([&] { _parts.backend->ReleaseDisks(disks); });
 
     // The last step that a cancel stops, and then the group stays as it is: later it would be left in pieces.
     _logger->Log(Welmo::LEVEL_INFO, "Remove disk mapping: %1", cacheDiskName);
@@ -138,29 +173,134 @@ void DiskRebuild::Rebuild(const std::string& mode, const RequestCluster& cluster
     specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
     specification->pexaMode->objectAction = mode;
     Ref<Ardel::Any> result;
-    _diskGroups->RemoveDiskMapping(mappings.Get(), specification.Get(), cluster, reason, 0, task, result, true);
+    _parts.diskGroups->RemoveDiskMapping(mappings.Get(), specification.Get(), cluster, reason, 0, task, result, true);
     SetProgress(task, 40);
-
-    const Ref<TrimDiskSpec> trimmed(new TrimDiskSpec);
-    AddTrimEntry(*trimmed, cacheDisk, "cacheDisk");
-    for (const ScsiDisk* disk : *mapping->nonSsd) AddTrimEntry(*trimmed, disk, "capacityDisk");
-    mapping->nonSsd = accessible;
     SetProgress(task, 60);
-    std::exception_ptr trimFailure;
+
+    Ref<MethodFault> failures;
     if (!trim.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Trim disk mapping: %1", cacheDiskName);
+        TrimDiskSpec trimmed;
+        AddTrimEntry(trimmed, mapping->ssd.Get(), "cacheDisk");
+        for (const ScsiDisk* disk : *mapping->nonSsd) AddTrimEntry(trimmed, disk, "capacityDisk");
         try {
-            Trim(*trimmed, trim, nullptr);
+            Trim(trimmed, trim, nullptr);
         } catch (const std::exception&) {
-            trimFailure = std::current_exception();
+            failures = ToFault(std::current_exception(), *_logger);
         }
     }
-    SetProgress(task, 80);
     _logger->Log(Welmo::LEVEL_INFO, "Add disk mapping: %1", cacheDiskName);
-    _diskGroups->InitializeDisks(mappings.Get(), std::uint8_t{isLwbEnabled}, nullptr, result);
+    Pexasvc::AccumulateDiskOpFault(FormAgain(disks, group.isLwbEnabled, task).Get(), failures);
     SetProgress(task, 100);
-    if (trimFailure) std::rethrow_exception(trimFailure);
+    if (failures) failures->Raise();
 }
+
+Ref<MethodFault> DiskRebuild::FormAgain(const Names& disks, bool isLwbEnabled, Kor::Task* task) {
+    Ref<MethodFault> failures;
+    while (true) {
+        SetProgress(task, 80);  // shows that it is alive
+        try {
+            if (!_parts.diskGroups->FormGroupAgain(disks, isLwbEnabled).empty()) return nullptr;
+            failures = MakeReasonFault("The cache disk " + disks.front() + " or all capacity disks are missing");
+            break;
+        } catch (const Kor::Fault::Timedout::Exception& e) {  // the backend is busy with something long
+            _logger->Log(Welmo::LEVEL_WARNING, "The disk group of %1 can't be formed yet: %2", disks.front(), e);
+            if (!_isStopping) continue;
+            failures = ToFault(std::current_exception(), *_logger);
+            break;
+        } catch (const std::exception&) {
+            failures = ToFault(std::current_exception(), *_logger);
+            break;
+        }
+    }
+    const Names free = ListFree(disks);
+    if (free.empty()) return failures;
+    const std::string left = _isStopping ? "The disk group is formed again when the management daemon starts, of "
+                                         : "There is no disk group any more. These disks are free now: ";
+    _logger->Log(Welmo::LEVEL_ERROR, "%1%2", left, Join(free));
+    Pexasvc::AccumulateDiskOpFault(MakeReasonFault(left + Join(free)).Get(), failures);
+    return failures;
+}
+
+DiskRebuild::Names DiskRebuild::ListFree(const Names& disks) const {
+    try {
+        std::vector<PexaDiskRecord> records;
+        _parts.kernel->GetInfoDisk().QueryDisks(disks, records, false);
+        Names free;
+        for (const PexaDiskRecord& record : records) {
+            if (record.state == PexaDiskRecord::ELIGIBLE) free.push_back(record.name);
+        }
+        return free;
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to read the disks of a group: %1", e);
+        return disks;
+    }
+}
+
+// ---- What an earlier daemon left
+
+void DiskRebuild::StartLocked() {
+    _start = Welmo::Clock::MonotonicMicros();
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
+}
+
+void DiskRebuild::Stop() {
+    _isStopping = true;
+    _finishLater.Stop();
+    _records->Stop();
+}
+
+void DiskRebuild::FinishEarlierRebuilds() {
+    try {
+        if (!_areRecordsRead) _unfinished = _records->ReadEarlier();
+        _areRecordsRead = true;
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to read which disk groups are being rebuilt: %1", e);
+    }
+    std::erase_if(_unfinished, [&](RebuiltGroup& group) {
+        try {
+            if (!FinishEarlierRebuild(group)) return false;
+        } catch (const std::exception& e) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to finish the rebuild of a disk group: %1", e);
+            return false;
+        }
+        _records->Remove(group.id);
+        return true;
+    });
+    if (_areRecordsRead && _unfinished.empty()) return;
+    _finishLater.Request([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
+}
+
+bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
+    if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return true;
+    const std::string cacheDisk = group.disks.front().name;
+    std::vector<PexaDiskRecord> records;
+    _parts.kernel->GetInfoDisk().QueryDisks({}, records, false);
+    std::size_t missing = 0;
+    // What somebody has claimed or wiped since is no longer this group's, also when it is free again.
+    std::erase_if(group.disks, [&](const RebuiltGroup::Disk& disk) {
+        const auto record = std::ranges::find(records, disk.name, &PexaDiskRecord::name);
+        if (record == records.end()) ++missing;
+        return (record != records.end() && record->state != PexaDiskRecord::ELIGIBLE) ||
+               _parts.backend->IsReserved(disk.name) || _parts.wipes->GetLastStart(disk.name) != disk.lastWipe;
+    });
+    if (group.disks.size() < 2 || group.disks.front().name != cacheDisk) return true;
+    if (missing > 0 && Welmo::Clock::MonotonicMicros() - _start < kLongestAbsence) return false;
+    if (!_parts.loadKeys()) return false;
+    Names disks;
+    for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
+    const Names formed = _parts.diskGroups->FormGroupAgain(disks, group.isLwbEnabled);
+    if (formed.empty()) {
+        _logger->Log(Welmo::LEVEL_ERROR, "The disk group of %1 was being rebuilt, and can't be formed again: %2",
+                     cacheDisk, "its cache disk or all capacity disks are missing");
+        return true;
+    }
+    _logger->Log(Welmo::LEVEL_INFO, "Finished the rebuild of a disk group: %1", Join(formed));
+    _parts.datastore->Queue();
+    return true;
+}
+
+// ---- Trimming
 
 void DiskRebuild::Trim(const TrimDiskSpec& specification, const std::string& option, Kor::Task* task) {
     std::vector<KelmCtl::Pexa::TrimmedDisk> disks;
@@ -169,12 +309,13 @@ void DiskRebuild::Trim(const TrimDiskSpec& specification, const std::string& opt
             disks.emplace_back(disk->diskName, disk->diskType.GetValueOr("") == "cacheDisk");
         }
     }
-    _kernel->GetInfoDisk().TrimDisks(disks, option == Kor::Pexa::Host::PEXADISKTRIMOPTION_FULLDISK, GetTaskText(task));
+    _parts.kernel->GetInfoDisk().TrimDisks(disks, option == Kor::Pexa::Host::PEXADISKTRIMOPTION_FULLDISK,
+                                           GetTaskText(task));
 }
 
 void DiskRebuild::TrimPexaDisks(const TrimDiskSpec& specification, const std::string& option, Kor::Task* task) {
     try {
-        CheckDisksKnown(_kernel->GetInfoDisk(), specification);
+        CheckDisksKnown(_parts.kernel->GetInfoDisk(), specification);
         Trim(specification, option, task);
     } catch (const PexaCtlException& e) {
         Pexa::PyPexaMOProviderUtil::EndTask(*_logger, task, nullptr, Ardel::MakeSystemError(e.GetMessage()).Get());

@@ -134,6 +134,7 @@ void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* sp
     }
     try {
         _wipes->CheckNotWiping(*names);
+        _backend->CheckNotReserved(*names);
         _changes.Run([&] { _backend->AddStoragePoolDisks(disks, GetTaskText(task), _changes.uponAdded); });
     } catch (const MethodFault::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kAddFailure, e);

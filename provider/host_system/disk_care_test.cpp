@@ -126,17 +126,120 @@ protected:
             provider->RebuildDiskGroup("evacuateAllData", {}, ssd, uuid, trim, task.Get(), "User");
             return "";
         } catch (const Ardel::MethodFault::Exception& e) {
+            lastReason = e.GetFault()->faultMessages->back()->message.GetValueOr("");
             return e.GetFault()->faultMessages->front()->key;
         }
     }
-    void CancelLater() {
+    static void Later(const std::function<void()>& function, int seconds = 10) {
         Ref<Welmo::System::ScheduledItem> item;
         Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-            [this](Welmo::System::ScheduledItem*) { task->Cancel(); }, 10 * kSecond, item);
+            [function](Welmo::System::ScheduledItem*) { function(); }, seconds * kSecond, item);
+    }
+    void CancelLater() {
+        Later([this] { task->Cancel(); });
+    }
+    /// "" or the fault.
+    static std::string Try(const std::function<void()>& operation) {
+        try {
+            operation();
+            return "";
+        } catch (const Ardel::MethodFault::Exception& e) {
+            return Pexasvc::Describe(e.GetFault());
+        }
     }
 
     const Ref<Kor::Task> task = NewTask();
+    std::string lastReason;
 };
+
+TEST_F(RebuildTest, LeavesOutWhatIsLostOnTheWay) {
+    ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
+    Later([] { ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h1"); }); });
+    EXPECT_EQ(Rebuild("s1"), "");
+    EXPECT_EQ(Groups(), "s1: h2");
+}
+
+TEST_F(RebuildTest, WaitsUntilTheBackendIsFree) {
+    ChangeHost([](Host& state) {
+        for (const char* name : {"s2", "h4", "h5"}) {
+            state.disks.push_back({.name = name, .size = 400'000'000'000, .ssd = name[0] == 's'});
+        }
+        SimulatedHost::FormatGroup(state, "s2", {"h4", "h5"});
+    });
+    CallGate::Delay("PexaInfoDisk.TrimDisks", "", 20 * kSecond);
+    Later([&] {
+        ChangeHost([](Host& state) { state.evacuationSeconds = 1000; });
+        const Ref<Kor::Host::MaintenanceSpec> evacuation = Pexasvc::Evacuation();
+        Ref<Ardel::Any> result;
+        provider->RemoveDisk(Pexasvc::Disks({"h4"}).Get(), evacuation.Get(), {}, 0, NewTask().Get(), result);
+    });
+    EXPECT_EQ(Rebuild("s1"), "");
+    EXPECT_EQ(Groups(), "s2: h5; s1: h1 h2");
+}
+
+TEST_F(RebuildTest, NobodyElseGetsTheDisksMeanwhile) {
+    CallGate::Delay("PexaInfoDisk.TrimDisks", "", 20 * kSecond);
+    std::vector<std::string> refusals;
+    Later([&] {
+        ASSERT_EQ(Groups(), "");
+        Ref<Ardel::Any> result;
+        const Ref<PexaSystemProvider::Names> names(new PexaSystemProvider::Names{"h2"});
+        const Ref<Kor::Pexa::Host::AddStoragePoolDiskSpec> pool(new Kor::Pexa::Host::AddStoragePoolDiskSpec);
+        pool->GetDisks()->push_back(new Kor::Pexa::Host::StoragePoolDisk);
+        pool->disks->front()->diskName = "h2";
+        const auto mappings = Pexasvc::Mappings({Pexasvc::Mapping("s1", {"h1"})});
+        refusals = {Try([&] { provider->AddDisks(Pexasvc::Disks({"h2"}).Get(), nullptr, result); }),
+                    Try([&] { provider->InitializeDisks(mappings.Get(), {}, nullptr, result); }),
+                    Try([&] { provider->AddStoragePoolDisk(pool.Get(), nullptr, result); }),
+                    Try([&] { provider->IssueWipeDisk(*names, NewTask().Get()); })};
+        provider->AddEligibleDisks(nullptr);
+        EXPECT_EQ(Groups(), "");
+    });
+    EXPECT_EQ(Rebuild("s1"), "");
+    EXPECT_EQ(refusals, (std::vector<std::string>{"PexaDiskFault h2", "PexaDiskFault s1", "PexaDiskFault h2",
+                                                  "PexaDiskFault h2"}));
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+    const auto mappings = Pexasvc::Mappings({Pexasvc::Mapping("s1", {"h1", "h2"})});
+    Ref<Ardel::Any> result;
+    provider->RemoveDiskMapping(mappings.Get(), nullptr, {}, "User", 0, NewTask().Get(), result);
+    EXPECT_EQ(Try([&] { provider->InitializeDisks(mappings.Get(), {}, nullptr, result); }), "");
+}
+
+TEST_F(RebuildTest, AClaimThatWaitedForTheBackendComesTooLate) {
+    ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
+    const auto mappings = Pexasvc::Mappings({Pexasvc::Mapping("s1", {"h1"})});
+    std::string refusal;
+    Later([&] {
+        Ref<Pexasvc::DiskMapResults> claimed;
+        refusal = Try([&] { Pexasvc::GetPexaManagerImpl()->InitializeDisks(mappings.Get(), {}, "", claimed); });
+    });
+    EXPECT_EQ(Rebuild("s1"), "");
+    EXPECT_EQ(refusal, "PexaDiskFault s1");
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+}
+
+TEST_F(RebuildTest, SaysWhichDisksAreFreeWhenThereIsNoGroupAgain) {
+    CallGate::Fail("PexaInfo.FormatDiskGroup", "", 5);
+    EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
+    EXPECT_EQ(Groups(), "");
+    EXPECT_TRUE(lastReason.ends_with("These disks are free now: s1, h1, h2")) << lastReason;
+    DrivenClock::Advance(300 * kSecond);
+    EXPECT_EQ(Groups(), "");
+}
+
+TEST_F(RebuildTest, KeepsTheWriteBackCacheOfAGroupThatHasGrown) {
+    const auto isEnabled = [] { return SimulatedHost::FindDisk(*World::Get().Read(), "s1")->lwb; };
+    ChangeHost([](Host& state) {
+        SimulatedHost::GetDisk(state, "s1").lwb = true;
+        state.disks.push_back({.name = "h4", .size = 400'000'000'000});
+    });
+    Ref<Ardel::Any> result;
+    provider->AddDisks(Pexasvc::Disks({"h4"}).Get(), nullptr, result);
+    EXPECT_TRUE(isEnabled());
+    EXPECT_EQ(Rebuild("s1"), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2 h4");
+    EXPECT_TRUE(isEnabled());
+}
 
 TEST_F(RebuildTest, LeavesWhatIsNotAccessibleOut) {
     EXPECT_EQ(Rebuild("", Uuid("s1")), "");

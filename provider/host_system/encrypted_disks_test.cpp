@@ -117,6 +117,24 @@ INSTANTIATE_TEST_SUITE_P(Architectures, KeyServersAway,
                          testing::Values(Architecture{1, "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; "},
                                          Architecture{2, "h1 d1; h2 d1; "}));
 
+TEST_F(EncryptedDisks, ARebuildThatADaemonLeftWaitsForTheKeyServers) {
+    Join(1);
+    Encrypt();
+    RebuiltGroup group{.disks = {{"s1", ""}, {"h1", ""}, {"h2", ""}}};
+    const Ref<RebuildRecords> earlier(new RebuildRecords(Welmo::Service::Logger::sDefaultLogger));
+    earlier->Add(group);  // and its disks are free
+    SetReachable("kms-a", false);
+    ChangeHost(SimulatedHost::Reboot);
+    Start();
+    DrivenClock::Advance(1000 * kSecond);
+    EXPECT_EQ(ListDisks(), "");
+    SetReachable("kms-a", true);
+    DrivenClock::Advance(15 * kSecond);
+    EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; ");
+    const Ref<RebuildRecords> later(new RebuildRecords(Welmo::Service::Logger::sDefaultLogger));
+    EXPECT_TRUE(later->ReadEarlier().empty());
+}
+
 // Each platform call of a change fails once. The groups mount after a reboot, and the same request does the rest.
 TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
     Join(1);

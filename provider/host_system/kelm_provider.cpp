@@ -79,7 +79,9 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _accessUpdatePeriod(accessUpdatePeriod),
       _lock(Welmo::System::SystemFactory::CreateLockable()),
       _pexaInfo(OpenKernel(daemonMode)),
-      _wipes(_components.Add<DiskWipes>(_pexaInfo, daemonMode, logger)),
+      _wipes(_components.Add<DiskWipes>(
+          _pexaInfo, [](const auto& disks) { Pexasvc::GetPexaManagerImpl()->CheckNotReserved(disks); }, daemonMode,
+          logger)),
       _backend(MakeBackend()),
       _notifications(_components.Add<NotificationList>(logger)),
       _throttledNotifyQueue(_components.Add<ThrottledNotifyQueue>(logger)),
@@ -106,11 +108,18 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _encryption(_components.Add<EncryptionUpdate>(_lock, _pexaInfo, _backend, _state, _datastoreRefresh, _capacity,
                                                     _claims, _hostKey, logger)),
       _rebuild(_components.Add<DiskRebuild>(
-          _diskGroups, _state, _pexaInfo,
-          [this] {
-              const ProviderGuard guard(_lock);
-              Refresh();
-          },
+          DiskRebuild::Parts{.diskGroups = _diskGroups,
+                             .wipes = _wipes,
+                             .state = _state,
+                             .kernel = _pexaInfo,
+                             .backend = _backend,
+                             .datastore = _datastoreRefresh,
+                             .refresh =
+                                 [this] {
+                                     const ProviderGuard guard(_lock);
+                                     Refresh();
+                                 },
+                             .loadKeys = [keys = _hostKey] { return keys->CheckAndLoadKeys(); }},
           logger)),
       _objectConversions(_components.Add<ObjectConversions>(_lock, _pexaInfo, logger)),
       _objectProfiles(_components.Add<PexaObjProfCache>(logger)),

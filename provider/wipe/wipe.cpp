@@ -56,9 +56,9 @@ struct DiskWipes::News {
     Ref<MethodFault> fault{};
 };
 
-DiskWipes::DiskWipes(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, bool isDaemon,
+DiskWipes::DiskWipes(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, DisksCheck checkNotReserved, bool isDaemon,
                      const Ref<Welmo::Service::Logger>& logger)
-    : _kernel(kernel), _isDaemon(isDaemon), _logger(logger) {}
+    : _kernel(kernel), _checkNotReserved(std::move(checkNotReserved)), _isDaemon(isDaemon), _logger(logger) {}
 
 DiskWipes::~DiskWipes() = default;
 
@@ -176,15 +176,25 @@ void DiskWipes::Begin(const std::vector<std::string>& names, const Ref<WipeDiskT
     for (const std::string& disk : names) {
         if (const char* key = checks.FindObstacle(disk, WipeChecks::For::Wipe)) ThrowWipeDiskFault(*_logger, disk, key);
     }
+    _checkNotReserved(names);
     SendRequests(names, *wipe);
     wipe->isPreparing = false;
 }
 
+void DiskWipes::RequireRecords() {
+    if (_records.IsRestored()) return;
+    const ScopedLock guard(_wipeLock);
+    RestoreLocked();
+}
+
+std::string DiskWipes::GetLastStart(const std::string& disk) {
+    RequireRecords();
+    const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
+    return info ? info->startTime : "";
+}
+
 void DiskWipes::CheckNotWiping(const std::vector<std::string>& disks) {
-    if (!_records.IsRestored()) {
-        const ScopedLock guard(_wipeLock);
-        RestoreLocked();
-    }
+    RequireRecords();
     for (const std::string& disk : disks) {
         const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
         if (info && info->state == WipeDiskState::Wiping) ThrowWipeDiskFault(*_logger, disk, "precheck.wiping");

@@ -1,6 +1,7 @@
 // Erasing disks for good.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "platform/base_types/tasks.h"
@@ -20,10 +21,12 @@ class DiskWipes : public Component {
 public:
     using Names = Ardel::Array<std::string>;
     using Statuses = Ardel::DataArray<Kor::Pexa::Host::WipeDiskStatus>;
+    /// Throws for disks that nobody may erase now, though they are free.
+    using DisksCheck = std::function<void(const std::vector<std::string>& disks)>;
     using AbortStatuses = Ardel::DataArray<Kor::Pexa::Host::AbortWipeDiskStatus>;
 
     /// Outside the daemon nothing is followed, and each question reads the records anew.
-    DiskWipes(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, bool isDaemon,
+    DiskWipes(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, DisksCheck checkNotReserved, bool isDaemon,
               const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     void StartLocked() override REQUIRES(theProviderLock);
@@ -36,6 +39,8 @@ public:
     Welmo::Ref<AbortStatuses> AbortWipeDisk(const Names& disks);
     /// Throws a fault that names the first disk that is being wiped.
     void CheckNotWiping(const std::vector<std::string>& disks);
+    /// When the disk's last wipe was asked for; empty when it was never wiped.
+    std::string GetLastStart(const std::string& disk);
 
     /// The kernel has new disks of the storage pool erased. Returns when all are; throws when one can't be.
     void WipeStoragePoolDisks(const KelmCtl::Pexa::PexaInfoDisk::Luns& disks,
@@ -52,6 +57,7 @@ private:
     /// Reads the stored records once, and follows those of wipes that an earlier daemon began.
     void RestoreLocked() REQUIRES(_wipeLock);
     void Restore();
+    void RequireRecords();
     void Begin(const std::vector<std::string>& names, const Welmo::Ref<WipeDiskTask>& wipe);
     /// Records a wipe of each disk, and then asks the disk for it. Throws for the first one that refuses, and once the
     /// task is cancelled; those before it go on.
@@ -70,6 +76,7 @@ private:
     void End(const Record& record, HostCtl::Pexa::WipeDiskState state) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
+    const DisksCheck _checkNotReserved;
     const bool _isDaemon;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     WipeDiskInfoCache& _records = WipeDiskInfoCache::GetInstance();

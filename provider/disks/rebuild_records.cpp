@@ -1,0 +1,93 @@
+#include "provider/disks/rebuild_records.h"
+
+#include "platform/config_store/setting_store.h"
+#include "platform/runtime/clock.h"
+
+namespace Hostsvc {
+
+using TekuSettingStore::FilterSpecObject;
+using TekuSettingStore::SettingStore;
+using TekuSettingStore::SettingStoreObject;
+using TekuSettingStore::SettingStoreObjectId;
+using Welmo::System::ScopedLock;
+
+namespace {
+
+constexpr const char* kCacheDisk = "cache_disk";
+constexpr const char* kCapacityDisk = "capacity_disk";
+constexpr const char* kName = "name";
+constexpr const char* kLastWipe = "last_wipe";
+constexpr const char* kLwb = "lwb";
+
+/// That of one record, or of all for an empty id.
+SettingStoreObjectId MakeId(const std::string& id) { return {"disk_group_rebuild", "disks", "pexa", id}; }
+
+std::shared_ptr<SettingStore> GetStore() { return SettingStore::GetStore(TekuSettingStore::sGlobalNamespace); }
+
+}  // namespace
+
+std::vector<RebuiltGroup> RebuildRecords::ReadEarlier() const {
+    std::vector<RebuiltGroup> groups;
+    for (const auto& object : GetStore()->GetObjects(FilterSpecObject(MakeId("")))) {
+        RebuiltGroup& group = groups.emplace_back();
+        group.id = object->GetSettingStoreObjectId().instanceId;
+        int64_t isLwbEnabled = 0;
+        object->GetValue(kLwb, isLwbEnabled);
+        group.isLwbEnabled = isLwbEnabled != 0;
+        for (const char* kind : {kCacheDisk, kCapacityDisk}) {
+            for (const auto& stored : object->GetSubObjectInstances(FilterSpecObject(kind, "", "", ""))) {
+                RebuiltGroup::Disk& disk = group.disks.emplace_back();
+                stored->GetValue(kName, disk.name);
+                stored->GetValue(kLastWipe, disk.lastWipe);
+            }
+        }
+    }
+    const ScopedLock guard(_lock);
+    std::erase_if(groups, [&](const RebuiltGroup& group) NO_THREAD_SAFETY_ANALYSIS { return _own.contains(group.id); });
+    return groups;
+}
+
+void RebuildRecords::Add(RebuiltGroup& group) {
+    group.id = group.disks.front().name + " " + Welmo::System::GetUtcDateTime().ToString();
+    const auto object = std::make_shared<SettingStoreObject>(MakeId(group.id));
+    object->SetValue(kLwb, int64_t{group.isLwbEnabled});
+    for (const RebuiltGroup::Disk& disk : group.disks) {
+        const char* kind = &disk == &group.disks.front() ? kCacheDisk : kCapacityDisk;
+        const std::shared_ptr<TekuSettingStore::StoreObject> stored = object->CreateSubObject({kind, disk.name});
+        stored->SetValue(kName, disk.name);
+        stored->SetValue(kLastWipe, disk.lastWipe);
+    }
+    {
+        const ScopedLock guard(_lock);
+        _own.insert(group.id);
+    }
+    GetStore()->SetObject(object, 0);
+}
+
+void RebuildRecords::Remove(const std::string& id) {
+    {
+        const ScopedLock guard(_lock);
+        _removed.insert(id);
+    }
+    RemoveAll();
+}
+
+void RebuildRecords::RemoveAll() {
+    std::set<std::string> removed;
+    {
+        const ScopedLock guard(_lock);
+        removed = _removed;
+    }
+    try {
+        for (const std::string& id : removed) {
+            GetStore()->DeleteObjects(FilterSpecObject(MakeId(id)));
+            const ScopedLock guard(_lock);
+            _removed.erase(id);
+        }
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to forget the rebuild of a disk group: %1", e);
+        _again.Request([self = Welmo::Ref<RebuildRecords>(this)] { self->RemoveAll(); });
+    }
+}
+
+}  // namespace Hostsvc
