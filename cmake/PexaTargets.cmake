@@ -77,6 +77,15 @@ function(pexa_headers name)
   pexa_note_folder(${name} INTERFACE_)
 endfunction()
 
+# pexa_host_interface(NAME LINKS ...)
+#   Headers of the current folder whose calls the host answers. Callers link NAME and see the headers alone; the host,
+#   which implements them, links NAME-types. Only this function says which host that is.
+function(pexa_host_interface name)
+  cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
+  pexa_headers(${name}-types LINKS ${ARG_LINKS})
+  pexa_headers(${name} LINKS ${name}-types $<LINK_ONLY:libsimulatedhost>)
+endfunction()
+
 # pexa_tests(NAME LINKS ...): the test programs of the current folder. Each test runs in a process of its own.
 function(pexa_tests name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})

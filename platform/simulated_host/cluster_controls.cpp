@@ -1,7 +1,7 @@
-#include "platform/directory/directory.h"
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/control_arguments.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/world.h"
 

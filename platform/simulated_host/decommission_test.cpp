@@ -6,7 +6,6 @@
 #include <cstring>
 #include <filesystem>
 
-#include "platform/directory/directory.h"
 #include "platform/directory/payload_json.h"
 #include "platform/directory/quilm.h"
 #include "platform/runtime/application.h"
@@ -15,6 +14,7 @@
 #include "platform/runtime/files.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/world.h"

@@ -2,8 +2,8 @@
 
 #include <tuple>
 
-#include "platform/directory/directory.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/directory.h"
 
 namespace SimulatedHost {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/directory/entry_store.h"
+#include "platform/simulated_host/directory/entry_store.h"
 #include "platform/simulated_host/state.h"
 
 namespace SimulatedHost {

@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/directory/directory.h"
 #include "platform/directory/object_configuration.h"
 #include "platform/directory/quilm.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 

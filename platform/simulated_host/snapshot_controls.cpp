@@ -1,5 +1,5 @@
 #include "platform/simulated_host/control_arguments.h"
-#include "platform/snapshot_transport/incoming.h"
+#include "platform/simulated_host/snapshot_transport.h"
 
 namespace SimulatedHost {
 

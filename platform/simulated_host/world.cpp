@@ -2,9 +2,9 @@
 
 #include <memory>
 
-#include "platform/directory/directory.h"
 #include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/decommission.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/object_conversion.h"
 #include "platform/simulated_host/objects.h"

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/object_framework/base_faults.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Pexasvc {
 namespace {

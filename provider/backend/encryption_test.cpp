@@ -4,7 +4,7 @@
 
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Pexasvc {
 namespace {

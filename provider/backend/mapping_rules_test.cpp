@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "provider/backend/disk_faults.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Pexasvc {
 namespace {

@@ -6,7 +6,7 @@
 #include "platform/runtime/log_sinks.h"
 #include "platform/runtime/thread.h"
 #include "provider/backend/disk_names.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Pexasvc {
 namespace {

@@ -6,7 +6,6 @@
 #include <future>
 #include <vector>
 
-#include "platform/directory/directory.h"
 #include "platform/directory/quilm.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/clock.h"
@@ -14,6 +13,7 @@
 #include "platform/runtime/testing/compare.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/world.h"
 #include "provider/capacity/trackers.h"
 #include "provider/directory/entry_subscription.h"

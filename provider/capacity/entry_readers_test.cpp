@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/directory/testing/directory.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/simulated_host/directory/testing.h"
 
 namespace PexaCapacity {
 namespace {

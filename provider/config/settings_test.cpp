@@ -3,10 +3,10 @@
 
 #include "platform/object_framework/text.h"
 #include "platform/simulated_host/clusters.h"
-#include "provider/backend/test_settings.h"
 #include "provider/config/dedup_change.h"
 #include "provider/config/feature_settings.h"
 #include "provider/config/read_config.h"
+#include "provider/testing/settings.h"
 #include "types/kor/cluster/fault_domains.h"
 #include "types/kor/pexa/lifecycle.h"
 #include "types/kor/pexa/remote_clusters.h"

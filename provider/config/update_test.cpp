@@ -2,8 +2,8 @@
 #include "provider/config/update.h"
 
 #include "platform/simulated_host/clusters.h"
-#include "provider/backend/test_host.h"
 #include "provider/config/validate.h"
+#include "provider/testing/host.h"
 #include "types/kor/pexa/cluster_configuration.h"
 #include "types/kor/pexa/lifecycle.h"
 

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/directory/directory.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
+#include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm::Test;
 using Welmo::CallGate;

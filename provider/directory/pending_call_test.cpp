@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
-#include "platform/directory/directory.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/driven_clock.h"
+#include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 
 namespace Hostsvc {
 namespace {

@@ -3,14 +3,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/directory/directory.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/runtime/thread.h"
+#include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm::Test;
 using PexaQuilmUtil::QuilmUtil;

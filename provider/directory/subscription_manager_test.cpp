@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
-#include "platform/directory/directory.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm::Test;
 using testing::ElementsAre;

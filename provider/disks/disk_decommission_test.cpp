@@ -1,10 +1,10 @@
 #include "provider/disks/disk_decommission.h"
 
-#include "platform/directory/directory.h"
 #include "platform/kernel_control/decommission.h"
 #include "platform/simulated_host/clusters.h"
-#include "provider/backend/test_host.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "provider/directory/entry_subscription.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

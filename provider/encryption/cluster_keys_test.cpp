@@ -2,7 +2,7 @@
 
 #include "platform/base_types/encryption.h"
 #include "platform/simulated_host/clusters.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/simulated_host/clusters.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

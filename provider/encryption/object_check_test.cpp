@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "platform/directory/object_configuration.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/config.h"
 #include "platform/runtime/driven_clock.h"
+#include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm::Test;
 using Welmo::CallGate;

@@ -9,8 +9,8 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/world.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/backend/test_host.h"
 #include "provider/encryption/object_conversion.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

@@ -3,15 +3,15 @@
 
 #include <algorithm>
 
-#include "platform/directory/directory.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/backend/test_host.h"
 #include "provider/encryption/object_check.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

@@ -13,7 +13,7 @@
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/fields.h"
 #include "platform/simulated_host/storage_pool.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "platform/runtime/log_sinks.h"
-#include "provider/backend/test_host.h"
 #include "provider/host_system/kelm_provider.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

@@ -2,15 +2,15 @@
 #include <algorithm>
 #include <set>
 
-#include "platform/directory/directory.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/entries.h"
-#include "provider/backend/test_host.h"
-#include "provider/host_system/provider_host.h"
+#include "provider/testing/host.h"
+#include "provider/testing/provider_host.h"
 
 namespace Hostsvc {
 namespace {

@@ -10,7 +10,7 @@
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/backend/disk_names.h"
-#include "provider/host_system/provider_host.h"
+#include "provider/testing/provider_host.h"
 
 namespace Hostsvc {
 namespace {

@@ -2,13 +2,13 @@
 // don't.
 #include <gmock/gmock.h>
 
-#include "platform/directory/testing/directory.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/backend/test_host.h"
 #include "provider/host_system/kelm_provider.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

@@ -1,18 +1,18 @@
 // What a host does for its cluster's objects, undisturbed and with each platform call failing once.
 #include <algorithm>
 
-#include "platform/directory/testing/directory.h"
 #include "platform/kernel_control/object_library.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/objects.h"
+#include "platform/simulated_host/snapshot_transport.h"
 #include "platform/simulated_host/storage_pool.h"
-#include "platform/snapshot_transport/incoming.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/directory/entries.h"
-#include "provider/host_system/provider_host.h"
 #include "provider/monitors/object_states.h"
 #include "provider/objects/node_fitness.h"
 #include "provider/objects/object_policy.h"
+#include "provider/testing/provider_host.h"
 #include "provider/vm_metadata/change.h"
 
 namespace Hostsvc {

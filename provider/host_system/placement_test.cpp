@@ -4,8 +4,8 @@
 #include "platform/directory/quilm.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/objects.h"
-#include "provider/host_system/provider_host.h"
 #include "provider/monitors/object_states.h"
+#include "provider/testing/provider_host.h"
 
 namespace Hostsvc {
 namespace {

@@ -12,8 +12,8 @@
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/backend/test_host.h"
 #include "provider/host_system/kelm_provider.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

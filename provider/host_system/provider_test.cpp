@@ -8,7 +8,7 @@
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/agent_connection/task_progress.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace Hostsvc {
 namespace {

@@ -3,7 +3,7 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "provider/agent_connection/task_monitor.h"
-#include "provider/host_system/provider_host.h"
+#include "provider/testing/provider_host.h"
 
 namespace Hostsvc {
 namespace {

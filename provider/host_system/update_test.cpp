@@ -1,7 +1,7 @@
 // Updates of the configuration: a host that joins and leaves its cluster, also while calls of the platform fail.
 #include "platform/kernel_control/pexa_info.h"
-#include "provider/backend/test_settings.h"
 #include "provider/host_system/kelm_provider.h"
+#include "provider/testing/settings.h"
 #include "types/kor/pexa/cluster_configuration.h"
 #include "types/kor/pexa/remote_clusters.h"
 

@@ -5,10 +5,10 @@
 #include <boost/json.hpp>
 
 #include "platform/directory/expression.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/simulated_host/directory/testing.h"
 
 namespace Hostsvc {
 namespace {

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "platform/directory/policy_text.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
@@ -14,6 +13,7 @@
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/world.h"
 #include "provider/managed_objects/directory_dump.h"
 #include "provider/managed_objects/system_ex.h"

@@ -1,10 +1,10 @@
-#include "platform/directory/directory.h"
 #include "platform/runtime/on_exit.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/objects.h"
-#include "provider/backend/test_host.h"
 #include "provider/host_system/kelm_provider.h"
 #include "provider/managed_objects/system_ex.h"
+#include "provider/testing/host.h"
 #include "types/kor/host/object_health.h"
 
 namespace Hostsvc {

@@ -3,7 +3,6 @@
 #include <map>
 #include <set>
 
-#include "platform/directory/testing/directory.h"
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
@@ -11,6 +10,7 @@
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/testing/run_together.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "provider/monitors/object_states.h"
 
 namespace {

@@ -4,11 +4,11 @@
 
 #include <set>
 
-#include "platform/directory/testing/directory.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/objects.h"
-#include "provider/backend/test_host.h"
+#include "provider/testing/host.h"
 
 namespace {
 

@@ -3,12 +3,12 @@
 #include <future>
 
 #include "platform/directory/policy_text.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
 #include "platform/runtime/testing/compare.h"
 #include "platform/runtime/testing/root_folder.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "provider/objects/policy_cache.h"
 
 namespace {

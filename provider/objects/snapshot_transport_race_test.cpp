@@ -7,7 +7,7 @@
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/testing/run_together.h"
-#include "platform/snapshot_transport/incoming.h"
+#include "platform/simulated_host/snapshot_transport.h"
 #include "provider/objects/snapshot_transport.h"
 
 namespace PexaService {

@@ -11,7 +11,7 @@
 #include "platform/runtime/config.h"
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/testing/root_folder.h"
-#include "platform/snapshot_transport/incoming.h"
+#include "platform/simulated_host/snapshot_transport.h"
 
 namespace PexaService {
 namespace {

@@ -6,7 +6,6 @@
 #include <future>
 #include <vector>
 
-#include "platform/directory/directory.h"
 #include "platform/directory/object_configuration.h"
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
@@ -15,6 +14,7 @@
 #include "platform/runtime/testing/compare.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "platform/simulated_host/world.h"

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/directory/testing/directory.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
@@ -10,6 +9,7 @@
 #include "platform/runtime/driven_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/world.h"

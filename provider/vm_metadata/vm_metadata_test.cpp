@@ -3,13 +3,13 @@
 #include <functional>
 
 #include "platform/base_types/faults.h"
-#include "platform/directory/testing/directory.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/world.h"

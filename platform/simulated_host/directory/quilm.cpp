@@ -1,0 +1,193 @@
+#include "platform/directory/quilm.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "platform/runtime/thread_pool.h"
+#include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/status_gate.h"
+
+using Quilm::Directory;
+using Quilm::Entry;
+
+namespace {
+
+// First line of each call; the entry type is what tests tell calls apart by.
+KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterForStatus(call, QuilmEntryTypeToString(type)); }
+
+KELM_ReturnStatus CopyOut(const Entry& found, void* buffer, uint32_t length, PEXAUUID* cluster) {
+    constexpr uint32_t kHeader = sizeof found.header;
+    std::memcpy(buffer, &found.header, kHeader);
+    const size_t rest = std::min<size_t>(found.payload.size(), length - kHeader);
+    if (rest > 0) std::memcpy(static_cast<uint8_t*>(buffer) + kHeader, found.payload.data(), rest);
+    if (cluster != nullptr) *cluster = found.cluster;
+    return KELM_OK;
+}
+
+KELM_ReturnStatus FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length, PEXAUUID* cluster) {
+    if (length < sizeof(QUILMEntryHeader)) return KELM_BUFFER_TOO_SMALL;
+    Entry found;
+    const KELM_ReturnStatus status = Directory::Get().Find(*query, next != 0, nullptr, found);
+    return status != KELM_OK ? status : CopyOut(found, buffer, length, cluster);
+}
+
+KELM_ReturnStatus AllocateFull(const Entry& found, const ExprAllocator* allocator, QUILMEntryHeader** entry) {
+    const size_t length = sizeof found.header + found.payload.size();
+    void* block = allocator->alloc(allocator->context, length);
+    if (block == nullptr) return KELM_NO_MEMORY;
+    *entry = static_cast<QUILMEntryHeader*>(block);
+    return CopyOut(found, block, static_cast<uint32_t>(length), nullptr);
+}
+
+KELM_ReturnStatus FindFull(QuilmQuery* query, int next, const ExprAllocator* allocator, QUILMEntryHeader** entry,
+                           const PEXAUUID* cluster) {
+    Entry found;
+    const KELM_ReturnStatus status = Directory::Get().Find(*query, next != 0, cluster, found);
+    return status != KELM_OK ? status : AllocateFull(found, allocator, entry);
+}
+
+KELM_ReturnStatus FindFull(const QUILMEntryHeader* header, const ExprAllocator* allocator, QUILMEntryHeader** entry,
+                           const PEXAUUID* cluster) {
+    Entry found;
+    const KELM_ReturnStatus status = Directory::Get().FindByHeader(*header, cluster, found);
+    return status != KELM_OK ? status : AllocateFull(found, allocator, entry);
+}
+
+}  // namespace
+
+KELM_ReturnStatus QUILM_Initialize(int, int, uint32_t* handle) {
+    static std::atomic<uint32_t> last{0};
+    if (const auto status = EnterForStatus("QUILM_Initialize")) return status;
+    *handle = ++last;
+    return KELM_OK;
+}
+
+KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle) {
+    return EnterForStatus("QUILM_Deinitialize", std::to_string(handle));
+}
+
+KELM_ReturnStatus QUILM_FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length) {
+    if (const auto status = Enter("QUILM_FindEntry", query->type)) return status;
+    return FindEntry(query, next, buffer, length, nullptr);
+}
+
+KELM_ReturnStatus QUILM_FindEntryForCluster(QuilmQuery* query, int next, void* buffer, uint32_t length,
+                                            PEXAUUID* cluster) {
+    if (const auto status = Enter("QUILM_FindEntryForCluster", query->type)) return status;
+    return FindEntry(query, next, buffer, length, cluster);
+}
+
+KELM_ReturnStatus QUILM_FindFullEntryByQuery(QuilmQuery* query, int next, const ExprAllocator* allocator,
+                                             QUILMEntryHeader** entry) {
+    if (const auto status = Enter("QUILM_FindFullEntryByQuery", query->type)) return status;
+    return FindFull(query, next, allocator, entry, nullptr);
+}
+
+KELM_ReturnStatus QUILM_FindFullEntryByQueryForCluster(QuilmQuery* query, int next, const ExprAllocator* allocator,
+                                                       QUILMEntryHeader** entry, const PEXAUUID* cluster) {
+    if (const auto status = Enter("QUILM_FindFullEntryByQueryForCluster", query->type)) return status;
+    return FindFull(query, next, allocator, entry, cluster);
+}
+
+KELM_ReturnStatus QUILM_FindFullEntryByHeader(const QUILMEntryHeader* header, int, const ExprAllocator* allocator, int,
+                                              QUILMEntryHeader** entry) {
+    if (const auto status = Enter("QUILM_FindFullEntryByHeader", header->Type())) return status;
+    return FindFull(header, allocator, entry, nullptr);
+}
+
+KELM_ReturnStatus QUILM_FindFullEntryByHeaderForCluster(const QUILMEntryHeader* header, int,
+                                                        const ExprAllocator* allocator, int, QUILMEntryHeader** entry,
+                                                        const PEXAUUID* cluster) {
+    if (const auto status = Enter("QUILM_FindFullEntryByHeaderForCluster", header->Type())) return status;
+    return FindFull(header, allocator, entry, cluster);
+}
+
+KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback callback, void* context, int, int,
+                                     int) {
+    if (const auto status = Enter("QUILM_ForEachEntry", query->type)) return status;
+    std::vector<QUILMEntryHeader> found;
+    KELM_ReturnStatus status = Directory::Get().List(*query, found);
+    for (size_t i = 0; i < found.size() && status == KELM_OK; ++i) status = callback(context, &found[i]);
+    return status;
+}
+
+KELM_ReturnStatus QUILM_Subscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie) {
+    if (const auto status = Enter("QUILM_Subscribe", query->type)) return status;
+    return Directory::Get().Subscribe(*query, {callback, cookie});
+}
+
+KELM_ReturnStatus QUILM_SubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie) {
+    if (const auto status = Enter("QUILM_SubscribeForCluster", query->type)) return status;
+    return Directory::Get().Subscribe(*query, {callback, cookie});
+}
+
+KELM_ReturnStatus QUILM_Unsubscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie) {
+    if (const auto status = Enter("QUILM_Unsubscribe", query->type)) return status;
+    return Directory::Get().Unsubscribe(*query, {callback, cookie});
+}
+
+KELM_ReturnStatus QUILM_UnsubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie) {
+    if (const auto status = Enter("QUILM_UnsubscribeForCluster", query->type)) return status;
+    return Directory::Get().Unsubscribe(*query, {callback, cookie});
+}
+
+KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback completion, void* cookie) {
+    if (const auto status = Enter("QUILM_UpdateEntry", entry->Type())) return status;
+    if (completion == nullptr) return Directory::Get().Update(*entry, nullptr);
+    const auto complete = [=](KELM_ReturnStatus outcome) {
+        return [=] { completion(cookie, entry, entry->Type(), outcome); };
+    };
+    if (const auto refused = Enter("QUILM_UpdateEntry.completion", entry->Type())) {
+        return Directory::Get().Push(complete(refused));  // the cluster refuses it later
+    }
+    const bool isAnswered = Enter("QUILM_UpdateEntry.answer", entry->Type()) == KELM_OK;
+    return Directory::Get().Update(*entry, isAnswered ? Quilm::Subscriptions::Call(complete(KELM_OK)) : nullptr);
+}
+
+KELM_ReturnStatus QUILM_DeleteEntry(const QUILMEntryHeader* header, int, int) {
+    if (const auto status = Enter("QUILM_DeleteEntry", header->Type())) return status;
+    return Directory::Get().Delete(*header, {});
+}
+
+KELM_ReturnStatus QUILM_DeleteEntryForCluster(const QUILMEntryHeader* header, int, int, const PEXAUUID* cluster) {
+    if (const auto status = Enter("QUILM_DeleteEntryForCluster", header->Type())) return status;
+    return Directory::Get().Delete(*header, cluster != nullptr ? *cluster : PEXAUUID{});
+}
+
+KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds) {
+    if (const auto status = Enter("QUILM_WaitForEntry", query->type)) return status;
+    // All other callbacks would wait too.
+    if (Welmo::System::WorkQueue::Current() == Directory::kQueueName) return KELM_WOULD_BLOCK;
+    return Directory::Get().WaitForEntry(*query, int64_t{seconds} * 1'000'000);
+}
+
+KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status) {
+    if (const auto failure = EnterForStatus("QUILM_GetStatusForCluster")) return failure;
+    return Directory::Get().GetStatus(*cluster, *status);
+}
+
+KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback callback, void* cookie, int, int) {
+    if (const auto status = EnterForStatus("QUILM_RegisterStatusCallbackForCluster")) return status;
+    return Directory::Get().RegisterStatusCallback(callback, cookie);
+}
+
+KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid) {
+    if (const auto status = EnterForStatus("QUILM_GetSelfUUID")) return status;
+    return Directory::Get().GetNodeUuid(*uuid);
+}
+
+KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type) {
+    if (const auto status = EnterForStatus("QUILM_GetPexaNodeType")) return status;
+    return Directory::Get().GetNodeType(*cluster, *type);
+}
+
+KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient) {
+    if (const auto failure = EnterForStatus("QUILM_IsClientNode")) return failure;
+    uint32_t type = 0;
+    const KELM_ReturnStatus status = Directory::Get().GetNodeType(*cluster, type);
+    if (status == KELM_OK) *isClient = type == kQuilmClientNode;
+    return status;
+}

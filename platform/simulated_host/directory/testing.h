@@ -1,0 +1,41 @@
+// For tests of what stands on the directory.
+#pragma once
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "platform/directory/payload_codec.h"
+#include "platform/directory/quilm.h"
+#include "platform/simulated_host/directory/directory.h"
+
+namespace Quilm::Test {
+
+inline constexpr PEXAUUID kThisNode{{0x0a, 1}};
+inline constexpr PEXAUUID kOtherNode{{0x0b, 2}};
+inline constexpr PEXAUUID kCluster{{0xc1, 1}};
+inline constexpr PEXAUUID kOtherCluster{{0xc2, 2}};
+
+inline PEXAUUID Uuid(uint64_t number) { return {{number, number}}; }
+
+inline QUILMEntryHeader Header(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& owner = kThisNode) {
+    QUILMEntryHeader header{};
+    header.uuid = uuid;
+    header.owner = owner;
+    header.typeByte = type;
+    header.flags = QUILMEntryHeader::kHealthy;
+    return header;
+}
+
+inline QuilmQuery Query(uint8_t type, uint8_t flags, const PEXAUUID& uuid = {}, const PEXAUUID& owner = {},
+                        const PEXAUUID& cluster = {}) {
+    QuilmQuery query{};
+    query.owner = owner;
+    query.uuid = uuid;
+    query.cluster = cluster;
+    query.type = type;
+    query.flags = flags;
+    return query;
+}
+
+}  // namespace Quilm::Test

@@ -1,0 +1,122 @@
+#include "platform/simulated_host/kernel/data_move.h"
+
+#include <algorithm>
+#include <boost/json.hpp>
+
+#include "platform/directory/payload_json.h"
+#include "platform/kernel_control/exceptions.h"
+#include "platform/runtime/call_gate.h"
+#include "platform/runtime/clock.h"
+#include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/kernel/operation.h"
+#include "types/directory/decommission_phase.h"
+#include "types/directory/kernel_status_codes.h"
+
+namespace KelmCtl::Pexa {
+
+namespace json = boost::json;
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Lib::Pexa::PexaStorageException;
+using HostCtl::Pexa::SequentialProgressStep;
+using SimulatedHost::Host;
+using SimulatedHost::World;
+
+namespace {
+
+constexpr int64_t kSecond = 1'000'000;
+constexpr const char* kRecord = "QuilmDecomStateEntry";
+
+void Sleep(int64_t micros) {
+    if (!Welmo::Clock::Sleep(micros)) {
+        throw PexaCtlException("The data evacuation ended early, because the process stops");
+    }
+}
+
+}  // namespace
+
+void DataMove::Run(const SequentialProgressStep& step, const World::Change& change) {
+    _failure = SimulatedHost::DescribeFailure(KELM_FAILURE);
+    try {
+        if (MoveData(step, change)) return;
+        CleanUp();
+    } catch (...) {
+        TellFailure();
+        throw;
+    }
+    throw PexaStorageException("The data evacuation of disk " + _name + " was stopped", _name);
+}
+
+bool DataMove::MoveData(const SequentialProgressStep& step, const World::Change& change) {
+    const int64_t tenth = World::Get().Read()->evacuationSeconds * kSecond / 10;
+    for (int percent = 0;; percent = tenth > 0 ? percent + 10 : 100) {
+        if (!TakeStep(percent, change)) return false;
+        if (percent > 0) step.Report(percent);
+        if (percent == 100) return true;
+        if (!Wait(tenth)) return false;
+    }
+}
+
+bool DataMove::TakeStep(int percent, const World::Change& change) {
+    EnterStep();
+    bool isStopped = false;
+    World::Get().Apply([&](Host& state) {
+        isStopped = percent > 0 && !IsMoving(state);
+        if (isStopped) return;
+        const SimulatedHost::Evacuation plan = SimulatedHost::PlanEvacuation(state, {_disk}, _mode);
+        json::object record = SimulatedHost::DescribeProgress(plan, static_cast<uint64_t>(percent));
+        record["decomJobType"] = static_cast<uint32_t>(_mode);
+        if (plan.IsRefused()) {
+            _failure = record;
+            throw PexaStorageException("The data can't leave disk " + _name + ": " + WriteAuditReport(plan), _name);
+        }
+        if (percent < 100) return Write(state, record);
+        SimulatedHost::Evacuate(state, plan);
+        change(state);
+        SimulatedHost::DeleteOwnEntry(state, QUILM_TYPE_DISK_DECOM_STATE, _disk);
+    });
+    return !isStopped;
+}
+
+bool DataMove::Wait(int64_t micros) const {
+    for (int64_t left = micros; left > 0; left -= kSecond) {
+        Sleep(std::min(left, kSecond));
+        if (!IsMoving(*World::Get().Read())) return false;
+    }
+    return true;
+}
+
+void DataMove::CleanUp() {
+    EnterStep();
+    World::Get().Apply([&](Host& state) { Write(state, {{"decomState", DECOM_CLEANING_UP}}); });
+    Sleep(World::Get().Read()->cleanupSeconds * kSecond);
+    EnterStep();
+    World::Get().Apply([&](Host& state) { SimulatedHost::DeleteOwnEntry(state, QUILM_TYPE_DISK_DECOM_STATE, _disk); });
+}
+
+void DataMove::EnterStep() {
+    const int64_t status = Welmo::CallGate::Enter("Actor", "DISK_DECOM_STATE");
+    if (status == KELM_OK) return;
+    _failure = SimulatedHost::DescribeFailure(status);
+    throw PexaStorageException("The data evacuation of disk " + _name + " failed with status " + std::to_string(status),
+                               _name);
+}
+
+void DataMove::TellFailure() const {
+    try {
+        World::Get().Apply([&](Host& state) { Write(state, _failure); });
+    } catch (const std::exception& e) {  // the first failure counts
+        LogLibraryLine(Welmo::LEVEL_ERROR, "The entry of disk " + _disk + " is out of date: " + e.what());
+    }
+}
+
+bool DataMove::IsMoving(const Host& state) const {
+    const SimulatedHost::WrittenEntry* entry = SimulatedHost::FindOwnEntry(state, QUILM_TYPE_DISK_DECOM_STATE, _disk);
+    return entry != nullptr && PayloadToJson(kRecord, SimulatedHost::GetPayload(*entry))["decomState"] ==
+                                   static_cast<uint32_t>(DECOM_MOVING_DATA);
+}
+
+void DataMove::Write(Host& state, const json::object& fields) const {
+    SimulatedHost::WriteOwnEntry(state, QUILM_TYPE_DISK_DECOM_STATE, _disk, ChangePayload(kRecord, {}, fields));
+}
+
+}  // namespace KelmCtl::Pexa

@@ -1,0 +1,111 @@
+#include "platform/kernel_control/wipe_records.h"
+
+#include <utility>
+
+#include "platform/config_store/setting_store.h"
+#include "platform/kernel_control/exceptions.h"
+#include "platform/simulated_host/disks.h"
+#include "platform/simulated_host/kernel/operation.h"
+
+using HostCtl::Lib::Pexa::PexaCtlException;
+using HostCtl::Pexa::WipeDiskInfo;
+using HostCtl::Pexa::WipeDiskState;
+using SimulatedHost::Disk;
+using SimulatedHost::Host;
+using TekuSettingStore::SettingStore;
+using TekuSettingStore::SettingStoreObject;
+using TekuSettingStore::SettingStoreObjectId;
+
+namespace {
+
+/// The record of this disk; of all for an empty name.
+SettingStoreObjectId MakeId(const std::string& disk) { return {"wipe_disk", "disks", "pexa", disk}; }
+
+template <class Work>
+void UseStore(const Work& work) {
+    try {
+        work(*SettingStore::GetStore(TekuSettingStore::sGlobalNamespace));
+    } catch (const TekuSettingStore::SettingStoreException& e) {
+        throw PexaCtlException(e.GetMessage());
+    }
+}
+
+void Write(const WipeDiskInfo& info) {
+    const auto object = std::make_shared<SettingStoreObject>(MakeId(info.diskName));
+    object->SetValue("state", static_cast<int64_t>(info.state));
+    object->SetValue("start_time", info.startTime);
+    object->SetValue("completion_time", info.completionTime);
+    object->SetValue("is_sanitize", int64_t{info.isSanitize});
+    UseStore([&](SettingStore& store) { store.SetObject(object, 0); });
+}
+
+std::shared_ptr<WipeDiskInfo> ReadRecord(const SettingStoreObject& object) {
+    const auto info = std::make_shared<WipeDiskInfo>();
+    info->diskName = object.GetSettingStoreObjectId().instanceId;
+    int64_t state = 0;
+    int64_t isSanitize = 0;
+    object.GetValue("state", state);
+    object.GetValue("start_time", info->startTime);
+    object.GetValue("completion_time", info->completionTime);
+    object.GetValue("is_sanitize", isSanitize);
+    info->state = static_cast<WipeDiskState>(state);
+    info->isSanitize = isSanitize != 0;
+    return info;
+}
+
+/// What the disk said of its last erasing, unless disks were claimed since.
+void GiveBack(const std::string& name, uint32_t erasing, uint64_t claims) {
+    try {
+        SimulatedHost::World::Get().Apply([&](Host& state) {
+            if (state.formatCount != claims) return;
+            for (Disk& disk : state.disks) {
+                if (disk.name == name && disk.erasing == SimulatedHost::NEVER) disk.erasing = erasing;
+            }
+        });
+    } catch (const std::exception& e) {  // the disk only has to be erased again
+        KelmCtl::Pexa::LogLibraryLine(Welmo::LEVEL_WARNING,
+                                      "Disk " + name + " is no longer called erased: " + e.what());
+    }
+}
+
+}  // namespace
+
+void WipeDiskInfo::SetWipeStateAndTime(WipeDiskState newState, const std::string& time) {
+    KelmCtl::Pexa::EnterGate("WipeDiskInfo.SetWipeStateAndTime", diskName);
+    WipeDiskInfo changed = *this;
+    changed.state = newState;
+    changed.completionTime = time;
+    Write(changed);
+    *this = changed;
+}
+
+void KelmCtl::Pexa::PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(const WipeDiskInfo& info) {
+    EnterGate("PexaUtil.AddOrUpdateWipeDiskInfoToSettingStore", info.diskName);
+    // The disk's former success goes first: whoever ends in between must not leave a wipe that never began and has one.
+    uint32_t former = SimulatedHost::NEVER;
+    uint64_t claims = 0;
+    SimulatedHost::World::Get().Apply([&](Host& state) {
+        claims = state.formatCount;
+        for (Disk& disk : state.disks) {
+            if (disk.name != info.diskName || SimulatedHost::IsBeingErased(disk)) continue;
+            former = std::exchange(disk.erasing, SimulatedHost::NEVER);
+        }
+    });
+    try {
+        Write(info);
+    } catch (...) {
+        GiveBack(info.diskName, former, claims);
+        throw;
+    }
+}
+
+void KelmCtl::Pexa::PexaUtil::RestoreWipeDiskInfosFromSettingStore(
+    std::map<std::string, std::shared_ptr<WipeDiskInfo>>& infos) {
+    EnterGate("PexaUtil.RestoreWipeDiskInfosFromSettingStore");
+    UseStore([&](SettingStore& store) {
+        for (const auto& object : store.GetObjects(TekuSettingStore::FilterSpecObject(MakeId("")))) {
+            const std::shared_ptr<WipeDiskInfo> info = ReadRecord(*object);
+            infos[info->diskName] = info;
+        }
+    });
+}
