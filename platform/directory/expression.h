@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/pexa_uuid.h"
 
 enum class ExpressionKind : uint8_t { Integer = 1, Uuid = 2, Text = 3, List = 4 };
 

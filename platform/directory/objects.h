@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/pexa_uuid.h"
 
 // What the storage product's library tells about objects. An object is there as long as its cluster's directory has a
 // DOBM_OBJECT entry for it.

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/payload_records.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/payload_records.h"
 
 /// Where full entries, texts and lists come from; a block goes back through the allocator that it came from.
 struct ExprAllocator {

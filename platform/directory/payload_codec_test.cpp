@@ -21,7 +21,7 @@ struct Schema {
 const Schema kSchemas[] = {
 #define RECORD(name, fields) {#name, PayloadSchema<name>::kFields, sizeof(name), false},
 #define ATTRIBUTE_LIST(name, attributes) {#name, PayloadSchema<name>::kFields, sizeof(name), true},
-#include "types/directory/payload_records.def"
+#include "platform/directory/payload_records.def"
     {"QuilmSlackSpaceResyncBytes", PayloadSchema<QuilmSlackSpaceResyncBytes>::kFields,
      sizeof(QuilmSlackSpaceResyncBytes), false},
 };

@@ -32,7 +32,7 @@ private:
     static constexpr size_t kLargest = std::max({
 #define RECORD(name, fields) sizeof(name),
 #define ATTRIBUTE_LIST(name, attributes) sizeof(name),
-#include "types/directory/payload_records.def"
+#include "platform/directory/payload_records.def"
         sizeof(QuilmSlackSpaceResyncBytes),
     });
 

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/payload_records.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/payload_records.h"
 
 /// Appends a payload as one line of JSON. A record is an object of its fields, a KeyValueListStyle one of its
 /// attributes, a DobmStyle the configuration's root: each node with its attributes, and those below it as "children".

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "types/directory/kernel_status_codes.h"
+#include "platform/directory/kernel_status_codes.h"
 
 // Storage policies as text, (("stripeWidth" i2) ("locality" "None")), and as the attribute list
 // PexaConfigurationPolicy. i: 32 bits, l: 64, l+: 64 with a sign. Texts and uuids stand in quotes, with a backslash

@@ -2,9 +2,9 @@
 
 #include <cstdint>
 
+#include "platform/directory/entry.h"
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_codec.h"
-#include "types/directory/entry.h"
-#include "types/directory/kernel_status_codes.h"
 
 // The client of the cluster's directory: small typed entries that every host of the cluster reads, writes and follows.
 //

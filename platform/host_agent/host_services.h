@@ -4,11 +4,11 @@
 #include <map>
 #include <string>
 
+#include "platform/agent_types/host_services_interface.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/managed_object_impl.h"
 #include "platform/object_framework/privileges.h"
 #include "platform/runtime/call_gate.h"
-#include "types/quayd/host_services_interface.h"
 
 namespace HostAgent {
 

@@ -5,9 +5,9 @@
 #include <set>
 #include <string>
 
-#include "types/directory/entry.h"
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/payload_records.h"
+#include "platform/directory/entry.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/payload_records.h"
 
 /// The cluster that serves the datastore of this container.
 KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEXAUUID* cluster);

@@ -1,8 +1,8 @@
 // What the storage product's library tells about an object and its policy.
 #pragma once
 
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/payload_records.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/payload_records.h"
 
 /// The library can't tell yet: ask again a little later.
 inline constexpr KELM_ReturnStatus KELM_RETRY_OPERATION = 0xbad011f;

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 namespace KelmCtl::Pexa {
 

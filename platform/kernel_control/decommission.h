@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "types/directory/entry.h"
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/payload_records.h"
+#include "platform/directory/entry.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/payload_records.h"
 
 /// What one way of taking something out of service would do.
 struct PexaWhatIfSection {

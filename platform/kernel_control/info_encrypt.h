@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/object_framework/array.h"
 #include "platform/object_framework/values.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace HostCtl::Pexa {
 

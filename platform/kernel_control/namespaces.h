@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "types/directory/kernel_status_codes.h"
+#include "platform/directory/kernel_status_codes.h"
 
 // All throw PexaCtlException.
 namespace KelmCtl::Pexa::PexaUtil {

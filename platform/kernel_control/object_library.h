@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "types/directory/kernel_status_codes.h"
+#include "platform/directory/kernel_status_codes.h"
 
 /// What the library's calls answer: 0 for success, else the type of the error in the low byte, and its code from bit 16
 /// up. A type's codes are its own; those of ERROR_SYSTEM are the system's (errno).

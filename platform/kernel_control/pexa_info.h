@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/kernel_control/data_efficiency.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/hooks.h"
@@ -18,7 +19,6 @@
 #include "platform/kernel_control/io_counters.h"
 #include "platform/kernel_control/progress.h"
 #include "platform/runtime/object.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace KelmCtl::Pexa {
 

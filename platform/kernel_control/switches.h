@@ -1,7 +1,7 @@
 // The kernel's feature switches.
 #pragma once
 
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 namespace KelmCtl::Pexa::PexaUtil {
 

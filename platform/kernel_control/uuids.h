@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 /// A new uuid's text, which the caller frees; null when there is none to be had.
 char* UUID_CreateRandom();

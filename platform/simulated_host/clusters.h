@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/simulated_host/state.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace SimulatedHost {
 

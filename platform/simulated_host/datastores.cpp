@@ -5,10 +5,10 @@
 #include <map>
 #include <set>
 
+#include "platform/directory/container_id.h"
 #include "platform/runtime/files.h"
 #include "platform/runtime/log.h"
 #include "platform/simulated_host/clusters.h"
-#include "types/directory/container_id.h"
 
 namespace SimulatedHost {
 

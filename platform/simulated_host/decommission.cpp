@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <boost/json.hpp>
 
+#include "platform/directory/decommission_phase.h"
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/evacuation.h"
-#include "types/directory/decommission_phase.h"
 
 namespace SimulatedHost {
 

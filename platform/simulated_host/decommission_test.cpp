@@ -6,6 +6,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "platform/directory/decommission_phase.h"
 #include "platform/directory/payload_json.h"
 #include "platform/directory/quilm.h"
 #include "platform/runtime/application.h"
@@ -18,7 +19,6 @@
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/world.h"
-#include "types/directory/decommission_phase.h"
 
 namespace SimulatedHost {
 namespace {

@@ -4,14 +4,14 @@
 #include <cstdio>
 #include <set>
 
+#include "platform/directory/decommission_phase.h"
+#include "platform/directory/entry.h"
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/entries.h"
-#include "types/directory/decommission_phase.h"
-#include "types/directory/entry.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace SimulatedHost {
 

@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/directory/entry.h"
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/entries.h"
-#include "types/directory/entry.h"
 
 namespace SimulatedHost {
 namespace {

@@ -4,12 +4,12 @@
 #include <boost/json.hpp>
 #include <vector>
 
+#include "platform/directory/entry.h"
 #include "platform/directory/payload_json.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/evacuation.h"
-#include "types/directory/entry.h"
 
 namespace SimulatedHost {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/directory/entry.h"
 #include "platform/directory/object_configuration.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/directory/policy_text.h"
@@ -10,7 +11,6 @@
 #include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/objects.h"
-#include "types/directory/entry.h"
 
 namespace SimulatedHost {
 

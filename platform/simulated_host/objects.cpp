@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <sstream>
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/directory/policy_text.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/evacuation.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace SimulatedHost {
 

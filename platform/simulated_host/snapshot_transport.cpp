@@ -5,11 +5,11 @@
 #include <functional>
 #include <memory>
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/locks.h"
 #include "platform/simulated_host/snapshot_transport.h"
-#include "types/directory/pexa_uuid.h"
 
 using SimulatedHost::FinishedSync;
 using SimulatedHost::IncomingSync;

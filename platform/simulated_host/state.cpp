@@ -1,9 +1,9 @@
 #include "platform/simulated_host/state.h"
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/objects.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace SimulatedHost {
 

@@ -1,12 +1,12 @@
 // The process's one connection to the host agent, and stubs of the agent's objects that many callers share.
 #pragma once
 
+#include "platform/agent_types/host_services_interface.h"
 #include "platform/base_types/disks.h"
 #include "platform/base_types/encryption.h"
 #include "platform/base_types/hosts.h"
 #include "platform/base_types/tasks.h"
 #include "platform/interpreter_bridge/soap_connection.h"
-#include "types/quayd/host_services_interface.h"
 
 namespace PexaMgmt {
 

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-#include "types/directory/payload_records.h"
+#include "platform/directory/payload_records.h"
 
 namespace PexaCapacity {
 

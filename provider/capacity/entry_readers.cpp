@@ -1,11 +1,11 @@
 #include "provider/capacity/entry_readers.h"
 
+#include "platform/directory/decommission_phase.h"
 #include "platform/directory/quilm.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
-#include "types/directory/decommission_phase.h"
 
 namespace PexaCapacity {
 

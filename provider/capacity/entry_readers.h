@@ -3,9 +3,9 @@
 
 #include <optional>
 
-#include "types/directory/entry.h"
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/payload_records.h"
+#include "platform/directory/entry.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/payload_records.h"
 
 namespace PexaCapacity {
 

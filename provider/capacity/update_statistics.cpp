@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "platform/directory/entry.h"
 #include "platform/runtime/clock.h"
-#include "types/directory/entry.h"
 
 namespace PexaCapacity {
 

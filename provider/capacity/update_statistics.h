@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-#include "types/directory/kernel_status_codes.h"
+#include "platform/directory/kernel_status_codes.h"
 
 namespace PexaCapacity {
 

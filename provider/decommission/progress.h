@@ -1,9 +1,9 @@
 // What administrators read of a decommission: how far it is, and why it wasn't possible.
 #pragma once
 
+#include "platform/directory/payload_records.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_progress.h"
-#include "types/directory/payload_records.h"
 
 namespace Hostsvc {
 

@@ -5,9 +5,9 @@
 #include <string>
 
 #include "platform/base_types/pexa_configuration.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/payload_records.h"
 #include "platform/kernel_control/records.h"
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/payload_records.h"
 
 namespace Hostsvc {
 

@@ -1,6 +1,7 @@
 // The directory's records of hosts and disks that are taken out of service.
 #pragma once
 
+#include "platform/directory/decommission_phase.h"
 #include "platform/directory/quilm.h"
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/runtime/log.h"
@@ -8,7 +9,6 @@
 #include "provider/directory/pending_call.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
-#include "types/directory/decommission_phase.h"
 
 namespace Hostsvc {
 

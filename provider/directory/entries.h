@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "platform/directory/entry.h"
 #include "platform/directory/payload_codec.h"
-#include "types/directory/entry.h"
 
 /// A full entry of the directory, freed at the end of its scope: pass Out() where an entry is returned.
 class QuilmFullEntry {

@@ -3,8 +3,8 @@
 
 #include <functional>
 
+#include "platform/directory/entry.h"
 #include "platform/directory/object_configuration.h"
-#include "types/directory/entry.h"
 
 /// Gets an object's entry and its layout. False ends the walk.
 using QuilmObjectVisitor = std::function<bool(const QUILMEntryHeader& entry, const PexaDobmNode& root)>;

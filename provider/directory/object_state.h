@@ -5,10 +5,10 @@
 #include <string>
 #include <utility>
 
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/pexa_uuid.h"
 #include "platform/runtime/log.h"
 #include "provider/directory/entries.h"
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/pexa_uuid.h"
 
 /// All false: nobody can tell.
 struct ObjectPolicyState {

@@ -5,10 +5,10 @@
 #include <optional>
 #include <vector>
 
+#include "platform/directory/entry.h"
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log.h"
-#include "types/directory/entry.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace Hostsvc {
 

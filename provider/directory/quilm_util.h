@@ -5,11 +5,11 @@
 #include <utility>
 #include <vector>
 
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/pexa_uuid.h"
 #include "platform/kernel_control/decommission.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/object.h"
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace PexaQuilmUtil {
 

@@ -1,6 +1,6 @@
 #include "provider/directory/what_if.h"
 
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 namespace Hostsvc {
 

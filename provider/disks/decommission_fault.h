@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/base_types/faults.h"
-#include "types/directory/kernel_status_codes.h"
+#include "platform/directory/kernel_status_codes.h"
 
 namespace Hostsvc {
 

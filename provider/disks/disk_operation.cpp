@@ -2,13 +2,13 @@
 
 #include "platform/base_types/faults.h"
 #include "platform/base_types/pexa_configuration.h"
+#include "platform/directory/payload_records.h"
 #include "platform/kernel_control/decommission.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/agent_connection/task_progress.h"
 #include "provider/disks/decommission_fault.h"
 #include "provider/util/deferred_work.h"
-#include "types/directory/payload_records.h"
 
 namespace Hostsvc {
 

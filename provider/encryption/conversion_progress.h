@@ -6,7 +6,7 @@
 #include <map>
 #include <optional>
 
-#include "types/directory/payload_records.h"
+#include "platform/directory/payload_records.h"
 
 namespace Hostsvc {
 

@@ -3,10 +3,10 @@
 
 #include <string>
 
+#include "platform/directory/kernel_status_codes.h"
 #include "provider/agent_connection/notifications.h"
 #include "provider/host_state/cluster_status.h"
 #include "provider/host_state/host_state.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace Hostsvc {
 

@@ -1,11 +1,11 @@
 #include "provider/managed_objects/container.h"
 
 #include "platform/base_types/faults.h"
+#include "platform/directory/container_id.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
-#include "types/directory/container_id.h"
 
 namespace Hostsvc {
 

@@ -3,8 +3,8 @@
 
 #include <string>
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/runtime/log.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace Hostsvc {
 

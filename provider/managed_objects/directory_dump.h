@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "platform/base_types/pexa_systems.h"
-#include "types/directory/entry.h"
+#include "platform/directory/entry.h"
 
 namespace Hostsvc {
 

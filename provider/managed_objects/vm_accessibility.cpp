@@ -5,6 +5,7 @@
 
 #include "platform/base_types/faults.h"
 #include "platform/base_types/hosts.h"
+#include "platform/directory/container_id.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/object_state.h"
@@ -12,7 +13,6 @@
 #include "provider/managed_objects/container.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/util/kernel_status.h"
-#include "types/directory/container_id.h"
 
 namespace Hostsvc {
 

@@ -1,10 +1,10 @@
 // What high availability keeps with machines, and the objects that it watches.
+#include "platform/directory/container_id.h"
 #include "provider/managed_objects/container.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/monitors/object_states.h"
 #include "provider/vm_metadata/change.h"
 #include "provider/vm_metadata/query.h"
-#include "types/directory/container_id.h"
 
 namespace Hostsvc {
 

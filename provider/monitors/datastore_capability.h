@@ -3,11 +3,11 @@
 
 #include <functional>
 
+#include "platform/directory/entry.h"
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/runtime/log.h"
 #include "provider/util/component.h"
 #include "provider/util/delayed_work.h"
-#include "types/directory/entry.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace PexaDatastoreCapability {
 

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/base_types/hosts.h"
+#include "platform/directory/container_id.h"
 #include "platform/directory/expression.h"
 #include "platform/directory/quilm.h"
 #include "platform/interpreter_bridge/property_collector_service.h"
@@ -18,7 +19,6 @@
 #include "provider/directory/entry_subscription.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
-#include "types/directory/container_id.h"
 
 using Ardel::Core::PropertyCollector;
 using PyCppArdel::PropertyCollectorService;

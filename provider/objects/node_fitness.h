@@ -3,12 +3,12 @@
 
 #include <set>
 
+#include "platform/directory/entry.h"
 #include "platform/directory/object_configuration.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/runtime/log.h"
 #include "provider/util/component.h"
 #include "provider/util/delayed_work.h"
-#include "types/directory/entry.h"
 
 namespace Hostsvc {
 

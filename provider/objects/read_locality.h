@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/runtime/log.h"
 #include "provider/util/component.h"
 #include "provider/util/delayed_work.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace Hostsvc {
 

@@ -5,8 +5,8 @@
 #include <map>
 #include <string>
 
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/runtime/locks.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace PexaResync {
 

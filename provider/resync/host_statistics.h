@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "types/directory/kernel_status_codes.h"
+#include "platform/directory/kernel_status_codes.h"
 
 namespace PexaResync {
 

@@ -1,5 +1,6 @@
 #include <string>
 
+#include "platform/directory/pexa_uuid.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_monitor.h"
@@ -9,7 +10,6 @@
 #include "provider/scripting_api/functions.h"
 #include "provider/scripting_api/module_state.h"
 #include "provider/scripting_api/task_work.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace PyPexa {
 

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/host_agent/agent.h"
 #include "platform/object_framework/type.h"
 #include "platform/object_framework/values.h"
@@ -22,7 +23,6 @@
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/backend/pexa_manager.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace Pexasvc {
 

@@ -6,11 +6,11 @@
 #include <string>
 
 #include "platform/base_types/virtual_machines.h"
+#include "platform/directory/kernel_status_codes.h"
+#include "platform/directory/pexa_uuid.h"
 #include "platform/object_framework/array.h"
 #include "platform/object_framework/faults.h"
 #include "platform/runtime/log.h"
-#include "types/directory/kernel_status_codes.h"
-#include "types/directory/pexa_uuid.h"
 
 namespace Pexa::PyQuilmUtil {
 

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "platform/base_types/faults.h"
+#include "platform/directory/container_id.h"
 #include "platform/directory/quilm.h"
 #include "platform/kernel_control/info_datastore.h"
 #include "platform/object_framework/base_faults.h"
@@ -11,7 +12,6 @@
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/vm_path.h"
 #include "provider/util/kernel_status.h"
-#include "types/directory/container_id.h"
 
 namespace Pexa::PyQuilmUtil {
 

@@ -7,7 +7,7 @@
 #include <tuple>
 #include <vector>
 
-#include "types/directory/entry.h"
+#include "platform/directory/entry.h"
 
 namespace Quilm {
 

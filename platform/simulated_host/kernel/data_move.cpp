@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <boost/json.hpp>
 
+#include "platform/directory/decommission_phase.h"
+#include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_json.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/kernel/operation.h"
-#include "types/directory/decommission_phase.h"
-#include "types/directory/kernel_status_codes.h"
 
 namespace KelmCtl::Pexa {
 

@@ -7,6 +7,7 @@
 #include <functional>
 #include <list>
 
+#include "platform/directory/decommission_phase.h"
 #include "platform/directory/payload_json.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/pexa_info.h"
@@ -19,7 +20,6 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/entries.h"
-#include "types/directory/decommission_phase.h"
 
 namespace KelmCtl::Pexa {
 namespace {

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "platform/directory/decommission_phase.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/hooks.h"
@@ -12,7 +13,6 @@
 #include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/kernel/operation.h"
 #include "platform/simulated_host/status_gate.h"
-#include "types/directory/decommission_phase.h"
 
 namespace KelmCtl::Pexa {
 

@@ -1,8 +1,8 @@
 #include "platform/kernel_control/info_datastore.h"
 
+#include "platform/directory/container_id.h"
 #include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/kernel/operation.h"
-#include "types/directory/container_id.h"
 
 namespace KelmCtl::Pexa {
 

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <random>
 
+#include "platform/directory/container_id.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/call_gate.h"
-#include "types/directory/container_id.h"
 
 char* UUID_CreateRandom() {
     if (Welmo::CallGate::Enter("UUID_CreateRandom") != 0) return nullptr;

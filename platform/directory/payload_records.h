@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 /// Kinds of payload fields, as their descriptors carry them.
 enum class QuilmFieldKind : uint32_t {
@@ -89,7 +89,7 @@ FIELD_TYPE(IpAddressList, QuilmIpAddressList)
     struct name {                        \
         attributes                       \
     };
-#include "types/directory/payload_records.def"
+#include "platform/directory/payload_records.def"
 #undef FIELD
 #undef ATTRIBUTE
 
@@ -131,7 +131,7 @@ struct PayloadSchema;
     };
 #define RECORD(name, fields) PAYLOAD_SCHEMA(name, fields)
 #define ATTRIBUTE_LIST(name, attributes) PAYLOAD_SCHEMA(name, attributes)
-#include "types/directory/payload_records.def"
+#include "platform/directory/payload_records.def"
 PAYLOAD_SCHEMA(SlackSpaceResyncBytesPerIntent,
                FIELD(intent, Uint32) FIELD(objectsToSync, Uint32) FIELD(bytesToSync, Uint64))
 #undef FIELD

@@ -1,4 +1,4 @@
-#include "types/directory/payload_records.h"
+#include "platform/directory/payload_records.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <array>
 #include <string>
 
-#include "types/directory/container_id.h"
-#include "types/directory/entry.h"
+#include "platform/directory/container_id.h"
+#include "platform/directory/entry.h"
 
 namespace {
 

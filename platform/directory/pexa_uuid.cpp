@@ -1,8 +1,8 @@
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 #include <charconv>
 
-#include "types/directory/container_id.h"
+#include "platform/directory/container_id.h"
 
 namespace {
 

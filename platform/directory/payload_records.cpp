@@ -1,9 +1,9 @@
-#include "types/directory/payload_records.h"
+#include "platform/directory/payload_records.h"
 
 const QuilmPayloadSchemaRow QuilmPayloadSchemaTable[] = {
 #define RECORD(name, fields) {#name, PayloadSchema<name>::kFields},
 #define STYLE(name) {#name, nullptr},
-#include "types/directory/payload_records.def"
+#include "platform/directory/payload_records.def"
     {nullptr, nullptr},
 };
 
@@ -13,7 +13,7 @@ const QuilmPayloadSchemaRow* FindPayloadSchema(std::string_view name) {
         std::string_view record;
     } kAliases[] = {
 #define ALIAS(name, record) {#name, #record},
-#include "types/directory/payload_records.def"
+#include "platform/directory/payload_records.def"
     };
     static constexpr QuilmPayloadSchemaRow kResync{PayloadSchema<QuilmSlackSpaceResyncBytes>::kName,
                                                    PayloadSchema<QuilmSlackSpaceResyncBytes>::kFields};

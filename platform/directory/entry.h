@@ -3,12 +3,12 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 /// The types of directory entries: QUILM_TYPE_NODE and so on.
 enum QuilmEntryType : uint8_t {
 #define ENTRY_TYPE(code, name, record) QUILM_TYPE_##name = code,
-#include "types/directory/entry_types.def"
+#include "platform/directory/entry_types.def"
 #undef ENTRY_TYPE
 };
 

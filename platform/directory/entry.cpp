@@ -1,4 +1,4 @@
-#include "types/directory/entry.h"
+#include "platform/directory/entry.h"
 
 namespace {
 
@@ -10,7 +10,7 @@ struct TypeRow {
 constexpr TypeRow kTypes[] = {
     {"UNKNOWN ENTRY TYPE", "NULL"},
 #define ENTRY_TYPE(code, name, record) {#name, #record},
-#include "types/directory/entry_types.def"
+#include "platform/directory/entry_types.def"
 #undef ENTRY_TYPE
 };
 

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "types/directory/pexa_uuid.h"
+#include "platform/directory/pexa_uuid.h"
 
 /// The identifier under which a datastore is mounted has this and two groups of 16 hexadecimal digits.
 inline constexpr const char* kContainerPrefix = "pexa:";
