@@ -152,7 +152,7 @@ class Pool(scenario.Scenario):
 
         control("fail", call="PexaInfoDisk.WipeDisks", disk="h2", what="PexaCtlException")
         _, fault = self.add("h1 h2", seconds=110)
-        self.assertEqual((fault.device, pool(), states()), ("h2", {}, ["Failure", "Failure"]))
+        self.assertEqual((fault.device, pool(), states()), ("h2", {}, ["Success", "Failure"]))
         task = scenario.Task()
         provider.AddStoragePoolDisk(task.id, pool_disks("h1 h2"))
         ardelbridge.advance_time(10)

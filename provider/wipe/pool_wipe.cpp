@@ -2,11 +2,11 @@
 
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
 #include "provider/wipe/wipe_task.h"
 
 namespace Hostsvc {
 
-using HostCtl::Pexa::WipeDiskState;
 using Luns = KelmCtl::Pexa::PexaInfoDisk::Luns;
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
@@ -15,17 +15,22 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
     _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks starts.");
     Luns byKernel;
     Ref<WipeDiskTask> wipe;
-    // Whatever goes wrong: what the kernel itself should have erased has failed, and the rest is followed.
-    const auto endKernelDisks = [&](WipeDiskState state) {
-        if (!wipe->kernelsEnd) wipe->kernelsEnd = state;
-        for (size_t i = 0; i < std::min(byKernel.size(), wipe->records.size()); ++i) {
-            if (_records.IsWiping(wipe->records[i])) End(wipe->records[i], *wipe->kernelsEnd);
+    // Whatever goes wrong: each disk of the kernel's own is erased or has failed, and the rest is followed.
+    const auto endKernelDisks = [&](const std::function<bool(const std::string&)>& isErased) {
+        if (!wipe->erasedByKernel) {
+            std::set<std::string>& erased = wipe->erasedByKernel.emplace();
+            for (const auto& disk : byKernel) {
+                Welmo::System::RunGuarded("end of a wipe", [&] {
+                    if (isErased(disk->name)) erased.insert(disk->name);
+                });
+            }
         }
+        for (size_t i = 0; i < std::min(byKernel.size(), wipe->records.size()); ++i) FollowDisk(*wipe, i);
     };
     const Welmo::OnExit giveUp([&] {
         if (std::uncaught_exceptions() == 0 || !wipe) return;
         const ScopedLock guard(_wipeLock);
-        endKernelDisks(WipeDiskState::Failure);
+        endKernelDisks(IsErased);
     });
     try {
         {
@@ -56,7 +61,7 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
         if (!byKernel.empty()) {
             _kernel->GetInfoDisk().WipeDisks(byKernel, wipe->progress);
             const ScopedLock guard(_wipeLock);
-            endKernelDisks(WipeDiskState::Success);
+            endKernelDisks([](const std::string&) { return true; });
         }
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Exception happened while running WipeStoragePoolDisks: %1", e);

@@ -37,12 +37,6 @@ Ref<Ardel::DataArray<Ardel::LocalizableMessage>> MakeWipeDiskMessageArray(const 
     return messages;
 }
 
-/// What the record calls a success is one only as long as the disk holds nothing new.
-bool IsStillErased(const std::string& disk) {
-    LunSanitizeProgress progress;
-    return DiskLunApi::GetSanitizeProgress(disk, progress) == SANITIZE_SUCCESS;
-}
-
 Ref<MethodFault> MakeCancelFault() { return Pexasvc::MakePexaMessageFault(std::string(kWipeKeyPrefix) + "cancel"); }
 
 }  // namespace
@@ -93,7 +87,7 @@ void DiskWipes::RestoreLocked() {
     if (wiping.empty()) return;
     const Ref<WipeDiskTask> wipe(new WipeDiskTask(nullptr, wiping.size()));
     wipe->records = wiping;
-    wipe->kernelsEnd = WipeDiskState::Failure;  // it erased them for a process that is gone
+    wipe->erasedByKernel.emplace();  // none: it erased them for a process that is gone
     BeginToFollow(wipe);
     _logger->Log(Welmo::LEVEL_INFO, "Created dummy wipe disk task to track wiping disk status");
 }
@@ -225,8 +219,9 @@ void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
     const WipeDiskInfoCache::Info info = _records.Get(record);
     if (info.state != WipeDiskState::Wiping) return;
     if (!info.isSanitize) {
-        if (wipe.kernelsEnd) End(record, *wipe.kernelsEnd);
-        return;
+        if (!wipe.erasedByKernel) return;
+        const bool isErased = wipe.erasedByKernel->contains(info.diskName);
+        return End(record, isErased ? WipeDiskState::Success : WipeDiskState::Failure);
     }
     LunSanitizeProgress progress;
     const LunSanitizeReturnStatus status = DiskLunApi::GetSanitizeProgress(info.diskName, progress);
@@ -379,7 +374,8 @@ Ref<DiskWipes::Statuses> DiskWipes::QueryWipeDiskStatus(const Names& disks) {
         // What is in use, or can't be erased, has no state, whatever was recorded before.
         if (!key.empty() && key != "precheck.wiping" && key != "precheck.ineligibleForPexa") continue;
         const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
-        if (!info || (info->state == WipeDiskState::Success && !IsStillErased(disk))) continue;
+        // What the record calls a success is one only as long as the disk holds nothing new.
+        if (!info || (info->state == WipeDiskState::Success && !IsErased(disk))) continue;
         status->wipeStartTime = Welmo::System::DateTime(info->startTime);
         if (info->state == WipeDiskState::Wiping) {
             status->wipeState = std::string("Wiping");

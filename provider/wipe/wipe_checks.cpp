@@ -16,6 +16,11 @@ void ThrowWipeDiskFault(const Welmo::Service::Logger& logger, const std::string&
     Pexasvc::MakePexaMessageFault(wholeKey, {{"disk", disk}})->Raise();
 }
 
+bool IsErased(const std::string& disk) {
+    LunSanitizeProgress progress;
+    return KelmCtl::Storage::DiskLunApi::GetSanitizeProgress(disk, progress) == SANITIZE_SUCCESS;
+}
+
 /// Broken when the function says so. Rules are looked at in their order.
 struct WipeChecks::Rule {
     const char* key;

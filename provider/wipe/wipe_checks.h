@@ -17,6 +17,9 @@ inline constexpr const char* kWipeKeyPrefix = "orvanta.pexa.securewipe.";
 [[noreturn]] void ThrowWipeDiskFault(const Welmo::Service::Logger& logger, const std::string& disk,
                                      const std::string& key);
 
+/// The kernel calls the disk erased, by whomever, and it holds nothing new. Throws what the kernel throws.
+bool IsErased(const std::string& disk);
+
 /// Asks about several disks at once, and then about each as far as the answer needs it. Operations throw what the
 /// kernel throws.
 class WipeChecks {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -45,8 +46,8 @@ public:
     const std::shared_ptr<std::atomic<bool>> isCancelled = std::make_shared<std::atomic<bool>>(false);
     bool isOver = false;
     std::map<std::size_t, std::int64_t> awaySince{};  // when disks were first missed, by their records
-    /// Of the disks that the kernel erases itself, once it has ended.
-    std::optional<HostCtl::Pexa::WipeDiskState> kernelsEnd{};
+    /// Once the kernel has ended: which of its own disks it has erased.
+    std::optional<std::set<std::string>> erasedByKernel{};
 
 protected:
     ~WipeDiskTask() override { Pexa::PyPexaMOProviderUtil::DecRunningTaskCount(); }

@@ -84,6 +84,8 @@ void Erase(const std::string& name, const std::function<void(int percent)>& repo
             report(SimulatedHost::GetErasingProgress(*disk).percent);
             if (!SimulatedHost::IsBeingErased(*disk)) return;
         } else if (now - lastSeen >= kLongestAbsence) {
+            World::Get().Apply(
+                [&](Host& host) { SimulatedHost::GetDisk(host, name).erasing = SimulatedHost::ABORTED; });
             throw PexaCtlException("Disk " + name + " is lost");
         }
         if (!Welmo::Clock::Sleep(kSecond)) throw PexaCtlException("The process stops while " + name + " is erased");
