@@ -71,6 +71,10 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
         CheckKeyServers(wanted);
         CheckCerts(wanted);
     }
+    if (isChanging && wanted.kmsList.IsSet()) {
+        const std::string need = FindNeedForKnownKeyServers(kernel, GetNewCluster(wanted, ""));
+        if (!need.empty()) throw PexaCtlException(need);
+    }
     // The end of it is refused while a group is encrypted.
     const auto clear = [&] {
         if (isEnabled || !isChanging) kernel.ClearEncryptionConfig(isChanging, false);

@@ -211,6 +211,10 @@ TEST_F(EncryptionTest, TurningOffLosesNoGroup) {
     same.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.keyProviderId = "kms-a", .address = "10.0.0.2"}};
     Update(same);
     EXPECT_EQ(World::Get().Read()->encryption.servers.front().address, "10.0.0.2");
+    EncryptionUpdateSpec others = MakeRequest("kms-b", "k2");
+    others.enabled = false;
+    others.changing = true;
+    EXPECT_THAT(Refuse(others), HasSubstr("s1. They need the key servers of kms-a"));
     EXPECT_THAT(Refuse(MakeEnd(false)), HasSubstr("still encrypted"));
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
 

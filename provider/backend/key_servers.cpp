@@ -10,6 +10,17 @@ namespace Pexasvc {
 using HostCtl::Pexa::KmsInfo;
 using KelmCtl::Pexa::PexaInfoEncrypt;
 
+namespace {
+
+/// " one two"
+std::string Join(const std::vector<std::string>& names) {
+    std::string text;
+    for (const std::string& name : names) text += " " + name;
+    return text;
+}
+
+}  // namespace
+
 std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
                                           bool replace, const std::function<void()>& change) {
     const std::vector<std::string> known = kernel.UpdateKms({}, false);
@@ -41,13 +52,20 @@ std::vector<std::string> ListOldKeyServers(const PexaInfoEncrypt& kernel) {
 
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEncrypt& kernel) {
     if (ListOldKeyServers(kernel).empty() || backend.RunEncryptionPostCheck({})) return "";
-    std::string groups;
-    for (const std::string& cacheDisk : KelmCtl::Pexa::ListGroupsUnderOldKeks()) groups += " " + cacheDisk;
-    std::string clusters;
-    for (const std::string& cluster : ListOldKeyServers(kernel)) clusters += " " + cluster;
+    const std::vector<std::string> groups = KelmCtl::Pexa::ListGroupsUnderOldKeks();
+    const std::vector<std::string> clusters = ListOldKeyServers(kernel);
     if (groups.empty() || clusters.empty()) return "";
-    return "Disk groups that are not under the new key yet:" + groups + ". They still need the key servers of" +
-           clusters;
+    return "Disk groups that are not under the new key yet:" + Join(groups) + ". They still need the key servers of" +
+           Join(clusters);
+}
+
+std::string FindNeedForKnownKeyServers(const PexaInfoEncrypt& kernel, const std::string& cluster) {
+    const std::vector<std::string> known = kernel.UpdateKms({}, false);
+    if (std::ranges::count(known, cluster) != 0) return "";
+    const std::vector<std::string> groups = KelmCtl::Pexa::ListEncryptedGroups();
+    if (groups.empty()) return "";
+    return "Disk groups are still encrypted:" + Join(groups) + ". They need the key servers of" + Join(known) +
+           " while encryption is turned off, not those of " + cluster;
 }
 
 }  // namespace Pexasvc

@@ -24,4 +24,8 @@ std::vector<std::string> ListOldKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt&
 /// PexaCtlException.
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
+/// Why this cluster of key servers can't take over while encryption is turned off: disk groups keep their keys then.
+/// Empty for one that is known, and when no group is encrypted. Throws PexaCtlException.
+std::string FindNeedForKnownKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const std::string& cluster);
+
 }  // namespace Pexasvc
