@@ -85,12 +85,13 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
     } else if (isEnabled || wasChanging) {
         clear();
     }
-    if (!isEnabled && isChanging == wasChanging) {
+    if (isEnabled || isChanging != wasChanging) {
+        kernel.SetEncryptionEnabled(false, isChanging);
+        if (!isEnabled) Log().Log(Welmo::LEVEL_INFO, "Encryption changing is set to %1", isChanging);
+    } else {
         Log().Log(Welmo::LEVEL_INFO, "Encryption is not enabled, ignore update");
-        return;
     }
-    kernel.SetEncryptionEnabled(false, isChanging);
-    if (!isEnabled) Log().Log(Welmo::LEVEL_INFO, "Encryption changing is set to %1", isChanging);
+    UpdateErasing(kernel, wanted);
 }
 
 }  // namespace
@@ -112,6 +113,12 @@ std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const E
         KeepSettings(servers, kernel.GetKmsInfo(true));
         return kernel.UpdateKms(servers, replace);
     });
+}
+
+void UpdateErasing(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
+    const bool isNeeded = kernel.IsEraseDisksBeforeUseNeeded();
+    const bool toBeNeeded = wanted.eraseDisksBeforeUse.GetValueOr(isNeeded);
+    if (toBeNeeded != isNeeded) kernel.SetEraseDisksBeforeUseNeeded(toBeNeeded);
 }
 
 EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {

@@ -28,4 +28,7 @@ struct EncryptionUpdateSpec {
 std::vector<std::string> UpdateKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel,
                                           const EncryptionUpdateSpec& wanted, bool replace);
 
+/// Whether new disks are to be erased first, if the request says so. That needs no key. Throws PexaCtlException.
+void UpdateErasing(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted);
+
 }  // namespace Pexasvc

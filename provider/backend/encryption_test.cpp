@@ -226,6 +226,11 @@ TEST_F(EncryptionTest, TurningOffLosesNoGroup) {
     ChangeHost([](Host& state) { SimulatedHost::RemoveGroup(state, "s1"); });
     Update(MakeEnd(false));
     EXPECT_EQ(World::Get().Read()->encryption, SimulatedHost::Encryption());
+
+    EncryptionUpdateSpec erasing = MakeEnd(false);
+    erasing.eraseDisksBeforeUse = true;
+    Update(erasing);
+    EXPECT_TRUE(World::Get().Read()->eraseBeforeUse);
 }
 
 TEST_F(EncryptionTest, RefusesWhatIsIncomplete) {

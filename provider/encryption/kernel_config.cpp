@@ -226,6 +226,9 @@ RetiredKeys KernelEncryption::DisableEncryptionConfig(const EncryptionUpdateSpec
                 ->Raise();
         }
         PexaEncryptionConfig changes;
+        if (specification.eraseDisksBeforeUse.IsSet()) {
+            changes.eraseDisksBeforeUse = specification.eraseDisksBeforeUse.GetValue();
+        }
         if (specification.syncing.GetValue()) {
             changes.syncing = true;
             _logger->Log(Welmo::LEVEL_INFO, "Encryption syncing is set to true in disable");
@@ -250,7 +253,7 @@ std::string KernelEncryption::PutUnderAllZeroKek(const EncryptionConfig& present
         oldKek = _kernel.ShallowRekeyWithAllZeroKEK();
     }
     changes.hostKeyId = "";
-    changes.eraseDisksBeforeUse = false;
+    changes.eraseDisksBeforeUse = changes.eraseDisksBeforeUse.value_or(false);
     changes.enabled = changes.changing = true;
     _kernel.UpdateEncryptionConfig(changes);
     ForgetKeyServers();

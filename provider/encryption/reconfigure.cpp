@@ -208,12 +208,11 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
         _logger->Log(Welmo::LEVEL_INFO, "Encryption is not enabled, only update dekGenerationId");
         const uint32_t wanted = specification.dekGenerationId.GetValueOr(0);
         if (generation != wanted) kernel.SetDekGenerationId(wanted);
+        Pexasvc::UpdateErasing(kernel, specification);
         return {};
     }
     if (keepsKeys) {
-        const bool isErasing = kernel.IsEraseDisksBeforeUseNeeded();
-        const bool toBeErasing = specification.eraseDisksBeforeUse.GetValueOr(isErasing);
-        if (toBeErasing != isErasing) kernel.SetEraseDisksBeforeUseNeeded(toBeErasing);
+        Pexasvc::UpdateErasing(kernel, specification);
         return {};
     }
 

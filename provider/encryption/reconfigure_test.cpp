@@ -344,6 +344,23 @@ TEST_F(EncryptionUpdateTest, KeysChangeOnlyWithTheDataKey) {
     EXPECT_EQ(World::Get().Read()->encryption, before);
 }
 
+// Before it is turned on, in both steps of turning it off, and after that.
+TEST_F(EncryptionUpdateTest, DisksAreErasedBeforeUseWithoutEncryptionToo) {
+    const auto update = [&](const Step& step, bool isErasing) {
+        const Ref<ConfigInfoEx> config = MakeConfig(step);
+        config->encryptionInfo->eraseDisksBeforeUse = isErasing;
+        EXPECT_EQ(Update(config), "");
+        EXPECT_EQ(World::Get().Read()->eraseBeforeUse, isErasing);
+    };
+    update(kSteps[5], true);
+    update(kSteps[0], false);
+    Convert();
+    update(kSteps[4], true);
+    Convert();
+    update(kSteps[5], false);
+    update(kSteps[5], true);
+}
+
 TEST_F(EncryptionUpdateTest, TurningItOffCanBeTakenBack) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EXPECT_EQ(Update(config), "");
