@@ -16,6 +16,7 @@
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/world.h"
 #include "provider/capacity/trackers.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
 
 namespace {
@@ -56,7 +57,7 @@ void MakeCluster(int hosts) {
 
 /// All of this host's entries of a type.
 std::vector<QUILMEntryHeader> ListHeaders(QuilmEntryType type) {
-    QuilmQuery query = MakeSubscriptionQuery(type, true);
+    QuilmQuery query = OwnEntries(type);
     std::vector<QUILMEntryHeader> headers;
     QUILMEntryHeader header;
     for (int next = 0; QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr) == KELM_OK; next = 1) {
@@ -128,7 +129,7 @@ int main() {
     std::promise<void> followed;
     Quilm::Directory::Get().Push([&] { followed.set_value(); });
     followed.get_future().wait();
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_PEXA_HOST_CAPACITY, false);
+    QuilmQuery query = AllEntries(QUILM_TYPE_PEXA_HOST_CAPACITY);
     QUILMEntryHeader neighbour;
     if (QUILM_FindEntryForCluster(&query, 0, &neighbour, sizeof neighbour, nullptr) != KELM_OK) return 1;
     isKept &= Compare("the cluster's sum after a host's change",

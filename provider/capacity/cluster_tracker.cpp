@@ -135,7 +135,7 @@ bool ClusterTracker<Kind>::SetMaster(const PEXAUUID& cluster, bool isMaster) {
 template <class Kind>
 void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster) {
     this->_logger->Log(Welmo::LEVEL_INFO, "%1", Kind::kStart);
-    QuilmQuery query = MakeSubscriptionQuery(Kind::HostInfo::kType, false);
+    QuilmQuery query = AllEntries(Kind::HostInfo::kType);
     query.flags |= 0x20;
     query.cluster = cluster;
     const KELM_ReturnStatus status = _subscription.Subscribe(
@@ -197,7 +197,7 @@ template <class Kind>
 void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
     KELM_ReturnStatus status = KELM_OK;
     const bool isRebuilt = _cache.Rebuild([&](Cache& cache) {
-        QuilmQuery query = MakeSubscriptionQuery(Kind::HostInfo::kType, false);
+        QuilmQuery query = AllEntries(Kind::HostInfo::kType);
         query.cluster = cluster;
         QUILMEntryHeader header;
         for (int next = 0;; next = 1) {

@@ -183,7 +183,7 @@ bool DirectorySubscriptions::Subscribe() {
     _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
     bool isComplete = true;
     for (const auto& row : _rows) {
-        QuilmQuery query = MakeSubscriptionQuery(row->entryType, row->ofThisHost);
+        QuilmQuery query = row->ofThisHost ? OwnEntries(row->entryType) : AllEntries(row->entryType);
         if (row->entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query.flags |= 0x20;
         const KELM_ReturnStatus status = row->subscription.Subscribe(
             query, [self = Ref<DirectorySubscriptions>(this), &event = row->event](

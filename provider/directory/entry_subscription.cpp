@@ -76,11 +76,3 @@ bool EntrySubscription::IsActive() const {
     const ScopedLock guard(_lock);
     return _record && !_record->IsEnded();
 }
-
-QuilmQuery MakeSubscriptionQuery(uint8_t entryType, bool ofThisHost) {
-    QuilmQuery query{};
-    query.type = entryType;
-    query.flags = ofThisHost ? 0x0a : 0x0b;
-    if (ofThisHost) query.owner = kThisHostUuid;
-    return query;
-}

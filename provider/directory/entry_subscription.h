@@ -34,6 +34,3 @@ private:
     mutable Welmo::System::MutexValue _lock;
     Welmo::Ref<Record> _record GUARDED_BY(_lock);
 };
-
-/// A query for all entries of a type in the host's first cluster: this host's only, or anybody's.
-QuilmQuery MakeSubscriptionQuery(uint8_t entryType, bool ofThisHost);

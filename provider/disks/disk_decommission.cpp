@@ -1,4 +1,5 @@
 #include "provider/disks/disk_decommission.h"
+#include "provider/directory/entries.h"
 
 #include "platform/base_types/faults.h"
 #include "platform/kernel_control/advanced_options.h"
@@ -25,7 +26,7 @@ constexpr std::uint32_t kMayBeRemoved = 0xbad0032;
 
 /// The records of all disks of this host, or that of one.
 QuilmQuery MakeDiskQuery(const PEXAUUID& disk = {}) {
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_DISK_DECOM_STATE, true);
+    QuilmQuery query = OwnEntries(QUILM_TYPE_DISK_DECOM_STATE);
     if (disk.IsZero()) return query;
     query.uuid = disk;
     query.flags &= ~QuilmQuery::kAnyUuid;

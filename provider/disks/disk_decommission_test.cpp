@@ -1,4 +1,5 @@
 #include "provider/disks/disk_decommission.h"
+#include "provider/directory/entries.h"
 
 #include "platform/kernel_control/decommission.h"
 #include "platform/simulated_host/clusters.h"
@@ -31,7 +32,7 @@ protected:
             state.options["PexaDecomAbortWaitTime"] = 60;
         });
         subscription.Subscribe(
-            MakeSubscriptionQuery(QUILM_TYPE_DISK_DECOM_STATE, true),
+            OwnEntries(QUILM_TYPE_DISK_DECOM_STATE),
             [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
                 records->QUILMDiskDecommEntryUpdate(entry, cluster, status);
             });
@@ -62,7 +63,7 @@ protected:
     /// -1: it has no record.
     static int GetPhase(const std::string& disk) {
         int phase = -1;
-        VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_DISK_DECOM_STATE, true), *Logger::sDefaultLogger,
+        VisitDecommissionEntries(OwnEntries(QUILM_TYPE_DISK_DECOM_STATE), *Logger::sDefaultLogger,
                                  [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
                                      if (entry.uuid == ToUuid(disk)) phase = static_cast<int>(record.decomState);
                                      return true;

@@ -21,7 +21,7 @@ void Check(KELM_ReturnStatus status, const std::string& what) {
 }
 
 QuilmQuery MakeQuery(std::uint8_t type, const PEXAUUID& cluster) {
-    QuilmQuery query = MakeSubscriptionQuery(type, false);
+    QuilmQuery query = AllEntries(type);
     query.cluster = cluster;
     return query;
 }

@@ -40,7 +40,7 @@ public:
     bool Run() const {
         _logger.Log(Welmo::LEVEL_VERBOSE, "%1", kCheck);
         const PexaQuilmUtil::QuilmUtil directory;
-        QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_CONFIG_STATUS, false);
+        QuilmQuery query = AllEntries(QUILM_TYPE_CONFIG_STATUS);
         QuilmFullEntry entry;
         for (int next = 0;; next = 1) {
             const KELM_ReturnStatus status =
@@ -189,7 +189,7 @@ bool IsAnything(const QUILMEntryHeader&) { return true; }
 /// The first match, or none.
 KELM_ReturnStatus FindObject(std::uint8_t type, QuilmFullEntry& found,
                              const std::function<bool(const QUILMEntryHeader& entry)>& matches) {
-    QuilmQuery query = MakeSubscriptionQuery(type, false);
+    QuilmQuery query = AllEntries(type);
     for (int next = 0;; next = 1) {
         const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, found.Out());
         if (status != KELM_OK || matches(*found)) return status;

@@ -146,7 +146,7 @@ void EncryptionUpdate::StartEnforceEncryption() {
     const PyCppArdel::OpTracer tracer("StartEnforceEncryption", _logger.Get());
     const PexaQuilmUtil::QuilmUtil directory;
     const KELM_ReturnStatus status = _diskStatus.Subscribe(
-        MakeSubscriptionQuery(QUILM_TYPE_DISK_STATUS, true),
+        OwnEntries(QUILM_TYPE_DISK_STATUS),
         [self = Ref<EncryptionUpdate>(this)](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus event) {
             self->UponEnforceEncryptionQuilmSubscription(event);
         });

@@ -39,7 +39,7 @@ const Logger& Log() {
 /// Zero when there is none, or none that can be read. False: the directory may answer later.
 bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
     uuid = {};
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, false);
+    QuilmQuery query = AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP);
     query.cluster = cluster;
     QuilmFullEntry entry;
     const auto fail = [&](const char* text, const auto&... arguments) {
@@ -227,7 +227,7 @@ void DatastoreUpdater::Follow(const PEXAUUID& cluster) {
 }
 
 bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event event) {
-    QuilmQuery query = MakeSubscriptionQuery(type, false);
+    QuilmQuery query = AllEntries(type);
     query.cluster = cluster;
     const KELM_ReturnStatus status = subscription.Subscribe(
         query,

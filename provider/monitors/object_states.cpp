@@ -29,7 +29,7 @@ Ref<Welmo::System::WorkQueue> GetQueue(const char* name) {
 /// An entry whose owner is gone and not yet named anew, in a cluster that is at work.
 bool IsBetweenOwners(const QUILMEntryHeader& entry, const PEXAUUID& cluster) {
     if (!entry.owner.IsZero()) return false;
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, false);
+    QuilmQuery query = AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP);
     query.cluster = cluster;
     QUILMEntryHeader membership;
     return QUILM_FindEntryForCluster(&query, 0, &membership, sizeof membership, nullptr) != KELM_NOT_FOUND;

@@ -1,4 +1,5 @@
 #include "provider/objects/metadata_objects.h"
+#include "provider/directory/entries.h"
 
 #include <algorithm>
 #include <set>
@@ -55,7 +56,7 @@ bool MetadataObjects::IsLiveWitness() const {
     PexaUtil::GetWitnessNodesFromQuilm(witnesses);
     std::string chosen;
     const KELM_ReturnStatus status =
-        VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
+        VisitDecommissionEntries(AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
                                  [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
                                      const std::string node = PexaUuidToText(entry.uuid);
                                      if (witnesses.contains(node) && IsInService(record.decomState)) chosen = node;
@@ -154,7 +155,7 @@ bool MetadataObjects::FindMetadataObjects(const std::string& cluster, Objects& o
 
 bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_NODE_FAULT_DOMAIN, false);
+    QuilmQuery query = AllEntries(QUILM_TYPE_NODE_FAULT_DOMAIN);
     QuilmFullEntry entry;
     KELM_ReturnStatus status = KELM_OK;
     for (int next = 0; status == KELM_OK; next = 1) {
@@ -168,7 +169,7 @@ bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
                                           record->faultDomainName != nullptr ? record->faultDomainName : ""});
     }
     if (status == KELM_NOT_FOUND) {
-        status = VisitDecommissionEntries(MakeSubscriptionQuery(QUILM_TYPE_NODE_DECOM_STATE, false), *_logger,
+        status = VisitDecommissionEntries(AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
                                           [&](const QUILMEntryHeader& node, const QuilmDecomStateEntry& state) {
                                               if (!IsInService(state.decomState))
                                                   nodes.erase(PexaUuidToText(node.uuid));

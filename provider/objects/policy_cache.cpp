@@ -167,7 +167,7 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
     KELM_ReturnStatus status = QUILM_IsClientNode(&kFirstCluster, &isClient);
     if (status == KELM_OK && !isClient) {
         status =
-            _subscription.Subscribe(MakeSubscriptionQuery(QUILM_TYPE_POLICY, true),
+            _subscription.Subscribe(OwnEntries(QUILM_TYPE_POLICY),
                                     [self = Ref<PexaObjProfCache>(this)](
                                         const QUILMEntryHeader* entry, const PEXAUUID& cluster,
                                         KELM_ReturnStatus event) { self->PexaObjProfCallback(entry, cluster, event); });
@@ -190,7 +190,7 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
 
 KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
     ObjectProfiles found;
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_POLICY, true);
+    QuilmQuery query = OwnEntries(QUILM_TYPE_POLICY);
     QuilmFullEntry entry;
     for (int next = 0;; next = 1) {
         const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());

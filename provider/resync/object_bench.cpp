@@ -18,6 +18,7 @@
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "platform/simulated_host/world.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
 #include "provider/monitors/object_states.h"
 #include "provider/resync/host_statistics.h"
@@ -164,7 +165,7 @@ int main() {
     const PEXAUUID other = ToUuid(kOther);
     Directory::Get().JoinCluster(other);
     EntrySubscription idle;
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_CONFIG_STATUS, false);
+    QuilmQuery query = AllEntries(QUILM_TYPE_CONFIG_STATUS);
     query.cluster = other;
     if (idle.Subscribe(query, [](const auto*, const auto&, auto) {}) != KELM_OK) return 1;
     Watching watching(cluster);

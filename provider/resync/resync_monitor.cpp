@@ -74,12 +74,11 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
     }
     const PexaQuilmUtil::QuilmUtil directory;
     const auto subscribe = [&](EntrySubscription& subscription, uint8_t entryType) {
-        const KELM_ReturnStatus status =
-            subscription.Subscribe(MakeSubscriptionQuery(entryType, true),
-                                   [self = Ref<PexaHostResyncMonitor>(this), entryType](
+        const KELM_ReturnStatus status = subscription.Subscribe(
+            OwnEntries(entryType), [self = Ref<PexaHostResyncMonitor>(this), entryType](
                                        const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus event) {
-                                       self->HandleQuilmResyncEvents(entryType, entry, event);
-                                   });
+                self->HandleQuilmResyncEvents(entryType, entry, event);
+            });
         if (status == KELM_OK || status == KELM_EXISTS) return;
         _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Failed to subscribe to resync events: %1",
                      KelmStatusToString(status));

@@ -51,7 +51,7 @@ bool IsMachineAccessible(const PEXAUUID& object) {
 
 KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, const MetadataVisitor& visit) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query = MakeSubscriptionQuery(QUILM_TYPE_HA_METADATA, false);
+    QuilmQuery query = AllEntries(QUILM_TYPE_HA_METADATA);
     QuilmFullEntry entry;
     for (int next = 0;; next = 1) {
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());

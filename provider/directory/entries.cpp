@@ -1,0 +1,51 @@
+#include "provider/directory/entries.h"
+
+#include <utility>
+
+namespace {
+
+constexpr uint8_t kUsualMarks = 0x08;
+
+QuilmQuery MakeQuery(uint8_t type, uint8_t open, const PEXAUUID& uuid, const PEXAUUID& cluster) {
+    QuilmQuery query{};
+    query.type = type;
+    query.flags = kUsualMarks | open;
+    query.uuid = uuid;
+    query.cluster = cluster;
+    if ((open & QuilmQuery::kAnyOwner) == 0) query.owner = kThisHostUuid;
+    return query;
+}
+
+}  // namespace
+
+QuilmQuery AllEntries(uint8_t type, const PEXAUUID& cluster) {
+    return MakeQuery(type, QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid, {}, cluster);
+}
+
+QuilmQuery OwnEntries(uint8_t type) { return MakeQuery(type, QuilmQuery::kAnyUuid, {}, {}); }
+
+QuilmQuery EntryOf(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& cluster) {
+    return MakeQuery(type, QuilmQuery::kAnyOwner, uuid, cluster);
+}
+
+QuilmQuery OwnEntry(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& cluster) {
+    return MakeQuery(type, 0, uuid, cluster);
+}
+
+QuilmQuery WithMarks(QuilmQuery query, uint8_t marks) {
+    query.flags = (query.flags & ~kUsualMarks) | marks;
+    return query;
+}
+
+KELM_ReturnStatus EntryWalk::Find() {
+    const int next = std::exchange(_next, 1);
+    _status = _isOfQuery
+                  ? QUILM_FindFullEntryByQuery(&_query, next, &exprDefaultAlloc, _entry.Out())
+                  : QUILM_FindFullEntryByQueryForCluster(&_query, next, &exprDefaultAlloc, _entry.Out(), _cluster);
+    return _status;
+}
+
+KELM_ReturnStatus HeaderWalk::Find() {
+    _status = QUILM_FindEntryForCluster(&_query, std::exchange(_next, 1), &_header, sizeof _header, _cluster);
+    return _status;
+}
