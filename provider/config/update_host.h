@@ -6,7 +6,7 @@
 #include "provider/cluster/personality.h"
 #include "provider/config/settings.h"
 #include "provider/encryption/object_conversion.h"
-#include "provider/encryption/reconfigure.h"
+#include "provider/encryption/update.h"
 #include "provider/objects/policy_cache.h"
 
 namespace Hostsvc {

@@ -92,14 +92,14 @@ void DiskRebuild::SetProgress(Kor::Task* task, int percent) const {
     }
 }
 
-void DiskRebuild::RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
-                                   const std::string& uuid, const std::string& trim, Kor::Task* task,
-                                   const std::string& reason) {
+void DiskRebuild::RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster,
+                                   const std::string& ssd, const std::string& uuid, const std::string& trim,
+                                   Kor::Task* task, const std::string& reason) {
     _logger->Log(Welmo::LEVEL_VERBOSE,
-                 "Invoke rebuild with evacuaton mode: %1, ssd: %2, uuid: %3, trim: %4, evacuation reason: %5", mode,
-                 ssd, uuid, trim, reason);
+                 "Invoke rebuild with evacuaton mode: %1, ssd: %2, uuid: %3, trim: %4, evacuation reason: %5",
+                 objectAction, ssd, uuid, trim, reason);
     try {
-        Rebuild(mode, cluster, ssd, uuid, trim, task, reason);
+        Rebuild(objectAction, cluster, ssd, uuid, trim, task, reason);
     } catch (const std::exception&) {
         ToFault(std::current_exception(), *_logger)->Raise();
     }
@@ -146,7 +146,7 @@ RebuiltGroup DiskRebuild::Describe(const DiskMapping& mapping) {
     return group;
 }
 
-void DiskRebuild::Rebuild(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                           const std::string& uuid, const std::string& trim, Kor::Task* task,
                           const std::string& reason) {
     if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) Refuse("rebuildnotsupported");
@@ -171,7 +171,7 @@ void DiskRebuild::Rebuild(const std::string& mode, const RequestCluster& cluster
     mappings->push_back(mapping);
     const Ref<Kor::Host::MaintenanceSpec> specification(new Kor::Host::MaintenanceSpec);
     specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
-    specification->pexaMode->objectAction = mode;
+    specification->pexaMode->objectAction = objectAction;
     Ref<Ardel::Any> result;
     _parts.diskGroups->RemoveDiskMapping(mappings.Get(), specification.Get(), cluster, reason, 0, task, result, true);
     SetProgress(task, 40);

@@ -35,7 +35,7 @@ public:
     /// unless the option is empty, and forms it again of those that are accessible then. Nobody else can claim or wipe
     /// them meanwhile. Throws PexaFault, which names the disks that are free when there is no group again. A trim that
     /// failed is thrown once the group stands again. The task's cancel stops it only as long as the group is there.
-    void RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+    void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                           const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     /// Throws for a disk that this host hasn't. Ends the task in error when the kernel refuses, and throws nothing
     /// then.
@@ -45,7 +45,7 @@ private:
     using Mapping = Kor::Pexa::Host::DiskMapping;
     using Names = std::vector<std::string>;
 
-    void Rebuild(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+    void Rebuild(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                  const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     Welmo::Ref<Mapping> FindMapping(const std::string& ssd, const std::string& uuid);
     /// Its accessible disks and what else the group is formed with again.

@@ -7,14 +7,14 @@
 #include "provider/config/read_config.h"
 #include "provider/config/update.h"
 #include "provider/decommission/maintenance_mode.h"
-#include "provider/disks/claiming.h"
+#include "provider/disks/claims.h"
 #include "provider/disks/disk_groups.h"
 #include "provider/disks/rebuild.h"
 #include "provider/disks/storage_pool.h"
 #include "provider/encryption/cluster_keys.h"
 #include "provider/encryption/host_key.h"
 #include "provider/encryption/object_conversion.h"
-#include "provider/encryption/reconfigure.h"
+#include "provider/encryption/update.h"
 #include "provider/host_state/announcements.h"
 #include "provider/host_state/capacity_events.h"
 #include "provider/host_state/datastore_refresh.h"
@@ -112,10 +112,10 @@ public:
         _storagePool->QueryStoragePoolDisks(infos);
     }
     void HandleStorageEvent() override { _claims->HandleStorageEvent(); }
-    void RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
+    void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                           const std::string& uuid, const std::string& trim, Kor::Task* task,
                           const std::string& reason) override {
-        _rebuild->RebuildDiskGroup(mode, cluster, ssd, uuid, trim, task, reason);
+        _rebuild->RebuildDiskGroup(objectAction, cluster, ssd, uuid, trim, task, reason);
     }
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option,
                        Kor::Task* task) override {

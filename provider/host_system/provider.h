@@ -79,14 +79,15 @@ public:
     virtual void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
                                         const RequestCluster& cluster, bool force, const std::string& reason,
                                         Kor::Task* task, Result& result) = 0;
+    /// The mode is the storage kernel's word: "NoAction", "EnsureObjectAccessibility" or "EvacuateAllData".
     virtual void UnmountStoragePoolDisksByName(const Names& names, const RequestCluster& cluster, bool force,
                                                const std::string& mode, const std::string& reason, Kor::Task* task) = 0;
     virtual void UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification) = 0;
     virtual void QueryStoragePoolDisks(Ardel::DataArray<Kor::Pexa::Host::StoragePoolDiskInfo>& infos) = 0;
     virtual void HandleStorageEvent() = 0;
-    virtual void RebuildDiskGroup(const std::string& mode, const RequestCluster& cluster, const std::string& ssd,
-                                  const std::string& uuid, const std::string& trim, Kor::Task* task,
-                                  const std::string& reason) = 0;
+    virtual void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster,
+                                  const std::string& ssd, const std::string& uuid, const std::string& trim,
+                                  Kor::Task* task, const std::string& reason) = 0;
     virtual void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option,
                                Kor::Task* task) = 0;
     virtual void IssueWipeDisk(const Names& disks, Kor::Task* task) = 0;

@@ -42,9 +42,9 @@ Ref<MethodFault> Try(const std::string& name, const std::function<void()>& opera
     }
 }
 
-void RefreshDatastore(PexaSystemProvider& provider, DatastoreRefresh refresh) {
-    if (refresh == DatastoreRefresh::WithConfig) provider.RefreshPexaDatastore();
-    if (refresh == DatastoreRefresh::WithoutConfig) provider.RefreshPexaDatastoreNoConfig();
+void RefreshDatastore(PexaSystemProvider& provider, FinalRefresh refresh) {
+    if (refresh == FinalRefresh::WithConfig) provider.RefreshPexaDatastore();
+    if (refresh == FinalRefresh::WithoutConfig) provider.RefreshPexaDatastoreNoConfig();
 }
 
 }  // namespace

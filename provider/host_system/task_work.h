@@ -17,13 +17,13 @@ Welmo::Ref<Kor::Task> GetTask(const std::string& id);
 void PostWork(const std::function<void()>& work, Welmo::System::WorkQueue* queue = nullptr);
 
 /// How the host agent is asked to look at the storage datastore again before a task ends.
-enum class DatastoreRefresh { None, WithoutConfig, WithConfig };
+enum class FinalRefresh { None, WithoutConfig, WithConfig };
 
 /// What a task stands for.
 struct TaskOperation {
     std::string name;  // in the log
     std::function<void(Kor::Task* task, Welmo::Ref<Ardel::Any>& result)> run;
-    DatastoreRefresh refresh = DatastoreRefresh::WithConfig;
+    FinalRefresh refresh = FinalRefresh::WithConfig;
 };
 
 /// Posts an operation for the task: it is ended in success with the result, or with the fault that the operation threw.

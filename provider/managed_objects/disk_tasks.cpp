@@ -66,7 +66,7 @@ void PexaDiskManagementSystemImpl::TrimPexaDisks(Kor::Pexa::Host::TrimDiskSpec* 
     const auto trim = [provider = _provider, spec = Ref(spec), option](Kor::Task* running, TaskResult&) {
         provider->TrimPexaDisks(*spec, option, running);
     };
-    PostTask(_provider, opened, {"TrimPexaDisks", trim, DatastoreRefresh::None}, _diskTasks.Get());
+    PostTask(_provider, opened, {"TrimPexaDisks", trim, FinalRefresh::None}, _diskTasks.Get());
 }
 
 void PexaDiskManagementSystemImpl::UnmountStoragePoolDisks(DeletionSpec* spec, const OptionalFlag& force,
@@ -85,8 +85,7 @@ void PexaDiskManagementSystemImpl::UnmountStoragePoolDisks(DeletionSpec* spec, c
                              Kor::Task* running, TaskResult& result) {
         provider->UnmountStoragePoolDisk(spec.Get(), cluster, isForced, reason, running, result);
     };
-    PostTask(_provider, opened, {"UnmountStoragePoolDisks", unmount, DatastoreRefresh::WithoutConfig},
-             _diskTasks.Get());
+    PostTask(_provider, opened, {"UnmountStoragePoolDisks", unmount, FinalRefresh::WithoutConfig}, _diskTasks.Get());
 }
 
 void PexaDiskManagementSystemImpl::UnmountStoragePoolDisksByName(Names* disks, const OptionalText& evacuationMode,
@@ -114,7 +113,7 @@ void PexaDiskManagementSystemImpl::UnmountStoragePoolDisksByName(Names* disks, c
                              Kor::Task* running, TaskResult&) {
         provider->UnmountStoragePoolDisksByName(*disks, cluster, isForced, mode, reason, running);
     };
-    PostTask(_provider, opened, {"UnmountStoragePoolDisksByName", unmount, DatastoreRefresh::WithoutConfig},
+    PostTask(_provider, opened, {"UnmountStoragePoolDisksByName", unmount, FinalRefresh::WithoutConfig},
              _diskTasks.Get());
 }
 

@@ -5,7 +5,7 @@
 #include "provider/scripting_api/functions.h"
 #include "provider/scripting_api/idle_monitor.h"
 #include "provider/scripting_api/module_state.h"
-#include "provider/scripting_api/task_work.h"
+#include "provider/scripting_api/script_tasks.h"
 
 namespace PyPexa {
 

@@ -4,7 +4,7 @@
 #include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
 #include "provider/scripting_api/module_state.h"
-#include "provider/scripting_api/task_work.h"
+#include "provider/scripting_api/script_tasks.h"
 
 namespace PyPexa {
 
@@ -40,7 +40,7 @@ PyObject* PyAddDisks(PyObject* arguments) {
         const auto add = [disks](Kor::Task* task, Result& result) {
             GetModule().provider->AddDisks(disks.Get(), task, result);
         };
-        PostTask(counter, taskId, add, DatastoreRefresh::WithConfig, module.diskTasks.Get());
+        PostTask(counter, taskId, add, FinalRefresh::WithConfig, module.diskTasks.Get());
     });
 }
 

@@ -13,7 +13,7 @@
 #include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
 #include "provider/scripting_api/module_state.h"
-#include "provider/scripting_api/task_work.h"
+#include "provider/scripting_api/script_tasks.h"
 #include "provider/util/kernel_status.h"
 
 namespace PyPexa {

@@ -9,7 +9,7 @@
 #include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
 #include "provider/scripting_api/module_state.h"
-#include "provider/scripting_api/task_work.h"
+#include "provider/scripting_api/script_tasks.h"
 
 namespace PyPexa {
 

@@ -3,7 +3,7 @@
 #include "provider/scripting_api/calling.h"
 #include "provider/scripting_api/functions.h"
 #include "provider/scripting_api/module_state.h"
-#include "provider/scripting_api/task_work.h"
+#include "provider/scripting_api/script_tasks.h"
 
 namespace PyPexa {
 
@@ -51,7 +51,7 @@ PyObject* PyAddStoragePoolDisk(PyObject* arguments) {
             [spec](Kor::Task* task, Result& result) {
                 GetModule().provider->AddStoragePoolDisk(spec.Get(), task, result);
             },
-            DatastoreRefresh::None);
+            FinalRefresh::None);
     });
 }
 
@@ -67,7 +67,7 @@ PyObject* PyDeleteStoragePoolDisk(PyObject* arguments) {
             [spec, seconds, cluster = Hostsvc::RequestCluster()](Kor::Task* task, Result& result) {
                 GetModule().provider->DeleteStoragePoolDisk(spec.Get(), cluster, seconds, task, result);
             },
-            DatastoreRefresh::WithoutConfig, GetModule().diskTasks.Get());
+            FinalRefresh::WithoutConfig, GetModule().diskTasks.Get());
     });
 }
 

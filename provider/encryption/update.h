@@ -3,9 +3,9 @@
 
 #include "provider/capacity/trackers.h"
 #include "provider/directory/entry_subscription.h"
-#include "provider/disks/claiming.h"
+#include "provider/disks/claims.h"
 #include "provider/encryption/host_key.h"
-#include "provider/encryption/kernel_config.h"
+#include "provider/encryption/kernel_encryption.h"
 
 namespace Hostsvc {
 

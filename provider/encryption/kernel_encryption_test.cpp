@@ -1,5 +1,5 @@
 // Which keys a host takes, and what is written then. The refusals keep its data from a key that nobody has.
-#include "provider/encryption/kernel_config.h"
+#include "provider/encryption/kernel_encryption.h"
 
 #include <gtest/gtest.h>
 

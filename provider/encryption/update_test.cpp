@@ -1,6 +1,6 @@
 // A storage pool's encryption, as updates of the host's configuration change it: from the first key to the end of
 // encryption, and with every platform call of each step failing once.
-#include "provider/encryption/reconfigure.h"
+#include "provider/encryption/update.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "provider/encryption/reconfigure.h"
+#include "provider/encryption/update.h"
 
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/pexa_util.h"

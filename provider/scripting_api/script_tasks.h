@@ -7,7 +7,7 @@
 
 namespace PyPexa {
 
-using Hostsvc::DatastoreRefresh;
+using Hostsvc::FinalRefresh;
 using Hostsvc::GetTask;
 using Hostsvc::PostWork;
 using Hostsvc::RunSelfEndingTask;
@@ -15,8 +15,7 @@ using Hostsvc::RunSelfEndingTask;
 /// Posts an operation for the task of this id, whose end is seen to. The counter's function gives its name to the log.
 inline void PostTask(const CallCounter& counter, const std::string& taskId,
                      const std::function<void(Kor::Task* task, Welmo::Ref<Ardel::Any>& result)>& operation,
-                     DatastoreRefresh refresh = DatastoreRefresh::WithConfig,
-                     Welmo::System::WorkQueue* queue = nullptr) {
+                     FinalRefresh refresh = FinalRefresh::WithConfig, Welmo::System::WorkQueue* queue = nullptr) {
     const char* name = counter.name + 2;  // without "Py"
     Hostsvc::PostTask(GetModule().provider, GetTask(taskId), {name, operation, refresh}, queue);
 }

@@ -1,4 +1,4 @@
-#include "provider/disks/claiming.h"
+#include "provider/disks/claims.h"
 
 #include "platform/base_types/faults.h"
 #include "platform/runtime/on_exit.h"

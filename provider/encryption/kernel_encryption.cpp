@@ -1,4 +1,4 @@
-#include "provider/encryption/kernel_config.h"
+#include "provider/encryption/kernel_encryption.h"
 
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/key_servers.h"
