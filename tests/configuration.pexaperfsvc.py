@@ -174,6 +174,52 @@ class Configuration(scenario.Scenario):
             self.assertEqual(kernel_state(), before)
         self.assertEqual(outcome(update(ConfigInfo(faultDomainInfo=ConfigInfo.FaultDomainInfo(name="ä" * 256)))), "success")
 
+    def test_what_only_members_have_is_refused_elsewhere(self):
+        """Also in a configuration that was read and changed; unchanged it passes."""
+        pexa, host = types.Kor.Pexa, types.Kor.Pexa.Host
+        changes = {
+            "dataInTransitEncryptionInfo": host.DataInTransitEncryptionInfo(enabled=True),
+            "encryptionInfo": host.EncryptionInfo(enabled=True, kekId="k1"),
+            "dataEfficiencyInfo": pexa.DataEfficiencyConfig(dedupEnabled=True),
+            "datastoreInfo": pexa.DatastoreConfig(datastores=[pexa.RemoteDatastoreConfig(
+                uuid="0d000000-0000-0000-0000-000000000001", name="shared", clusterUuid=C2)])}
+        for mode, *accepted in ("Mode_Compute", "faultDomainInfo", "datastoreInfo"), ("Mode_None", "dataEfficiencyInfo"):
+            changes["faultDomainInfo"] = ConfigInfo.FaultDomainInfo(name="site of " + mode)
+            self.assertEqual(outcome(update(ConfigInfoEx(mode=mode, clusterInfo=ClusterInfo(uuid=C2)))), "success")
+            for name, change in changes.items():
+                read = client.call("pexaSystem", "GetConfig")
+                read.clusterInfo.nodeUuid = None
+                before = kernel_state()
+                self.assertEqual(outcome(update(read)), "success")
+                self.assertEqual(kernel_state(), before)
+                setattr(read, name, change)
+                for config in ConfigInfoEx(**{name: change}), read:
+                    with self.subTest(mode=mode, name=name):
+                        self.assertEqual(outcome(update(config)) == "success", name in accepted)
+                        self.assertEqual(kernel_state() != before, name in accepted)
+        self.assertEqual(outcome(update(ConfigInfo(pexaKrennEnabled=True))), "NotSupported")
+        self.assertEqual(outcome(update(ConfigInfoEx(dataEfficiencyInfo=pexa.DataEfficiencyConfig(dedupEnabled=False)))),
+                         "success")
+
+    def test_a_witness_keeps_its_clusters(self):
+        """With another architecture, and leaves all of them when the product is disabled."""
+        def clusters():
+            config = client.call("pexaSystem", "GetConfig")
+            return config.pexaKrennEnabled, [cluster.subClusterUuid for cluster in config.witnessHostConfig or []]
+
+        witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
+        self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness))), "success")
+        for named in None, witness[:1], witness[1:]:
+            self.assertEqual(outcome(update(ConfigInfoEx(pexaKrennEnabled=True, witnessHostConfig=named))),
+                             "InvalidArgument witnessHostConfig")
+        self.assertEqual(clusters(), (False, [C1, C2]))
+        for enabled, krenn in (None, True), (True, False):
+            config = ConfigInfoEx(enabled=enabled, pexaKrennEnabled=krenn, witnessHostConfig=witness)
+            self.assertEqual(outcome(update(config)), "success")
+            self.assertEqual(clusters(), (krenn, [C1, C2]))
+        self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
+        self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
+
     def test_nobody_leaves_while_data_moves_off_the_host(self):
         self.assertEqual(outcome(update(membership(True))), "success")
         self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1"))[1])
@@ -202,8 +248,9 @@ class Configuration(scenario.Scenario):
         self.assertEqual([outcome(task) for task in tasks], ["success", "success"])
 
     def test_a_client_names_its_cluster(self):
-        to_be_client = ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
-        self.assertEqual(outcome(update(to_be_client)), "success")
+        to_be_client = ConfigInfoEx(enabled=True, mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
+        for _ in range(2):
+            self.assertEqual(outcome(update(to_be_client)), "success")
         config = client.call("pexaSystem", "GetConfig")
         self.assertEqual(config.clusterInfo.uuid, C2)
         config.clusterInfo.nodeUuid = None

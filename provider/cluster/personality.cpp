@@ -32,7 +32,9 @@ UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo&
     const bool isWitness = present.nodeType == WITNESS;
     if (requested.enabled.IsSet()) {
         const bool isEnabled = requested.enabled.GetValue();
-        decision.needEnable = isEnabled && (isWitness || !present.isEnabled);
+        const bool isKrenn = present.personality == PERSONALITY_KRENN;
+        const bool isReloaded = requested.pexaKrennEnabled.GetValueOr(isKrenn) != isKrenn;
+        decision.needEnable = isEnabled && ((isWitness && !isReloaded) || !present.isEnabled);
         decision.needLeave = !isEnabled && (isWitness || present.isEnabled);
     }
     DecidePersonality(requested.pexaKrennEnabled, present.personality, decision);
@@ -54,6 +56,7 @@ UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo&
     if (targets.empty()) {
         if (decision.needLeave || decision.needPersonalityChange) {
             targets.push_back({present.clusterUuid, ""});
+            for (const std::string& uuid : present.furtherClusters) targets.push_back({uuid, ""});
         } else if (decision.needEnable) {
             targets.push_back({});
         }

@@ -41,7 +41,8 @@ struct PresentRole {
     int32_t nodeType;
     int32_t personality;
     std::string mode;
-    std::string clusterUuid;  // the first cluster's, or for a client the one that it uses
+    std::string clusterUuid;                     // the first cluster's, or for a client the one that it uses
+    std::vector<std::string> furtherClusters{};  // a witness may be in several
 };
 
 /// Pure.

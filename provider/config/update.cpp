@@ -47,6 +47,10 @@ UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRol
     const bool isEnabling = decision.needEnable && !present.isEnabled;
     const bool toBeClient = decision.needSetMode && decision.toBeMode == MODE_MODE_COMPUTE;
     const bool endsMode = decision.needSetMode && present.mode == MODE_MODE_STORAGE;  // by itself
+    // Who names this mode wants a client, also when the product is to be enabled.
+    if (isClient && decision.toBeMode == MODE_MODE_COMPUTE && !decision.clusterUuidChanged) {
+        return UpdateCourse::UpdateClient;
+    }
     if (!isLast && hasMode && !endsMode && (isEnabling || decision.clusterUuidChanged)) {
         return UpdateCourse::AwaitModeEnd;
     }
@@ -127,7 +131,11 @@ PresentRole ConfigUpdate::ReadPresentRole() const {
                         .personality = KelmCtl::Pexa::PexaUtil::GetPexaPersonality(),
                         .mode = cluster.GetModeConfig(),
                         .clusterUuid = cluster.GetFirstClusterUuid()};
-    if (present.isEnabled) present.nodeType = static_cast<int32_t>(_kernel->GetNodeType());
+    if (present.isEnabled) {
+        present.nodeType = static_cast<int32_t>(_kernel->GetNodeType());
+        present.furtherClusters = cluster.GetPexaClusterUuidList();
+        std::erase(present.furtherClusters, present.clusterUuid);
+    }
     if (present.mode == MODE_MODE_COMPUTE) present.clusterUuid = Pexasvc::GetServerCluster(*_kernel);
     return present;
 }

@@ -111,7 +111,7 @@ void HostUpdate::JoinClusters(const Request& request) {
             }
             _logger->Log(LEVEL_INFO, "Update cluster(%1) preferred faultdomain to %2", uuid, preferred);
             faultDomains.SetPreferredFaultDomain(preferred, uuid);
-        } else if (decision.witnessRefresh) {
+        } else if (decision.witnessRefresh && !decision.NeedsReload()) {
             _logger->Log(LEVEL_INFO, "Skip preferredFD setting of cluster %1", uuid);
         } else {
             _membership->JoinCluster(uuid, decision.toBeNodePersonality == PERSONALITY_KRENN, decision.toBeNodeType,

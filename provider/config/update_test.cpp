@@ -56,6 +56,7 @@ TEST(UpdateCourse, TheModeDecides) {
         {"Mode_Compute", kAnyMode, false, true, false, "wait",
          "InvalidArgument Cannot enable Pexa on host when Pexa client is enabled"},
         {"Mode_Compute", "Mode_None", false, false, false, "client", "client"},
+        {"Mode_Compute", "Mode_Compute", false, true, false, "client", "client"},  // as it became one
         {"Mode_None", "Mode_Compute", false, false, true, "client", "client"},
         {"Mode_None", "Mode_Compute", true, false, false,
          "InvalidArgument Cannot enable Pexa client on host when Pexa is enabled",

@@ -1,7 +1,9 @@
 #include "provider/config/validate.h"
 
+#include <algorithm>
 #include <set>
 
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/switches.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/pexa_manager.h"
@@ -12,6 +14,7 @@
 #include "types/kor/pexa/cluster_configuration.h"
 #include "types/kor/pexa/cluster_settings.h"
 #include "types/kor/pexa/host/configuration.h"
+#include "types/kor/pexa/lifecycle.h"
 
 namespace Hostsvc {
 
@@ -112,14 +115,82 @@ void CheckWitness(const ConfigInfoEx& requested, const PresentRole& present, con
     }
 }
 
+/// Whether this host stays out of clusters by more than a repeated request to leave one, which is done as it is.
+bool StaysOutside(const ConfigInfo& requested, const PresentRole& present, const UpdateDecision& decision) {
+    const bool namesCluster = requested.clusterInfo && !requested.clusterInfo->uuid.GetValueOr("").empty();
+    const bool leavesAgain = requested.enabled.IsSet() && !requested.enabled.GetValue() && namesCluster;
+    return !present.isEnabled && !decision.needEnable && !decision.NeedsReload() && !leavesAgain;
+}
+
+/// A witness leaves its clusters for another architecture, and only the request says what it is in each of them.
+void CheckWitnessReload(const ConfigInfo& requested, const PresentRole& present, const Logger& logger) {
+    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
+    std::vector<std::string> clusters = present.furtherClusters;
+    clusters.push_back(present.clusterUuid);
+    for (const std::string& uuid : clusters) {
+        const bool isNamed = extended != nullptr && extended->witnessHostConfig &&
+                             std::ranges::any_of(*extended->witnessHostConfig,
+                                                 [&](const auto* cluster) { return cluster->subClusterUuid == uuid; });
+        if (isNamed) continue;
+        RefuseValue(logger, "A witness gets another architecture only with all of its clusters", "witnessHostConfig");
+    }
+}
+
 /// A host in no cluster has nothing to encrypt, and forgets all keys when it joins one.
-void CheckEncryption(const ConfigInfoEx& requested, const PresentRole& present, const UpdateDecision& decision,
-                     const Logger& logger) {
+void CheckEncryption(const ConfigInfoEx& requested, const Logger& logger) {
     if (!requested.encryptionInfo || !requested.encryptionInfo->enabled.GetValueOr(true)) return;
-    if (requested.enabled.IsSet() || present.isEnabled || decision.NeedsReload()) return;
     const char* text = "A host in no cluster can't be encrypted: ask for encryption when it joins one, or later.";
     logger.Log(LEVEL_ERROR, text);
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
+}
+
+bool ChangesTransitEncryption(const ConfigInfoEx& requested) {
+    const auto& info = requested.dataInTransitEncryptionInfo;
+    return info && (info->enabled.GetValueOr(false) || info->rekeyInterval.GetValueOr(0) != 0);
+}
+
+bool ChangesDataEfficiency(const ConfigInfoEx& requested, const KelmCtl::Pexa::PexaInfo& kernel) {
+    const auto& info = requested.dataEfficiencyInfo;
+    if (!info) return false;
+    const uint32_t mode = kernel.GetDataEfficiencyMode();
+    return info->dedupEnabled != (mode == KelmCtl::Pexa::EFFICIENCY_DEDUP) ||
+           info->compressionEnabled.GetValueOr(false) != (mode == KelmCtl::Pexa::EFFICIENCY_COMPRESSION);
+}
+
+bool MountsDatastore(const ConfigInfoEx& requested, const KelmCtl::Pexa::PexaInfo& kernel) {
+    if (!requested.datastoreInfo || !requested.datastoreInfo->datastores) return false;
+    const std::vector<HostCtl::Pexa::PexaDatastore> present = kernel.GetInfoDatastore().GetPexaDatastores();
+    return std::ranges::any_of(*requested.datastoreInfo->datastores, [&](const auto* wanted) {
+        return std::ranges::find(present, wanted->uuid, &HostCtl::Pexa::PexaDatastore::GetUuid) == present.end();
+    });
+}
+
+/// What only members of a cluster have can't be changed elsewhere. What is as it was read passes.
+void CheckMembersSettings(const ConfigInfo& requested, const PresentRole& present, const UpdateDecision& decision,
+                          const KelmCtl::Pexa::PexaInfo& kernel, const Logger& logger) {
+    const auto refuse = [&](bool isChanged, const char* setting) {
+        if (isChanged) RefuseFeature(logger, "The setting is one of a cluster's members", setting);
+    };
+    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
+    const bool toBeClient = decision.toBeMode == MODE_MODE_COMPUTE;
+    const bool isClient = present.mode == MODE_MODE_COMPUTE && !decision.needEnable;
+    if (extended != nullptr && (toBeClient || isClient)) {
+        refuse(extended->encryptionInfo && extended->encryptionInfo->enabled.GetValueOr(true),
+               "encryptionInfo on a client");
+        refuse(ChangesTransitEncryption(*extended), "dataInTransitEncryptionInfo on a client");
+        refuse(ChangesDataEfficiency(*extended, kernel), "dataEfficiencyInfo on a client");
+    }
+    if (toBeClient || (isClient && !decision.needSetMode)) return;
+    if (!StaysOutside(requested, present, decision)) return;
+    refuse(requested.pexaKrennEnabled.GetValueOr(false) && present.personality != PERSONALITY_KRENN,
+           "pexaKrennEnabled on a host in no cluster");
+    refuse(requested.faultDomainInfo &&
+               requested.faultDomainInfo->name != kernel.GetInfoFaultDomain().GetHostFaultDomain(),
+           "faultDomainInfo on a host in no cluster");
+    if (extended == nullptr) return;
+    CheckEncryption(*extended, logger);
+    refuse(ChangesTransitEncryption(*extended), "dataInTransitEncryptionInfo on a host in no cluster");
+    refuse(MountsDatastore(*extended, kernel), "datastoreInfo on a host in no cluster");
 }
 
 void CheckMode(const ConfigInfoEx& requested, const Logger& logger) {
@@ -171,12 +242,15 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
     }
     if (const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested)) {
         CheckWitness(*extended, present, decision, logger);
-        CheckEncryption(*extended, present, decision, logger);
         if (decision.needSetMode) CheckMode(*extended, logger);
         if (extended->deconvergedNetConfig && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
             CheckDeconvergedNetwork(*extended, present, decision.needSetMode, kernel.GetDeconvergedNetwork(), logger);
         }
     }
+    if (present.isEnabled && present.nodeType != DATA_NODE && decision.NeedsReload()) {
+        CheckWitnessReload(requested, present, logger);
+    }
+    CheckMembersSettings(requested, present, decision, kernel, logger);
     ChangeKernel(logger, "Error validating Pexa inputs: %1", [&] {
         kernel.ValidateChange(decision.needPersonalityChange, static_cast<uint8_t>(decision.toBeNodePersonality),
                               decision.needLeave, decision.needEnable);

@@ -113,7 +113,7 @@ TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
     config->enabled.Unset();
     config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
     config->dataInTransitEncryptionInfo->enabled = true;
-    EXPECT_EQ(Update(config), "success");
+    EXPECT_EQ(Update(config), "NotSupported");
     EXPECT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
 }
 
