@@ -20,22 +20,11 @@ void Check(KELM_ReturnStatus status, const std::string& what) {
     }
 }
 
-QuilmQuery MakeQuery(std::uint8_t type, const PEXAUUID& cluster) {
-    QuilmQuery query = AllEntries(type);
-    query.cluster = cluster;
-    return query;
-}
-
 template <class Visit>
 void VisitHeaders(std::uint8_t type, const PEXAUUID& cluster, const Visit& visit) {
-    QuilmQuery query = MakeQuery(type, cluster);
-    QUILMEntryHeader header;
-    for (int next = 0;; next = 1) {
-        const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
-        if (status == KELM_NOT_FOUND) return;
-        Check(status, std::string("Listing the entries of type ") + QuilmEntryTypeToString(type));
-        visit(header);
-    }
+    HeaderWalk headers(AllEntries(type, cluster));
+    while (headers.Next()) visit(*headers);
+    Check(headers.GetStatus(), std::string("Listing the entries of type ") + QuilmEntryTypeToString(type));
 }
 
 struct Followed {
@@ -75,14 +64,11 @@ void ConversionEntries::PublishQuilmClusterEncrStateEntry(const DataKeyId& key, 
 }
 
 bool ConversionEntries::IsAlive(const PEXAUUID& node) const {
-    QuilmQuery query = MakeQuery(QUILM_TYPE_NODE, _cluster);
-    query.flags = 0x09;
-    query.uuid = node;
-    QUILMEntryHeader header;
-    const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
+    HeaderWalk entry(EntryOf(QUILM_TYPE_NODE, node, _cluster));
+    const KELM_ReturnStatus status = entry.Find();
     if (status == KELM_NOT_FOUND) return false;
     Check(status, "Looking for node " + PexaUuidToText(node));
-    return header.IsHealthy();
+    return entry->IsHealthy();
 }
 
 void ConversionEntries::CleanupAllHostEncrStateEntries() const {
@@ -121,21 +107,16 @@ bool ConversionEntries::AddHosts(HostConversions& hosts, std::int64_t now) {
 
 bool ConversionEntries::FollowHosts(HostConversions& hosts, std::int64_t now) {
     if (!AddHosts(hosts, now)) return false;
-    QuilmQuery query = MakeQuery(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster);
-    QuilmFullEntry entry;
-    for (int next = 0;; next = 1) {
-        const KELM_ReturnStatus found =
-            QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), &_cluster);
-        if (found == KELM_NOT_FOUND) return true;
-        Check(found, "Reading the hosts' encryption states");
-        const FormatUuidLogArg host(&entry->uuid);
+    EntryWalk states(AllEntries(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster), &_cluster);
+    while (states.Next()) {
+        const FormatUuidLogArg host(&states->uuid);
         QuilmPayload<QuilmHostEncrStateEntry> counts;
-        if (const KELM_ReturnStatus status = counts.Read(*entry)) {
+        if (const KELM_ReturnStatus status = counts.Read(*states)) {
             _logger->Log(Welmo::LEVEL_ERROR, "%1 Failed to unmarshal host encr state entry: %2 %3",
                          "QueryQuilmHostEncrStateEntry", host, KelmStatusToString(status));
             continue;
         }
-        if (!hosts.contains(entry->uuid) || !FollowHost(hosts, entry->uuid, *counts, now)) continue;
+        if (!hosts.contains(states->uuid) || !FollowHost(hosts, states->uuid, *counts, now)) continue;
         _logger->Log(Welmo::LEVEL_INFO,
                      "%1 Retrieved hostEncrState %2 nObjProcessed %3 nObjToProcess %4 nBytesProcessed %5 "
                      "nBytesToProcess %6 nObjFailed %7 errorCode %8",
@@ -146,13 +127,15 @@ bool ConversionEntries::FollowHosts(HostConversions& hosts, std::int64_t now) {
                          counts->nObjFailed, counts->errorCode);
         }
     }
+    Check(states.GetStatus(), "Reading the hosts' encryption states");
+    return true;
 }
 
 void ConversionEntries::Subscribe(const std::function<void()>& callback) {
     for (std::size_t i = 0; i < kFollowed.size(); ++i) {
         const auto& [type, failure] = kFollowed[i];
         const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
-            MakeQuery(type, _cluster),
+            AllEntries(type, _cluster),
             [=, logger = _logger](const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus event) {
                 if (type == QUILM_TYPE_NODE && event == KELM_NOT_FOUND) {
                     logger->Log(Welmo::LEVEL_WARNING, "Host %1 moved out for convert objects task.",

@@ -40,31 +40,23 @@ public:
     bool Run() const {
         _logger.Log(Welmo::LEVEL_VERBOSE, "%1", kCheck);
         const PexaQuilmUtil::QuilmUtil directory;
-        QuilmQuery query = AllEntries(QUILM_TYPE_CONFIG_STATUS);
-        QuilmFullEntry entry;
-        for (int next = 0;; next = 1) {
-            const KELM_ReturnStatus status =
-                QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), &_cluster);
-            if (status == KELM_NOT_FOUND) {
-                _logger.Log(Welmo::LEVEL_INFO, "Objects are converted all without inconsistency.");
-                return true;
-            }
-            if (status != KELM_OK) {
-                _logger.Log(Welmo::LEVEL_ERROR, "Query config_status return bad status %1", status);
-                return false;
-            }
-            if (!IsInOrder(*entry)) return false;
+        EntryWalk objects(AllEntries(QUILM_TYPE_CONFIG_STATUS), &_cluster);
+        while (objects.Next()) {
+            if (!IsInOrder(*objects)) return false;
         }
+        if (const KELM_ReturnStatus status = objects.GetStatus()) {
+            _logger.Log(Welmo::LEVEL_ERROR, "Query config_status return bad status %1", status);
+            return false;
+        }
+        _logger.Log(Welmo::LEVEL_INFO, "Objects are converted all without inconsistency.");
+        return true;
     }
 
 private:
     using Uuid = FormatUuidLogArg;
 
     KELM_ReturnStatus Find(std::uint8_t type, const PEXAUUID& object, QuilmFullEntry& entry) const {
-        QuilmQuery query{};
-        query.type = type;
-        query.flags = 0x09;
-        query.uuid = object;
+        QuilmQuery query = EntryOf(type, object);
         return QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), &_cluster);
     }
 

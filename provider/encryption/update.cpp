@@ -46,15 +46,8 @@ struct PublishedKeys {
 
 std::optional<PublishedKeys> FindLocalEncrDekEntry(const Welmo::Service::Logger& logger) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query{};
-    query.owner = query.uuid = kThisHostUuid;
-    query.type = QUILM_TYPE_ENCR_DEK;
-    query.flags = 0x08;
-    QuilmFullEntry entry;
     QuilmPayload<QuilmEncrDek> keys;
-    KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
-    if (status == KELM_OK) status = keys.Read(*entry);
-    if (status != KELM_OK) {
+    if (const KELM_ReturnStatus status = ReadEntry(OwnEntry(QUILM_TYPE_ENCR_DEK), keys)) {
         logger.Log(Welmo::LEVEL_INFO, "Failed to get local ENCR_DEK entry %1", KelmStatusToString(status));
         return std::nullopt;
     }

@@ -70,17 +70,13 @@ MemberSites SplitMembersByFaultDomain(const Texts& members, const PEXAUUID& faul
     MemberSites sites;
     for (const std::string& member : members) {
         Sites& site = sites.emplace_back(NO_SITE);
-        QuilmQuery query{};
-        query.type = QUILM_TYPE_NODE_FAULT_DOMAIN;
-        query.flags = 0x04;
-        if (!PexaUuidFromText(member, query.uuid)) continue;
-        query.owner = query.uuid;
-        QuilmFullEntry entry;
+        PEXAUUID node{};
+        if (!PexaUuidFromText(member, node)) continue;
+        QuilmQuery query = WithMarks(OwnEntry(QUILM_TYPE_NODE_FAULT_DOMAIN, node), 0x04);
+        query.owner = node;  // its own, not this host's
+        EntryWalk entry(query);
         QuilmPayload<QuilmNodeFaultDomain> record;
-        if (QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out()) != KELM_OK || !entry->IsHealthy() ||
-            record.Read(*entry) != KELM_OK) {
-            continue;
-        }
+        if (entry.Find() != KELM_OK || !entry->IsHealthy() || record.Read(*entry) != KELM_OK) continue;
         site = record->faultDomainId == faultDomain ? OWN_SITE : OTHER_SITE;
     }
     return sites;

@@ -155,20 +155,19 @@ bool MetadataObjects::FindMetadataObjects(const std::string& cluster, Objects& o
 
 bool MetadataObjects::CollectNodeFaultDomains(NodeFaultDomains& nodes) const {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query = AllEntries(QUILM_TYPE_NODE_FAULT_DOMAIN);
-    QuilmFullEntry entry;
+    EntryWalk domains(AllEntries(QUILM_TYPE_NODE_FAULT_DOMAIN));
     KELM_ReturnStatus status = KELM_OK;
-    for (int next = 0; status == KELM_OK; next = 1) {
-        status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (status != KELM_OK || entry->payloadLength == 0) continue;
+    while (domains.Next()) {
+        if (domains->payloadLength == 0) continue;
         QuilmPayload<QuilmNodeFaultDomain> record;
-        status = record.Read(*entry);
+        status = record.Read(*domains);
         if (status != KELM_OK) break;
-        nodes.try_emplace(PexaUuidToText(entry->uuid),
+        nodes.try_emplace(PexaUuidToText(domains->uuid),
                           NodeFaultDomain{PexaUuidToText(record->faultDomainId),
                                           record->faultDomainName != nullptr ? record->faultDomainName : ""});
     }
-    if (status == KELM_NOT_FOUND) {
+    if (status == KELM_OK) status = domains.GetStatus();
+    if (status == KELM_OK) {
         status = VisitDecommissionEntries(AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
                                           [&](const QUILMEntryHeader& node, const QuilmDecomStateEntry& state) {
                                               if (!IsInService(state.decomState))

@@ -30,11 +30,7 @@ ObjectProfiles::Object Describe(uint32_t number, const PexaConfigurationPolicy& 
 
 /// KELM_OK: it is this host's. KELM_ALREADY_IN_PROGRESS: another node takes it over.
 KELM_ReturnStatus FindOwnPolicy(const PEXAUUID& object) {
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_POLICY;
-    query.flags = 0x08;
-    query.uuid = object;
-    query.owner = kThisHostUuid;
+    QuilmQuery query = OwnEntry(QUILM_TYPE_POLICY, object);
     QUILMEntryHeader header;
     const KELM_ReturnStatus status = QUILM_FindEntry(&query, 0, &header, sizeof header);
     if (status != KELM_NOT_FOUND) return status;
@@ -190,23 +186,20 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
 
 KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
     ObjectProfiles found;
-    QuilmQuery query = OwnEntries(QUILM_TYPE_POLICY);
-    QuilmFullEntry entry;
-    for (int next = 0;; next = 1) {
-        const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (status == KELM_NOT_FOUND) break;
-        if (status != KELM_OK) return status;
+    EntryWalk policies(OwnEntries(QUILM_TYPE_POLICY));
+    while (policies.Next()) {
         QuilmPayload<PexaConfigurationPolicy> policy;
-        if (const KELM_ReturnStatus failure = policy.Read(*entry)) {
+        if (const KELM_ReturnStatus failure = policy.Read(*policies)) {
             _logger->Log(Welmo::LEVEL_ERROR, "Unmarshal policy failed, status: %1", KelmStatusToString(failure));
             continue;
         }
-        const std::string uuid = PexaUuidToText(entry->uuid);
+        const std::string uuid = PexaUuidToText(policies->uuid);
         const ObjectProfiles::Object* known = _known.Find(uuid);
         const ObjectProfiles::Object object = Describe(known != nullptr ? known->number : _nextNumber++, *policy);
         _logger->Log(LEVEL_TRIVIA, "Add object %1 with profile Id %2", uuid, object.profileId);
         found.Set(uuid, object);
     }
+    if (const KELM_ReturnStatus status = policies.GetStatus()) return status;
     for (const auto& [uuid, object] : _known.GetAll()) {
         if (found.Find(uuid) != nullptr) continue;
         PEXAUUID missing{};
