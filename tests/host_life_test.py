@@ -5,10 +5,9 @@ import json
 import time
 import unittest
 
-from daemon_test import (CLUSTER, EVACUATION, ROOT, RUNNING, SOCKET, SUCCESS, SYSTEM, SYSTEM_EX, Daemon, make_host,
-                         tearDownModule)  # noqa: F401 (it removes the root folder)
+from daemon import CLUSTER, EVACUATION, ROOT, RUNNING, SOCKET, SUCCESS, SYSTEM, SYSTEM_EX, Daemon, make_host
 
-import ardelbridge  # after the line above, which sets that folder
+import ardelbridge  # after the line above, which sets the root folder
 from ardelbridge import MoRef, types
 
 INTERNAL_SYSTEM = MoRef(types.Kor.Host.PexaInternalSystem, "ha-pexa-internal-system")

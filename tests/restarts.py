@@ -3,19 +3,12 @@ import os
 import shutil
 import signal
 import subprocess
-import sys
 import tempfile
 import unittest
 
-BUILD = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable)))
+from daemon import BUILD, make_host
+
 TESTS = os.path.dirname(os.path.realpath(__file__))
-
-
-def make_host(root):
-    """A new one, in place of any other there."""
-    shutil.rmtree(root)
-    os.makedirs(root + "/etc/orvanta/pexa")
-    shutil.copy(BUILD + "/lib/pexamgmt-config.xml", root + "/etc/orvanta/pexa")
 
 
 class Restarts(unittest.TestCase):

@@ -1,0 +1,61 @@
+"""What tests share that call a management daemon in a process of its own, under a new root folder."""
+import atexit
+import os
+import shutil
+import subprocess
+import sys
+import tempfile
+
+ROOT = tempfile.mkdtemp(prefix="daemon.")
+atexit.register(shutil.rmtree, ROOT)
+os.environ["PEXA_ROOT"] = ROOT
+
+import ardelbridge  # noqa: E402 (it reads the root folder when it is imported)
+from ardelbridge import MoRef, types  # noqa: E402
+
+BUILD = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable)))
+SOCKET = "/var/run/orvanta/pexamgmtd.sock"
+TRACKER = MoRef(types.Kor.Host.PexaTaskTracker, "ha-pexa-task-tracker")
+SYSTEM = MoRef(types.Kor.Host.PexaSystem, "pexaSystem")
+SYSTEM_EX = MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx")
+EVACUATION = types.Kor.Host.MaintenanceSpec(
+    pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"))
+RUNNING, SUCCESS, ERROR = 1, 2, 3
+CLUSTER = "0c000000-0000-0000-0000-000000000001"
+
+
+def make_host(root):
+    """A new one, in place of any other there."""
+    shutil.rmtree(root)
+    os.makedirs(root + "/etc/orvanta/pexa")
+    shutil.copy(BUILD + "/lib/pexamgmt-config.xml", root + "/etc/orvanta/pexa")
+
+
+class Daemon:
+    """Runs a service script, from the moment when it listens to the end of the block."""
+
+    def __init__(self, script):
+        self._script = ROOT + "/service.pexaperfsvc.py"  # by this name the modules know the daemon
+        with open(self._script, "w") as file:
+            file.write(script)
+
+    def __enter__(self):
+        self.process = subprocess.Popen([BUILD + "/bin/pexamgmtd", "--script", self._script],
+                                        stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+        if self.process.stdout.readline() != "ready\n":
+            raise RuntimeError(self.process.stderr.read())
+        return self
+
+    def stop(self):
+        self.process.terminate()
+        errors = self.process.communicate()[1]
+        return self.process.returncode, errors
+
+    def __exit__(self, *_):
+        if self.process.returncode is None:
+            self.process.kill()
+            self.process.communicate()
+
+    def kill_and_start(self):
+        self.__exit__()
+        self.__enter__()
