@@ -42,8 +42,8 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
             WipeChecks checks(*_kernel, names);
             std::vector<std::string> bySanitize;
             for (const auto& disk : distinct) {
-                if (const char* key = checks.FindObstacle(disk->name, WipeChecks::For::PoolWipe)) {
-                    ThrowWipeDiskFault(*_logger, disk->name, key);
+                if (const auto* rule = checks.FindObstacle(disk->name, WipeChecks::For::PoolWipe)) {
+                    ThrowWipeDiskFault(*_logger, disk->name, rule->key);
                 }
                 if (checks.GetSupport() == HostCtl::Storage::Lun::SUPPORTED) {
                     bySanitize.push_back(disk->name);

@@ -168,7 +168,9 @@ void DiskWipes::Begin(const std::vector<std::string>& names, const Ref<WipeDiskT
     if (info->cancelled || wipe->isTaskEnded) MakeCancelFault()->Raise();
     WipeChecks checks(*_kernel, names);
     for (const std::string& disk : names) {
-        if (const char* key = checks.FindObstacle(disk, WipeChecks::For::Wipe)) ThrowWipeDiskFault(*_logger, disk, key);
+        if (const auto* rule = checks.FindObstacle(disk, WipeChecks::For::Wipe)) {
+            ThrowWipeDiskFault(*_logger, disk, rule->key);
+        }
     }
     _checkNotReserved(names);
     SendRequests(names, *wipe);
@@ -361,18 +363,16 @@ Ref<DiskWipes::Statuses> DiskWipes::QueryWipeDiskStatus(const Names& disks) {
     const Ref<Statuses> statuses(new Statuses);
     WipeChecks checks(*_kernel, disks);
     for (const std::string& disk : disks) {
-        const std::string key = [&] {
-            const char* found = checks.FindObstacle(disk, WipeChecks::For::Status);
-            return found != nullptr ? found : "";
-        }();
-        if (key == "precheck.notFound" || key == "precheck.internalError") ThrowWipeDiskFault(*_logger, disk, key);
+        const WipeChecks::Rule* obstacle = checks.FindObstacle(disk, WipeChecks::For::Status);
+        const WipeChecks::State shown = obstacle != nullptr ? obstacle->state : WipeChecks::State::Recorded;
+        if (shown == WipeChecks::State::Fault) ThrowWipeDiskFault(*_logger, disk, obstacle->key);
         const Ref<WipeDiskStatus> status(new WipeDiskStatus);
         statuses->push_back(status);
         status->disk = disk;
-        status->eligible = !key.empty() ? "No" : checks.GetSupport() == SUPPORT_UNDETERMINED ? "Unknown" : "Yes";
-        if (!key.empty()) status->ineligibleReason = MakeWipeDiskMessageArray(disk, key);
+        status->eligible = obstacle != nullptr ? "No" : checks.GetSupport() == SUPPORT_UNDETERMINED ? "Unknown" : "Yes";
+        if (obstacle != nullptr) status->ineligibleReason = MakeWipeDiskMessageArray(disk, obstacle->key);
         // What is in use, or can't be erased, has no state, whatever was recorded before.
-        if (!key.empty() && key != "precheck.wiping" && key != "precheck.ineligibleForPexa") continue;
+        if (shown == WipeChecks::State::None) continue;
         const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
         // What the record calls a success is one only as long as the disk holds nothing new.
         if (!info || (info->state == WipeDiskState::Success && !IsErased(disk))) continue;

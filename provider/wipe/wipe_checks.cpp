@@ -21,45 +21,40 @@ bool IsErased(const std::string& disk) {
     return KelmCtl::Storage::DiskLunApi::GetSanitizeProgress(disk, progress) == SANITIZE_SUCCESS;
 }
 
-/// Broken when the function says so. Rules are looked at in their order.
-struct WipeChecks::Rule {
-    const char* key;
-    bool (*isBroken)(WipeChecks& checks, const std::string& disk, const PexaDiskRecord* record);
-};
-
 WipeChecks::WipeChecks(const KelmCtl::Pexa::PexaInfo& kernel, const std::vector<std::string>& disks) : _kernel(kernel) {
     if (!disks.empty()) kernel.GetInfoDisk().QueryDisks(disks, _records, false);
 }
 
-const char* WipeChecks::FindObstacle(const std::string& disk, For purpose) {
+const WipeChecks::Rule* WipeChecks::FindObstacle(const std::string& disk, For purpose) {
     using Record = const PexaDiskRecord*;
     using Disk = const std::string&;
-    static constexpr Rule kNotFound{"precheck.notFound", [](WipeChecks&, Disk, Record r) { return r == nullptr; }};
-    static constexpr Rule kInUse{"precheck.inUseByPexa",
+    static constexpr Rule kNotFound{"precheck.notFound", State::Fault,
+                                    [](WipeChecks&, Disk, Record r) { return r == nullptr; }};
+    static constexpr Rule kInUse{"precheck.inUseByPexa", State::None,
                                  [](WipeChecks&, Disk, Record r) { return r->state == PexaDiskRecord::IN_USE; }};
-    static constexpr Rule kInPool{"precheck.inUseByStoragePool",
+    static constexpr Rule kInPool{"precheck.inUseByStoragePool", State::None,
                                   [](WipeChecks&, Disk, Record r) { return r->state2 == PexaDiskRecord::IN_USE; }};
-    static constexpr Rule kInPoolOfKrennHost{"precheck.inUseByStoragePool", [](WipeChecks& c, Disk, Record r) {
-                                                 return c._kernel.GetInfoCluster().IsPexaKrennEnabled(true) &&
-                                                        r->state2 == PexaDiskRecord::IN_USE;
-                                             }};
-    static constexpr Rule kSupportUnknown{"precheck.internalError", [](WipeChecks& c, Disk disk, Record) {
+    static constexpr Rule kInPoolOfKrennHost{
+        "precheck.inUseByStoragePool", State::None, [](WipeChecks& c, Disk, Record r) {
+            return c._kernel.GetInfoCluster().IsPexaKrennEnabled(true) && r->state2 == PexaDiskRecord::IN_USE;
+        }};
+    static constexpr Rule kSupportUnknown{"precheck.internalError", State::Fault, [](WipeChecks& c, Disk disk, Record) {
                                               return KelmCtl::Storage::DiskLunApi::GetSanitizeSupport(
                                                          disk, c._support) != SANITIZE_SUCCESS;
                                           }};
-    static constexpr Rule kNoSupport{"precheck.notSupportSanitize",
+    static constexpr Rule kNoSupport{"precheck.notSupportSanitize", State::None,
                                      [](WipeChecks& c, Disk, Record) { return c._support == NOT_SUPPORTED; }};
-    static constexpr Rule kWiping{"precheck.wiping", [](WipeChecks&, Disk disk, Record) {
+    static constexpr Rule kWiping{"precheck.wiping", State::Recorded, [](WipeChecks&, Disk disk, Record) {
                                       const auto info = WipeDiskInfoCache::GetInstance().Find(disk);
                                       return info && info->state == HostCtl::Pexa::WipeDiskState::Wiping;
                                   }};
-    static constexpr Rule kIneligible{"precheck.ineligibleForPexa", [](WipeChecks&, Disk, Record r) {
+    static constexpr Rule kIneligible{"precheck.ineligibleForPexa", State::Recorded, [](WipeChecks&, Disk, Record r) {
                                           return r->state == PexaDiskRecord::INELIGIBLE &&
                                                  r->state2 == PexaDiskRecord::INELIGIBLE;
                                       }};
-    static constexpr Rule kIneligibleForPool{"precheck.ineligibleForStoragePool", [](WipeChecks&, Disk, Record r) {
-                                                 return r->state2 == PexaDiskRecord::INELIGIBLE;
-                                             }};
+    static constexpr Rule kIneligibleForPool{
+        "precheck.ineligibleForStoragePool", State::None,
+        [](WipeChecks&, Disk, Record r) { return r->state2 == PexaDiskRecord::INELIGIBLE; }};
 
     static const std::vector<Rule> kRules[] = {
         {kNotFound, kInUse, kInPoolOfKrennHost, kSupportUnknown, kNoSupport, kWiping, kIneligible},
@@ -68,7 +63,7 @@ const char* WipeChecks::FindObstacle(const std::string& disk, For purpose) {
     };
     const auto record = std::ranges::find(_records, disk, &PexaDiskRecord::name);
     for (const Rule& rule : kRules[static_cast<int>(purpose)]) {
-        if (rule.isBroken(*this, disk, record != _records.end() ? &*record : nullptr)) return rule.key;
+        if (rule.isBroken(*this, disk, record != _records.end() ? &*record : nullptr)) return &rule;
     }
     return nullptr;
 }

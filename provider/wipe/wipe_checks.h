@@ -26,17 +26,22 @@ class WipeChecks {
 public:
     /// Who asks. The rules are the same, in another order and number.
     enum class For { Wipe, PoolWipe, Status };
+    /// What is said of the state of a disk that breaks a rule: what was recorded, nothing, or the question fails.
+    enum class State { Recorded, None, Fault };
+    struct Rule {
+        const char* key;
+        State state;
+        bool (*isBroken)(WipeChecks& checks, const std::string& disk, const HostCtl::Pexa::PexaDiskRecord* record);
+    };
 
     WipeChecks(const KelmCtl::Pexa::PexaInfo& kernel, const std::vector<std::string>& disks);
 
-    /// The key of the first rule that the disk breaks; null for none.
-    const char* FindObstacle(const std::string& disk, For purpose);
+    /// The first rule that the disk breaks; null for none.
+    const Rule* FindObstacle(const std::string& disk, For purpose);
     /// How the disk erases itself, if it was asked in FindObstacle.
     HostCtl::Storage::Lun::LunSanitizeSupport GetSupport() const { return _support; }
 
 private:
-    struct Rule;
-
     const KelmCtl::Pexa::PexaInfo& _kernel;
     std::vector<HostCtl::Pexa::PexaDiskRecord> _records;
     HostCtl::Storage::Lun::LunSanitizeSupport _support{};
