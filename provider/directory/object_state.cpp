@@ -35,6 +35,10 @@ ObjectPolicyState ObjectPolicyState::FromWord(uint32_t state) {
             .isPdl = (state & kPermanentDeviceLoss) != 0};
 }
 
+ObjectEncryptionState ObjectEncryptionState::FromWord(uint32_t state) {
+    return {.generationBit = state >> 8 & 1, .isCompliant = state >> 9 & 1, .isEncrypted = state >> 10 & 1};
+}
+
 KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown) {
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);

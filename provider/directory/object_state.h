@@ -24,6 +24,15 @@ struct ObjectPolicyState {
     bool operator==(const ObjectPolicyState&) const = default;
 };
 
+/// What the same word says of the object's encryption, each 0 or 1.
+struct ObjectEncryptionState {
+    uint32_t generationBit = 0;  // the lowest of its data key's generation
+    uint32_t isCompliant = 0;
+    uint32_t isEncrypted = 0;
+
+    static ObjectEncryptionState FromWord(uint32_t state);
+};
+
 /// KELM_NOT_READY: for now, entries of the cluster may be missing that aren't deleted. Zero: the host's first cluster.
 /// `ifUnknown` is the answer for a cluster that the host isn't in, and has no entries of.
 KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown = KELM_NOT_READY);

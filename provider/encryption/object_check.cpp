@@ -21,16 +21,9 @@ constexpr std::string_view kFileServiceProfile = "QUENN_Profile_DO_NOT_MODIFY";
 constexpr const char* kCheck = "AreObjectsEncCompliant";
 constexpr std::uint32_t kDeleting = 0x3;
 
-/// What an object says of its encryption.
-struct ObjectKey {
-    explicit ObjectKey(std::uint32_t state)
-        : generationBit(state >> 8 & 1), isCompliant(state >> 9 & 1), isEncrypted(state >> 10 & 1) {}
-
-    /// An object has only the lowest bit of its generation.
-    bool Is(const DataKeyId& key) const { return isCompliant == 1 && generationBit == (key.dekGenerationId & 1); }
-
-    std::uint32_t generationBit, isCompliant, isEncrypted;
-};
+bool IsUnder(const DataKeyId& key, const ObjectEncryptionState& object) {
+    return object.isCompliant == 1 && object.generationBit == (key.dekGenerationId & 1);
+}
 
 class ObjectCheck {
 public:
@@ -76,8 +69,7 @@ private:
             _logger.Log(Welmo::LEVEL_ERROR, "Could not unmarshall config status entry: %1", KelmStatusToString(status));
             return false;
         }
-        constexpr std::uint32_t kAccessible = 0x3;
-        if ((record->state & kAccessible) == kAccessible) return IsConverted(uuid, record->state);
+        if (ObjectPolicyState::FromWord(record->state).isAccessible) return IsConverted(uuid, record->state);
         if ((record->deleteState & kDeleting) != 0) {
             _logger.Log(Welmo::LEVEL_INFO, "%1 skip deleted object %2", kCheck, uuid);
             return true;
@@ -88,13 +80,13 @@ private:
     }
 
     bool IsConverted(const Uuid& uuid, std::uint32_t state) const {
-        const ObjectKey object(state);
+        const auto object = ObjectEncryptionState::FromWord(state);
         const std::uint32_t isClusterEncrypted = _key.dekId.empty() ? 0 : 1;
         _logger.Log(Welmo::LEVEL_VERBOSE,
                     "Found objects, uuid: %1, encryptionEnabled: %2, encryptionCompliant: %3, objEncGenNum: %4, "
                     "_dekGenerationId: %5",
                     uuid, object.isEncrypted, object.isCompliant, object.generationBit, _key.dekGenerationId);
-        if (object.Is(_key) && object.isEncrypted == isClusterEncrypted) return true;
+        if (IsUnder(_key, object) && object.isEncrypted == isClusterEncrypted) return true;
         _logger.Log(Welmo::LEVEL_ERROR,
                     "Found incompliant objects, uuid: %1, encryptionCompliant: %2, objEncGenNum: %3, "
                     "_dekGenerationId: %4, isClsEncrypted: %5, objEncEnabled: %6",
@@ -200,8 +192,8 @@ std::string FindNeedForOldKey(const DataKeyId& present, const std::string& oldDe
     const auto needsIt = [&](const QUILMEntryHeader& entry) {
         QuilmPayload<PexaConfigurationPolicyState> record;
         if (record.Read(entry) != KELM_OK) return true;
-        const ObjectKey object(record->state);
-        const bool isUnderPresentKey = !present.dekId.empty() && object.Is(present);
+        const auto object = ObjectEncryptionState::FromWord(record->state);
+        const bool isUnderPresentKey = !present.dekId.empty() && IsUnder(present, object);
         return (record->deleteState & kDeleting) == 0 && object.isEncrypted == 1 && !isUnderPresentKey;
     };
     const PexaQuilmUtil::QuilmUtil directory;

@@ -159,7 +159,6 @@ std::optional<PEXAUUID> ReadLocality::GetSiteAffinity(const PEXAUUID& cluster, H
 
 KELM_ReturnStatus ReadLocality::ReadSiteComplianceFromConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster,
                                                                    const PEXAUUID& affinity, uint8_t& state) const {
-    constexpr uint32_t kServing = 0x1 | 0x2;
     constexpr uint32_t kLastWithoutLocality = 18;  // object version
     const PexaQuilmUtil::QuilmUtil directory;
     QuilmFullEntry entry;
@@ -176,7 +175,7 @@ KELM_ReturnStatus ReadLocality::ReadSiteComplianceFromConfigStatus(const PEXAUUI
         return status;
     }
     if (record->objectVersion <= kLastWithoutLocality) return KELM_NOT_FOUND;
-    if ((record->state & kServing) != kServing) return KELM_OK;
+    if (!ObjectPolicyState::FromWord(record->state).isAccessible) return KELM_OK;
     if (record->readLocalityFdId.IsZero() || affinity.IsZero()) {
         state = BOTH_SITES;
     } else {
