@@ -4,6 +4,7 @@
 #include <deque>
 #include <optional>
 
+#include "platform/kernel_control/host_roles.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread.h"
 #include "provider/util/deferred_work.h"
@@ -78,7 +79,7 @@ std::optional<bool> IsWanted(const PendingQuilmSubscription& record, const PEXAU
                       FormatUuidLogArg(&cluster), KelmStatusToString(status));
             return std::nullopt;
         }
-        if (nodeType == 1 || nodeType == 2) return false;
+        if (nodeType == KelmCtl::Pexa::WITNESS || nodeType == KelmCtl::Pexa::METADATA_NODE) return false;
     }
     if (record.skipClientClusters) {
         bool isClient = false;
