@@ -104,9 +104,11 @@ class Wiping(scenario.Scenario):
     def test_an_abort_stops_one_disk(self):
         task = self.wipe("h1", "h2")
         ardelbridge.advance_time(4)
-        aborted, other = provider.AbortWipeDisk(["h1", "h3"])
-        self.assertEqual((aborted.success, other.success, other.reason[0].key),
-                         (True, False, KEY + "abort.notInProgress"))
+        control("fail", call="DiskLunApi.AbortSanitize", disk="h2", what="PexaCtlException")
+        failed, aborted, other = provider.AbortWipeDisk(["h2", "h1", "h3"])
+        self.assertEqual([status.success for status in (failed, aborted, other)], [False, True, False])
+        self.assertEqual([failed.reason[0].key, other.reason[0].key],
+                         [KEY + "abort.fail", KEY + "abort.notInProgress"])
         ardelbridge.advance_time(5)
         self.assertEqual((state("h1")[:2], state("h2")[:2]), (("Yes", "Failure"), ("No", "Wiping")))
         ardelbridge.advance_time(10)

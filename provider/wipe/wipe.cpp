@@ -305,9 +305,14 @@ void DiskWipes::Tell(const News& news) const {
 // ---- Ending early
 
 Ref<AbortWipeDiskStatus> DiskWipes::Abort(const std::string& disk) const {
-    const LunSanitizeReturnStatus status = DiskLunApi::AbortSanitize(disk);
-    _logger->Log(Welmo::LEVEL_INFO, "%1 DiskLunApi::AbortSanitize %2 %3", "AbortWipeDisk", disk,
-                 DiskLunApi::LunSanitizeReturnStatusToString(status));
+    LunSanitizeReturnStatus status = SANITIZE_FAILED;
+    try {
+        status = DiskLunApi::AbortSanitize(disk);
+        _logger->Log(Welmo::LEVEL_INFO, "%1 DiskLunApi::AbortSanitize %2 %3", "AbortWipeDisk", disk,
+                     DiskLunApi::LunSanitizeReturnStatusToString(status));
+    } catch (const std::exception& e) {  // the other disks have their turn all the same
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to abort the wipe of %1: %2", disk, e);
+    }
     const Ref<AbortWipeDiskStatus> answer(new AbortWipeDiskStatus);
     answer->disk = disk;
     answer->success = status == SANITIZE_SUCCESS;
@@ -338,15 +343,8 @@ void DiskWipes::WipeDiskCancelCallback(Kor::Task* task) {
             for (const Record& record : wipe->records) {
                 const WipeDiskInfoCache::Info info = _records.Get(record);
                 if (info.state != WipeDiskState::Wiping) continue;
-                Ref<AbortWipeDiskStatus> status;
-                try {
-                    status = Abort(info.diskName);
-                } catch (const std::exception& e) {
-                    _logger->Log(Welmo::LEVEL_ERROR, "Failed to abort the wipe of %1: %2", info.diskName, e);
-                }
-                if (status && status->success) continue;
-                fault->faultMessages->push_back(status ? (*status->reason)[0]
-                                                       : MakeWipeDiskMessage(info.diskName, "abort.fail").Get());
+                const Ref<AbortWipeDiskStatus> status = Abort(info.diskName);
+                if (!status->success) fault->faultMessages->push_back((*status->reason)[0]);
             }
         }
     }
