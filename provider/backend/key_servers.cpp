@@ -60,7 +60,8 @@ std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEnc
 }
 
 std::string FindNeedForKnownKeyServers(const PexaInfoEncrypt& kernel, const std::string& cluster) {
-    const std::vector<std::string> known = kernel.UpdateKms({}, false);
+    const std::string present = kernel.GetKmsClusterId();
+    const std::vector<std::string> known = present.empty() ? kernel.UpdateKms({}, false) : std::vector{present};
     if (std::ranges::count(known, cluster) != 0) return "";
     const std::vector<std::string> groups = KelmCtl::Pexa::ListEncryptedGroups();
     if (groups.empty()) return "";

@@ -25,7 +25,7 @@ std::vector<std::string> ListOldKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt&
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
 /// Why this cluster of key servers can't take over while encryption is turned off: disk groups keep their keys then.
-/// Empty for one that is known, and when no group is encrypted. Throws PexaCtlException.
+/// Empty for the one that they need, and when no group is encrypted. Throws PexaCtlException.
 std::string FindNeedForKnownKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const std::string& cluster);
 
 }  // namespace Pexasvc
