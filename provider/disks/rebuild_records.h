@@ -14,8 +14,8 @@ namespace Hostsvc {
 struct RebuiltGroup {
     struct Disk {
         std::string name;
-        std::string
-            lastWipe;  // when that began, by the wipe's record: a later one shows that the disk is somebody else's
+        /// When it began, by the wipe's record: a later one shows that the disk is somebody else's.
+        std::string lastWipe;
     };
 
     std::string id{};           // of its record

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,14 @@ namespace {
 
 // First line of each call; the entry type is what tests tell calls apart by.
 KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterForStatus(call, QuilmEntryTypeToString(type)); }
+
+/// For an update that is never answered: its caller's cookie stays the directory's.
+void HoldForEver(void* cookie) {
+    static std::mutex lock;
+    static auto* const held = new std::vector<void*>;
+    const std::lock_guard guard(lock);
+    held->push_back(cookie);
+}
 
 KELM_ReturnStatus CopyOut(const Entry& found, void* buffer, uint32_t length, PEXAUUID* cluster) {
     constexpr uint32_t kHeader = sizeof found.header;
@@ -144,6 +153,7 @@ KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback
         return Directory::Get().Push(complete(refused));  // the cluster refuses it later
     }
     const bool isAnswered = Enter("QUILM_UpdateEntry.answer", entry->Type()) == KELM_OK;
+    if (!isAnswered) HoldForEver(cookie);
     return Directory::Get().Update(*entry, isAnswered ? Quilm::Subscriptions::Call(complete(KELM_OK)) : nullptr);
 }
 
