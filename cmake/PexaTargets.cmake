@@ -86,6 +86,12 @@ function(pexa_host_interface name)
   pexa_headers(${name} LINKS ${name}-types $<LINK_ONLY:libsimulatedhost>)
 endfunction()
 
+# Tests keep their hosts' files in memory where they can: most of their time would go by waiting for a disk.
+set(PEXA_TEST_ENVIRONMENT)
+if(IS_DIRECTORY /dev/shm)
+  set(PEXA_TEST_ENVIRONMENT "TMPDIR=/dev/shm")
+endif()
+
 # pexa_tests(NAME LINKS ...): the test programs of the current folder. Each test runs in a process of its own.
 function(pexa_tests name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
@@ -103,7 +109,8 @@ endfunction()
 
 function(pexa_test_program program label sources links)
   pexa_program(${program} SOURCES ${sources} LINKS ${links} GTest::gmock_main)
-  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 LABELS ${label})
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 LABELS ${label}
+    ENVIRONMENT "${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
 # pexa_script_test(FILE): runs a test script in this build's interpreter, which finds this build's modules.
@@ -112,7 +119,7 @@ function(pexa_script_test file)
   add_test(NAME ${name} COMMAND python ${CMAKE_CURRENT_SOURCE_DIR}/${file})
   # The daemon's test starts it a hundred times, which takes its time with sanitizers on busy cores.
   set_tests_properties(${name} PROPERTIES TIMEOUT 600
-    ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1")
+    ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1;${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
 # pexa_scenario(FILE): runs a scenario script as the main script of a daemon on a driven clock and a new simulated host.
@@ -120,7 +127,7 @@ function(pexa_scenario file)
   get_filename_component(name ${file} NAME_WE)
   add_test(NAME ${name}_scenario
     COMMAND ${CMAKE_SOURCE_DIR}/tests/run_scenario $<TARGET_FILE:pexamgmtd> ${CMAKE_CURRENT_SOURCE_DIR}/${file})
-  set_tests_properties(${name}_scenario PROPERTIES TIMEOUT 300)
+  set_tests_properties(${name}_scenario PROPERTIES TIMEOUT 300 ENVIRONMENT "${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
 # pexa_program(NAME SOURCES ... LINKS ...): an executable in bin.

@@ -29,8 +29,8 @@ public:
 
 private:
     static std::string Make() {
-        char name[] = "/tmp/pexa-test.XXXXXX";
-        return mkdtemp(name);
+        std::string name = std::filesystem::temp_directory_path() / "pexa-test.XXXXXX";
+        return mkdtemp(name.data());
     }
 
     const std::string _path = Make();
