@@ -24,6 +24,26 @@ bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present) 
 }
 
 void HostUpdate::Update(const Request& request) {
+    if (!request.decision.NeedsReload() || !request.present.isEnabled) return Apply(request);
+    const auto hasLeft = [&] {
+        try {
+            return !_kernel->GetInfoCluster().GetClusterInfo(true)->enabled;
+        } catch (const std::exception&) {
+            return false;  // nobody knows, and the first failure counts
+        }
+    };
+    try {
+        Apply(request);
+    } catch (const std::exception& e) {
+        if (!hasLeft()) throw;
+        const std::string text = Welmo::Format(
+            "The host has left its cluster for another architecture, and joins it once it is enabled again: %1", e);
+        _logger->Log(LEVEL_ERROR, "%1", text);
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
+    }
+}
+
+void HostUpdate::Apply(const Request& request) {
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&request.config);
     const UpdateDecision& decision = request.decision;
     _logger->Log(

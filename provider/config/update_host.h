@@ -46,6 +46,7 @@ public:
 private:
     using ConfigInfoEx = Kor::Pexa::Host::ConfigInfoEx;
 
+    void Apply(const Request& request) REQUIRES(theProviderLock);
     void UpdateMode(const Request& request) const;
     void LeaveClusters(const Request& request) REQUIRES(theProviderLock);
     void ForgetClusters(const Request& request) const REQUIRES(theProviderLock);

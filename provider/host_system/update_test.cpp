@@ -122,6 +122,15 @@ TEST_F(UpdateTest, AHostOfAnotherArchitectureJoinsItsClusterAgain) {
     EXPECT_EQ(Update(Request(true)), "success");
     const Ref<ConfigInfo> krenn(new ConfigInfo);
     krenn->pexaKrennEnabled = true;
+    CallGate::Fail("PexaInfo.JoinCluster", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("busy"); });
+    Ref<Kor::TaskInfo> info;
+    Begin(krenn)->GetInfo(info);
+    ASSERT_TRUE(info->error);
+    EXPECT_TRUE(dynamic_cast<const Ardel::Fault::SystemError&>(*info->error)
+                    .reason.starts_with("The host has left its cluster for another architecture"));
+    EXPECT_EQ(Update(krenn), "NotSupported");
+    EXPECT_EQ(Update(Request(true)), "success");
+    EXPECT_EQ(World::Get().Read()->personality, 1U);
     EXPECT_EQ(Update(krenn), "success");
     EXPECT_EQ(World::Get().Read()->personality, 2U);
     EXPECT_EQ(GetCluster(), kCluster);
