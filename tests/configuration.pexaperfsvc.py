@@ -260,6 +260,15 @@ class Configuration(scenario.Scenario):
             self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C2)
         self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
 
+    def test_a_client_that_a_script_made_a_member_leaves_once_it_is_no_client(self):
+        self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2)))), "success")
+        provider.JoinCluster(C1, 0, "", 0)
+        self.assertEqual(outcome(update(ConfigInfo(enabled=False))),
+                         "InvalidArgument Cannot disable Pexa on host when Pexa client is enabled")
+        self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
+        self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
+        self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
+
     def test_storage_mode_can_be_left_outside_of_the_cluster(self):
         for mode, cluster in ("Mode_None", ""), ("Mode_Compute", C2):
             self.assertEqual(outcome(update(membership(True, pexaKrennEnabled=True))), "success")

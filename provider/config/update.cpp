@@ -47,6 +47,8 @@ UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRol
     const bool isEnabling = decision.needEnable && !present.isEnabled;
     const bool toBeClient = decision.needSetMode && decision.toBeMode == MODE_MODE_COMPUTE;
     const bool endsMode = decision.needSetMode && present.mode == MODE_MODE_STORAGE;  // by itself
+    // Only a script makes a client a member as well.
+    if (isClient && decision.needLeave) refuse("Cannot disable Pexa on host when Pexa client is enabled");
     // Who names this mode wants a client, also when the product is to be enabled.
     if (isClient && decision.toBeMode == MODE_MODE_COMPUTE && !decision.clusterUuidChanged) {
         return UpdateCourse::UpdateClient;
