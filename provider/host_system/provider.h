@@ -26,7 +26,7 @@ namespace Hostsvc {
 
 /// There is one in the process. Failures are faults; a task that is passed gets the progress, and its caller ends it.
 /// The provider is its own lock: unless an operation says otherwise, its callers don't hold it, nor any other lock that
-/// the host agent could need.
+/// the host agent could need. AddEligibleDisks, HandleStorageEvent and RefreshPexaInfo have no caller in this tree.
 class PexaSystemProvider : public virtual Welmo::System::LockableObject {
 public:
     using Disks = Ardel::DataArray<Kor::Host::ScsiDisk>;
