@@ -9,7 +9,6 @@
 #include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/entries.h"
-#include "provider/testing/host.h"
 #include "provider/testing/provider_host.h"
 
 namespace Hostsvc {
@@ -30,34 +29,16 @@ const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 
 /// A host with the disk group s1: h1 h2, whose storage kernel asks for the daemon's services as scripts would see it.
-class ClusterTest : public Pexasvc::BackendTest {
+class ClusterTest : public ProviderHost {
 protected:
     ClusterTest() {
         SetHost({"s1", "h1", "h2", "s2", "h3"}, {{"s1", {"h1", "h2"}}});
-        CreatePexaSystemKelmProvider(
-            Welmo::Service::Logger::sDefaultLogger, 60, 30, true,
-            [this](HostCtl::Pexa::ServiceControlAction action) {
-                services += action == HostCtl::Pexa::ServiceControlAction::Start ? "start " : "stop ";
-                Refresh();
-            },
-            {}, provider);
-        provider->Initialize();
-        DrivenClock::Settle();
-    }
-    ~ClusterTest() override {
-        CallGate::Reset();
-        provider->Stop();
-        DrivenClock::Settle();
+        Start([this](HostCtl::Pexa::ServiceControlAction action) {
+            services += action == HostCtl::Pexa::ServiceControlAction::Start ? "start " : "stop ";
+            Refresh();
+        });
     }
 
-    template <class T>
-    T& Get() const {
-        return dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<T>();
-    }
-    void Refresh() const {
-        const ProviderGuard guard(provider);
-        provider->Refresh();
-    }
     void Join(const std::string& cluster, int32_t nodeType = 0) const {
         {
             const ProviderGuard guard(provider);
@@ -141,7 +122,6 @@ protected:
     }
 
     std::string services;
-    Ref<PexaSystemProvider> provider;
 };
 
 TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {

@@ -63,8 +63,8 @@ protected:
     /// What an administrator's new KEK means for a host with disk groups.
     void UseKek(const std::string& cluster, const std::string& kekId) const {
         const auto claim = Pexasvc::GetPexaManagerImpl()->UpdateEncryption(MakeRequest(cluster, kekId));
-        provider->GetComponents().Get<HostKey>().EnsureHostCryptoState();
-        provider->GetComponents().Get<Claims>().ClaimUnmountedDiskGroup(claim);
+        Get<HostKey>().EnsureHostCryptoState();
+        Get<Claims>().ClaimUnmountedDiskGroup(claim);
     }
     /// Under KEK k1 of kms-a, the storage pool with data key d1.
     static void Encrypt() {
@@ -153,7 +153,7 @@ TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
     };
     const auto reboot = [&] {
         ChangeHost(SimulatedHost::Reboot);
-        provider->GetComponents().Get<Claims>().ClaimUnmountedDiskGroup({});
+        Get<Claims>().ClaimUnmountedDiskGroup({});
         DrivenClock::Advance(kSecond);
         return ListDisks();
     };
@@ -198,7 +198,7 @@ TEST_F(EncryptedDisks, DisksCountAgainAfterEncryptionWasTurnedOff) {
     config->encryptionInfo->enabled = false;
     {
         const ProviderGuard guard(provider);
-        provider->GetComponents().Get<EncryptionUpdate>().ReconfigureEncryption(true, 0, *config);
+        Get<EncryptionUpdate>().ReconfigureEncryption(true, 0, *config);
     }
     DrivenClock::Settle();
     EXPECT_GT(getCapacity(), 0U);

@@ -18,6 +18,7 @@
 namespace Hostsvc {
 namespace {
 
+using Pexasvc::FailEachCall;
 using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
@@ -56,30 +57,6 @@ protected:
         ChangeHost([&](Host& state) {
             SimulatedHost::GetCopy(state, SimulatedHost::GetObject(state, kObject), on).bytesToSync = bytes;
         });
-    }
-
-    /// `run` takes the host from what `prepare` makes to something else: undisturbed, and then for each platform call
-    /// of that run with this one failing. `check` looks at what came of it, when nothing fails any more.
-    static void FailEachCall(const std::function<void()>& prepare, const std::function<void()>& run,
-                             const std::function<void(bool isDisturbed)>& check) {
-        prepare();
-        CallGate::Reset();
-        run();
-        const std::vector<std::string> calls = CallGate::Calls();
-        check(false);
-        Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
-            prepare();
-            CallGate::Reset();
-            inject();
-            run();
-            CallGate::Reset();
-            check(true);
-        });
-    }
-
-    template <class T>
-    T& Get() const {
-        return dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<T>();
     }
 };
 

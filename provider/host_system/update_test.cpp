@@ -1,6 +1,6 @@
 // Updates of the configuration: a host that joins and leaves its cluster, also while calls of the platform fail.
 #include "platform/kernel_control/pexa_info.h"
-#include "provider/host_system/kelm_provider.h"
+#include "provider/testing/provider_host.h"
 #include "provider/testing/settings.h"
 #include "types/kor/pexa/cluster_configuration.h"
 #include "types/kor/pexa/remote_clusters.h"
@@ -21,25 +21,13 @@ const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 
 /// A host with the disk group s1: h1.
-class UpdateTest : public Pexasvc::BackendTest {
+class UpdateTest : public ProviderHost {
 protected:
     UpdateTest() {
         SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
-        CreatePexaSystemKelmProvider(
-            Welmo::Service::Logger::sDefaultLogger, 60, 30, true,
-            [this](HostCtl::Pexa::ServiceControlAction action) {
-                if (action == HostCtl::Pexa::ServiceControlAction::Stop) return;  // the host is still a member then
-                const ProviderGuard guard(provider);
-                provider->Refresh();
-            },
-            {}, provider);
-        provider->Initialize();
-        DrivenClock::Settle();
-    }
-    ~UpdateTest() override {
-        CallGate::Reset();
-        provider->Stop();
-        DrivenClock::Settle();
+        Start([this](HostCtl::Pexa::ServiceControlAction action) {
+            if (action == HostCtl::Pexa::ServiceControlAction::Start) Refresh();  // at a stop it is still a member
+        });
     }
 
     Ref<Kor::Task> Begin(const Ref<ConfigInfo>& config) const {
@@ -61,8 +49,6 @@ protected:
         const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(*World::Get().Read());
         return cluster != nullptr ? cluster->uuid : "";
     }
-
-    Ref<PexaSystemProvider> provider;
 };
 
 TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
@@ -203,31 +189,29 @@ protected:
         const auto prepare = [&] {
             CallGate::Reset();
             ChangeHost([&](Host& state) { state = prepared; });
-            {
-                const ProviderGuard guard(provider);
-                provider->Refresh();
-            }
+            Refresh();
             DrivenClock::Advance(200 * kSecond);
-            CallGate::Reset();
         };
         prepare();
         const std::set<std::string> before = Pexasvc::ListSettings();
-        EXPECT_EQ(Update(config), "success");
-        const std::vector<std::string> calls = CallGate::Calls();
-        const std::set<std::string> after = Pexasvc::ListSettings();
-        EXPECT_NE(before, after);
-        Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
-            prepare();
-            inject();
-            const Ref<Kor::Task> task = Begin(config);
-            DrivenClock::Advance(20 * kSecond);  // the host agent may not hear of the end at once
-            EXPECT_FALSE(Pexasvc::Describe(task).starts_with("running"));
-            Pexasvc::ExpectOldOrNew(before, Pexasvc::ListSettings(), after);
-            check();
-            CallGate::Reset();
-            EXPECT_EQ(Update(config), "success");
-            EXPECT_EQ(Pexasvc::ListSettings(), after) << "the same update again";
-        });
+        std::set<std::string> after;
+        Ref<Kor::Task> task;
+        Pexasvc::FailEachCall(
+            prepare, [&] { task = Begin(config); },
+            [&](bool isDisturbed) {
+                if (!isDisturbed) {
+                    EXPECT_EQ(Pexasvc::Describe(task), "success");
+                    after = Pexasvc::ListSettings();
+                    EXPECT_NE(before, after);
+                    return;
+                }
+                DrivenClock::Advance(20 * kSecond);  // the agent may not hear of the end at once
+                EXPECT_FALSE(Pexasvc::Describe(task).starts_with("running"));
+                Pexasvc::ExpectOldOrNew(before, Pexasvc::ListSettings(), after);
+                check();
+                EXPECT_EQ(Update(config), "success");
+                EXPECT_EQ(Pexasvc::ListSettings(), after) << "the same update again";
+            });
     }
 };
 

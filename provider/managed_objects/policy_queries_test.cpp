@@ -2,16 +2,14 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/objects.h"
-#include "provider/host_system/kelm_provider.h"
 #include "provider/managed_objects/system_ex.h"
-#include "provider/testing/host.h"
+#include "provider/testing/provider_host.h"
 #include "types/kor/host/object_health.h"
 
 namespace Hostsvc {
 namespace {
 
 using SimulatedHost::Host;
-using Welmo::CallGate;
 using Welmo::Ref;
 using Welmo::Test::DrivenClock;
 
@@ -21,7 +19,7 @@ const std::string kPolicy = R"((("stripeWidth" i2) ("gavroProfileId" "P")))";
 std::string Object(int number) { return "0e000000-0000-0000-0000-00000000000" + std::to_string(number); }
 
 /// Host A and its neighbour b. A owns three objects with the profile P.
-class PolicyQueries : public Pexasvc::BackendTest {
+class PolicyQueries : public ProviderHost {
 protected:
     PolicyQueries() {
         SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
@@ -32,13 +30,8 @@ protected:
                 SimulatedHost::AddObject(state, {.uuid = Object(number), .policy = kPolicy}, "h1 b");
             }
         });
-        CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, false, {}, {}, provider);
+        provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, false, {}, {});
         system = new PexaSystemExImpl("pexaSystemEx", provider);
-        DrivenClock::Settle();
-    }
-    ~PolicyQueries() override {
-        CallGate::Reset();
-        provider->Stop();
         DrivenClock::Settle();
     }
 
@@ -47,7 +40,7 @@ protected:
         DrivenClock::Settle();
     }
     void EmptyCache() {
-        dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<PexaObjProfCache>().PexaObjProfCleanup();
+        Get<PexaObjProfCache>().PexaObjProfCleanup();
         DrivenClock::Settle();
     }
 
@@ -78,23 +71,18 @@ protected:
     /// a fault, and afterwards the same.
     static void FailEachCall(const std::string& expected, const std::function<void()>& prepare,
                              const std::function<std::string()>& run) {
-        prepare();
-        CallGate::Reset();
-        EXPECT_EQ(run(), expected);
-        const std::vector<std::string> calls = CallGate::Calls();
-        ASSERT_FALSE(calls.empty());
-        Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
-            prepare();
-            CallGate::Reset();
-            inject();
-            const std::string disturbed = run();
-            EXPECT_TRUE(disturbed == expected || disturbed == "fault") << disturbed;
-            CallGate::Reset();
-            EXPECT_EQ(run(), expected);
-        });
+        std::string result;
+        Pexasvc::FailEachCall(
+            prepare, [&] { result = run(); },
+            [&](bool isDisturbed) {
+                if (isDisturbed) {
+                    EXPECT_TRUE(result == expected || result == "fault") << result;
+                    result = run();
+                }
+                EXPECT_EQ(result, expected);
+            });
     }
 
-    Ref<PexaSystemProvider> provider;
     Ref<PexaSystemExImpl> system;
 
 private:

@@ -102,6 +102,27 @@ inline void FailEachOf(const std::vector<std::string>& calls,
     }
 }
 
+/// `run` takes the host from what `prepare` makes to something else: undisturbed, and then for each platform call of
+/// that run with this one failing. `check` looks at what came of it, when nothing fails any more.
+inline void FailEachCall(const std::function<void()>& prepare, const std::function<void()>& run,
+                         const std::function<void(bool isDisturbed)>& check) {
+    using Welmo::CallGate;
+    prepare();
+    CallGate::Reset();
+    run();
+    const std::vector<std::string> calls = CallGate::Calls();
+    check(false);
+    ASSERT_FALSE(calls.empty());
+    FailEachOf(calls, [&](const std::function<void()>& inject) {
+        prepare();
+        CallGate::Reset();
+        inject();
+        run();
+        CallGate::Reset();
+        check(true);
+    });
+}
+
 /// A task of the host agent that runs.
 inline Welmo::Ref<Kor::Task> NewTask(const std::string& name = "kor.host.PexaSystem.test") {
     Welmo::Ref<Ardel::MoRef> ref;

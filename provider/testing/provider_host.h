@@ -9,16 +9,25 @@ namespace Hostsvc {
 /// A simulated host whose provider stops at the end, with nothing failing or held any more.
 class ProviderHost : public Pexasvc::BackendTest {
 protected:
-    ~ProviderHost() override {
+    void TearDown() override {  // while what a test's own fixture has is still there for the provider's work
         Welmo::CallGate::Reset();
         if (provider) provider->Stop();
         Welmo::Test::DrivenClock::Settle();
     }
 
-    void Start() {
-        provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {}, {});
+    /// As in the daemon, whose services `control` starts and stops.
+    void Start(const std::function<void(HostCtl::Pexa::ServiceControlAction)>& control = {}) {
+        provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, control, {});
         provider->Initialize();
         Welmo::Test::DrivenClock::Settle();
+    }
+    void Refresh() const {
+        const ProviderGuard guard(provider);
+        provider->Refresh();
+    }
+    template <class Component>
+    Component& Get() const {
+        return provider->GetComponents().Get<Component>();
     }
 
     Welmo::Ref<PexaSystemKelmProvider> provider;
