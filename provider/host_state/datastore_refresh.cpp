@@ -1,17 +1,11 @@
 #include "provider/host_state/datastore_refresh.h"
 
 #include "provider/agent_connection/quayd_connection.h"
-#include "provider/util/deferred_work.h"
 
 namespace Hostsvc {
 
 using Welmo::Ref;
-using Welmo::System::ScheduledItem;
 using Welmo::System::ScopedLock;
-
-namespace {
-constexpr std::int64_t kLaterMicros = 30'000'000;
-}
 
 void DatastoreRefresh::Refresh(const char* name, bool withConfig) {
     if (_disabling) {
@@ -37,7 +31,7 @@ void DatastoreRefresh::Enqueue(const char* tag, void (DatastoreRefresh::*refresh
 }
 
 void DatastoreRefresh::Queue() {
-    DropLater();  // this one serves for it; first, because it may fail at once and need another
+    _later.Cancel();  // this one serves for it; first, because it may fail at once and need another
     Enqueue("RefreshPexaDatastore", &DatastoreRefresh::RefreshPexaDatastore);
 }
 
@@ -46,27 +40,7 @@ void DatastoreRefresh::QueueNoConfig() {
 }
 
 void DatastoreRefresh::QueueLater() {
-    const ScopedLock guard(_lock);
-    if (_later || _isStopped) return;
-    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<DatastoreRefresh>(this)] { self->Queue(); }, kLaterMicros,
-                                                 _later);
-}
-
-void DatastoreRefresh::Stop() {
-    {
-        const ScopedLock guard(_lock);
-        _isStopped = true;
-    }
-    DropLater();
-}
-
-void DatastoreRefresh::DropLater() {
-    Ref<ScheduledItem> later;
-    {
-        const ScopedLock guard(_lock);
-        later.Swap(_later);
-    }
-    if (later) later->Cancel();
+    _later.Request([self = Ref<DatastoreRefresh>(this)] { self->Queue(); });
 }
 
 }  // namespace Hostsvc

@@ -5,6 +5,7 @@
 
 #include "provider/agent_connection/notifications.h"
 #include "provider/host_state/host_state.h"
+#include "provider/util/delayed_work.h"
 
 namespace Hostsvc {
 
@@ -33,11 +34,10 @@ public:
 
     void RefreshLocked() override { Queue(); }
     /// Drops the refresh of QueueLater, and lets none wait any more.
-    void Stop() override;
+    void Stop() override { _later.Stop(); }
 
 private:
     void Refresh(const char* name, bool withConfig);
-    void DropLater();
     void Enqueue(const char* tag, void (DatastoreRefresh::*refresh)());
 
     const Welmo::Ref<HostState> _state;
@@ -46,9 +46,7 @@ private:
     const int _intervalSeconds;
     std::atomic<bool> _disabling{false};
     Welmo::System::MutexValue _turn;  // from the reading to the agent's answer
-    Welmo::System::MutexValue _lock;
-    Welmo::Ref<Welmo::System::ScheduledItem> _later GUARDED_BY(_lock);
-    bool _isStopped GUARDED_BY(_lock) = false;
+    DelayedWork _later{30};
 };
 
 }  // namespace Hostsvc

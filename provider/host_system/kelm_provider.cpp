@@ -26,7 +26,6 @@ using Welmo::Service::Logger;
 namespace {
 
 constexpr int kOpenDeviceTimeoutMillis = 20000;
-constexpr std::int64_t kRepeatMicros = 30'000'000;
 
 /// Runs the kernel's own disk jobs, each under the operation id of the thread that queued it.
 std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
@@ -217,13 +216,10 @@ PexaSystemKelmProvider::~PexaSystemKelmProvider() {
 }
 
 void PexaSystemKelmProvider::Stop() {
-    Ref<Welmo::System::ScheduledItem> nextRefresh;
     {
-        const ProviderGuard guard(_lock);
-        _isStopped = true;
-        nextRefresh.Swap(_nextRefresh);
+        const ProviderGuard guard(_lock);  // a refresh under way ends first
+        _nextRefresh.Stop();
     }
-    if (nextRefresh) nextRefresh->Cancel();
     _components.Stop(*_logger);
 }
 
@@ -261,15 +257,10 @@ void PexaSystemKelmProvider::RefreshComponentsLocked(void (*beforehand)()) {
         beforehand();
         _components.RefreshLocked();
     } catch (...) {
-        if (!_nextRefresh && !_isStopped) {
-            Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
-                [self = Ref<PexaSystemKelmProvider>(this)] {
-                    const ProviderGuard guard(self->_lock);
-                    self->_nextRefresh = nullptr;
-                    self->Refresh();
-                },
-                kRepeatMicros, _nextRefresh);
-        }
+        _nextRefresh.Request([self = Ref<PexaSystemKelmProvider>(this)] {
+            const ProviderGuard guard(self->_lock);
+            self->Refresh();
+        });
         throw;
     }
 }

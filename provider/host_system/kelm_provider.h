@@ -25,6 +25,7 @@
 #include "provider/objects/policy_cache.h"
 #include "provider/objects/snapshot_transport.h"
 #include "provider/resync/summary.h"
+#include "provider/util/delayed_work.h"
 
 namespace Hostsvc {
 
@@ -287,8 +288,7 @@ private:
     const Welmo::Ref<BalanceStatistics> _balanceStatistics;
     const Welmo::Ref<ConfigUpdate> _configUpdate;
     const Hooks _hooks;
-    Welmo::Ref<Welmo::System::ScheduledItem> _nextRefresh GUARDED_BY(theProviderLock);
-    bool _isStopped GUARDED_BY(theProviderLock) = false;
+    DelayedWork _nextRefresh{30};
 };
 
 }  // namespace Hostsvc
