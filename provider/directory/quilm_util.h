@@ -34,7 +34,7 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
 };
 
-/// Whoever uses the directory holds one on the stack: while it lives, the directory client is open.
+/// Whoever uses the directory holds one on the stack: the first one opens the directory client, which stays open.
 class QuilmUtil : public Welmo::ObjectImpl {
 public:
     /// Throws as QuilmHandles::GetInstance does.
