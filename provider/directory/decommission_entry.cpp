@@ -11,11 +11,7 @@ using Welmo::Ref;
 KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFullEntry& entry,
                                                DecommissionRecord& record) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query{};
-    query.owner = query.uuid = kThisHostUuid;
-    query.cluster = cluster;
-    query.type = QUILM_TYPE_NODE_DECOM_STATE;
-    query.flags = 0x08;
+    QuilmQuery query = OwnEntry(QUILM_TYPE_NODE_DECOM_STATE, kThisHostUuid, cluster);
     const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
     return status == KELM_OK ? record.Read(*entry) : status;
 }

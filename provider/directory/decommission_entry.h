@@ -21,20 +21,20 @@ KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFul
 /// Visits the records that the query selects, with their entries' headers, until one answers false. An entry that can't
 /// be read is logged and passed over. Returns what the walk failed with, or KELM_OK.
 template <class Visit>
-KELM_ReturnStatus VisitDecommissionEntries(QuilmQuery query, const Welmo::Service::Logger& logger, const Visit& visit) {
+KELM_ReturnStatus VisitDecommissionEntries(const QuilmQuery& query, const Welmo::Service::Logger& logger,
+                                           const Visit& visit) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmFullEntry entry;
-    for (int next = 0;; next = 1) {
-        const KELM_ReturnStatus found = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (found != KELM_OK) return found == KELM_NOT_FOUND ? KELM_OK : found;
+    EntryWalk entries(query);
+    while (entries.Next()) {
         DecommissionRecord record;
-        if (const KELM_ReturnStatus status = record.Read(*entry)) {
+        if (const KELM_ReturnStatus status = record.Read(*entries)) {
             logger.Log(Welmo::LEVEL_ERROR, "Failed to unmarshal QUILM decommission state entry: %1",
                        KelmStatusToString(status));
             continue;
         }
-        if (!visit(*entry, *record)) return KELM_OK;
+        if (!visit(*entries, *record)) return KELM_OK;
     }
+    return entries.GetStatus();
 }
 
 /// Puts the calling thread's operation id into the record. Throws nothing.

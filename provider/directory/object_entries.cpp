@@ -1,6 +1,5 @@
 #include "provider/directory/object_entries.h"
 
-#include "platform/directory/quilm.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/entries.h"
@@ -27,31 +26,19 @@ bool VisitEntry(const QUILMEntryHeader& entry, const QuilmObjectVisitor& visit, 
 
 KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit, PEXAUUID* damaged) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_DOBM_OBJECT;
-    query.flags = ofThisHost ? 0x0a : 0x0b;
-    if (ofThisHost) query.owner = kThisHostUuid;
-    QuilmFullEntry entry;
-    bool goesOn = true;
-    for (int next = 0; goesOn; next = 1) {
-        const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (status == KELM_NOT_FOUND) return CheckClusterReady({});
-        if (status != KELM_OK) return status;
-        goesOn = VisitEntry(*entry, visit, damaged);
+    EntryWalk objects(ofThisHost ? OwnEntries(QUILM_TYPE_DOBM_OBJECT) : AllEntries(QUILM_TYPE_DOBM_OBJECT));
+    while (objects.Next()) {
+        if (!VisitEntry(*objects, visit, damaged)) return KELM_OK;
     }
-    return KELM_OK;
+    const KELM_ReturnStatus status = objects.GetStatus();
+    return status == KELM_OK ? CheckClusterReady({}) : status;
 }
 
 KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool ofThisHost) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_DOBM_OBJECT;
-    query.flags = ofThisHost ? 0x08 : 0x09;
-    if (ofThisHost) query.owner = kThisHostUuid;
-    query.uuid = uuid;
-    QuilmFullEntry entry;
-    const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
-    if (status == KELM_OK) VisitEntry(*entry, visit);
+    EntryWalk object(ofThisHost ? OwnEntry(QUILM_TYPE_DOBM_OBJECT, uuid) : EntryOf(QUILM_TYPE_DOBM_OBJECT, uuid));
+    const KELM_ReturnStatus status = object.Find();
+    if (status == KELM_OK) VisitEntry(*object, visit);
     if (status != KELM_NOT_FOUND) return status;
     const KELM_ReturnStatus ready = CheckClusterReady({});
     return ready == KELM_OK ? KELM_NOT_FOUND : ready;

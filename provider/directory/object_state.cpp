@@ -6,19 +6,8 @@
 
 namespace {
 
-QuilmQuery MakeObjectQuery(uint8_t entryType, const PEXAUUID& object, const PEXAUUID& cluster) {
-    QuilmQuery query{};
-    query.type = entryType;
-    query.flags = 0x09;
-    query.uuid = object;
-    query.cluster = cluster;
-    return query;
-}
-
 KELM_ReturnStatus FindOwnerCandidate(const PEXAUUID& object, const PEXAUUID& cluster) {
-    QuilmQuery query = MakeObjectQuery(QUILM_TYPE_DOBM_OWNER_CANDIDATE, object, cluster);
-    QUILMEntryHeader header;
-    return QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
+    return HeaderWalk(EntryOf(QUILM_TYPE_DOBM_OWNER_CANDIDATE, object, cluster)).Find();
 }
 
 }  // namespace
@@ -49,7 +38,7 @@ KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus i
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry) {
     // Between the two look-ups the new owner may have written the entry: then the second attempt finds it.
     for (int attempt = 0; attempt < 2; ++attempt) {
-        QuilmQuery query = MakeObjectQuery(QUILM_TYPE_CONFIG_STATUS, object, cluster);
+        QuilmQuery query = EntryOf(QUILM_TYPE_CONFIG_STATUS, object, cluster);
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
         if (status != KELM_NOT_FOUND) return status;
         status = FindOwnerCandidate(object, cluster);

@@ -77,23 +77,12 @@ void QuilmUtil::WhatIfDecomDestroy(PexaWhatIfResult& result) const { PexaWhatIf_
 void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& cluster,
                                        std::vector<NamedObject>& names) const {
     constexpr uint32_t kHidden = 0x4;
-    QuilmQuery query{};
-    query.cluster = cluster;
-    query.type = QUILM_TYPE_NUVKO_NAME;
-    query.flags = 0x0b;
-    QUILMEntryHeader header;
     PEXAUUID foundIn;
-    KELM_ReturnStatus status = KELM_OK;
-    for (int next = 0;; next = 1) {
-        status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, &foundIn);
-        if (status == KELM_NOT_FOUND) {
-            status = CheckClusterReady(cluster, KELM_OK);
-            if (status == KELM_OK) return;
-        }
-        if (status != KELM_OK) break;
+    HeaderWalk headers(AllEntries(QUILM_TYPE_NUVKO_NAME, cluster), &foundIn);
+    while (headers.Next()) {
         QuilmFullEntry entry;
         const KELM_ReturnStatus found =
-            QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &foundIn);
+            QUILM_FindFullEntryByHeaderForCluster(&*headers, 0, &exprDefaultAlloc, 1, entry.Out(), &foundIn);
         if (found == KELM_NOT_FOUND) continue;  // deleted meanwhile
         if (found != KELM_OK) Fail(_handles->Log(), "Cannot retrieve full NUVKO_NAME entry.");
         QuilmPayload<QuilmNuvkoName> name;
@@ -102,6 +91,9 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
             !PEXA_IsObjectDeleted(&foundIn, &name->uuid))
             names.emplace_back(PexaUuidToText(name->uuid), name->ufn);
     }
+    KELM_ReturnStatus status = headers.GetStatus();
+    if (status == KELM_OK) status = CheckClusterReady(cluster, KELM_OK);
+    if (status == KELM_OK) return;
     if (status == KELM_SHUTTING_DOWN) return names.clear();  // in no cluster, perhaps since this began
     Fail(_handles->Log(), std::string("Error reading directory entries: ") + KelmStatusToString(status));
 }
