@@ -57,12 +57,9 @@ void MakeCluster(int hosts) {
 
 /// All of this host's entries of a type.
 std::vector<QUILMEntryHeader> ListHeaders(QuilmEntryType type) {
-    QuilmQuery query = OwnEntries(type);
     std::vector<QUILMEntryHeader> headers;
-    QUILMEntryHeader header;
-    for (int next = 0; QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr) == KELM_OK; next = 1) {
-        headers.push_back(header);
-    }
+    HeaderWalk entries(OwnEntries(type));
+    while (entries.Next()) headers.push_back(*entries);
     return headers;
 }
 
@@ -129,12 +126,11 @@ int main() {
     std::promise<void> followed;
     Quilm::Directory::Get().Push([&] { followed.set_value(); });
     followed.get_future().wait();
-    QuilmQuery query = AllEntries(QUILM_TYPE_PEXA_HOST_CAPACITY);
-    QUILMEntryHeader neighbour;
-    if (QUILM_FindEntryForCluster(&query, 0, &neighbour, sizeof neighbour, nullptr) != KELM_OK) return 1;
+    HeaderWalk neighbour(AllEntries(QUILM_TYPE_PEXA_HOST_CAPACITY));
+    if (!neighbour.Next()) return 1;
     isKept &= Compare("the cluster's sum after a host's change",
-                      {"", [&] { leader->UponHostCapacityUpdate(cluster, &neighbour, KELM_OK); }},
-                      {"reading its entry", [&] { Read<QuilmHostCapacityInfo>(neighbour, cluster); }}, 4);
+                      {"", [&] { leader->UponHostCapacityUpdate(cluster, &*neighbour, KELM_OK); }},
+                      {"reading its entry", [&] { Read<QuilmHostCapacityInfo>(*neighbour, cluster); }}, 4);
     host->Stop();
     leader->Stop();
     return Welmo::Service::GetApp()->Shutdown() && isKept ? 0 : 1;

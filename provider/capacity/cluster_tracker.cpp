@@ -135,9 +135,7 @@ bool ClusterTracker<Kind>::SetMaster(const PEXAUUID& cluster, bool isMaster) {
 template <class Kind>
 void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster) {
     this->_logger->Log(Welmo::LEVEL_INFO, "%1", Kind::kStart);
-    QuilmQuery query = AllEntries(Kind::HostInfo::kType);
-    query.flags |= 0x20;
-    query.cluster = cluster;
+    const QuilmQuery query = WithMarks(AllEntries(Kind::HostInfo::kType, cluster), 0x28);
     const KELM_ReturnStatus status = _subscription.Subscribe(
         query, [self = Ref<ClusterTracker>(this)](const QUILMEntryHeader* entry, const PEXAUUID& ofCluster,
                                                   KELM_ReturnStatus event) {
@@ -197,19 +195,16 @@ template <class Kind>
 void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
     KELM_ReturnStatus status = KELM_OK;
     const bool isRebuilt = _cache.Rebuild([&](Cache& cache) {
-        QuilmQuery query = AllEntries(Kind::HostInfo::kType);
-        query.cluster = cluster;
-        QUILMEntryHeader header;
-        for (int next = 0;; next = 1) {
-            status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
-            if (status != KELM_OK) return;
+        HeaderWalk hosts(AllEntries(Kind::HostInfo::kType, cluster));
+        while (hosts.Next()) {
             typename Kind::HostInfo info;
-            if (IsWorthRepeating(RetrieveFullQuilmEntry(header, cluster, info))) RepeatLater(cluster);
-            cache.Set(header.uuid, info.capacity);
+            if (IsWorthRepeating(RetrieveFullQuilmEntry(*hosts, cluster, info))) RepeatLater(cluster);
+            cache.Set(hosts->uuid, info.capacity);
         }
+        status = hosts.GetStatus();
     });
     if (!isRebuilt) return;
-    if (status != KELM_NOT_FOUND) {
+    if (status != KELM_OK) {
         this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm host entry: %2", "RestoreCache",
                            KelmStatusToString(status));
         RepeatLater(cluster);
@@ -271,13 +266,8 @@ void ClusterTracker<Kind>::RemediateOnTotalCapacityChange(const PEXAUUID& cluste
 template <class Kind>
 bool ClusterTracker<Kind>::IsEntryOutdated(const PEXAUUID& cluster) const {
     constexpr int64_t kLongAgoSeconds = 600;
-    QuilmQuery query{};
-    query.type = Kind::kType;
-    query.flags = 0x09;
-    query.uuid = query.cluster = cluster;
-    QuilmFullEntry entry;
-    const KELM_ReturnStatus status =
-        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), nullptr);
+    EntryWalk entry(EntryOf(Kind::kType, cluster, cluster), nullptr);
+    const KELM_ReturnStatus status = entry.Find();
     if (status == KELM_NOT_FOUND) return true;  // somebody deleted it
     if (status != KELM_OK) {
         throw PexaCtlException(

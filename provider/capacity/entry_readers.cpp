@@ -58,14 +58,9 @@ KELM_ReturnStatus Take(const QUILMEntryHeader& entry, Info& info) {
 
 template <class Info>
 KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info) {
-    QuilmQuery query{};
-    query.type = Info::kType;
-    query.flags = Info::kType == QUILM_TYPE_HEALTH_STATUS ? 0x04 : 0x08;
-    query.uuid = uuid;
-    query.owner = kThisHostUuid;
-    QuilmFullEntry entry;
-    const KELM_ReturnStatus status =
-        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), nullptr);
+    const QuilmQuery query = OwnEntry(Info::kType, uuid);
+    EntryWalk entry(Info::kType == QUILM_TYPE_HEALTH_STATUS ? WithMarks(query, 0x04) : query, nullptr);
+    const KELM_ReturnStatus status = entry.Find();
     if (status == KELM_OK) return Take(*entry, info);
     if (status != KELM_NOT_FOUND) Warn<Info>(&Warnings::query, uuid, status);
     return status;

@@ -7,6 +7,7 @@
 #include "platform/kernel_control/exceptions.h"
 #include "platform/kernel_control/switches.h"
 #include "provider/capacity/single_tier_tracker.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
 
@@ -115,44 +116,28 @@ typename HostTracker<Record, Disks>::Change HostTracker<Record, Disks>::ReadEntr
 template <class Record, class Disks>
 void HostTracker<Record, Disks>::ReadAll(Cache& cache, PEXAUUID& cluster) {
     constexpr const char* kName = "RestoreCapacityCache";
-    QUILMEntryHeader header;
     const PEXAUUID self = GetSelfUuid();
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_NODE;
-    query.flags = 0x09;
-    query.uuid = self;
-    KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, &cluster);
-    if (status != KELM_OK) {
+    HeaderWalk node(EntryOf(QUILM_TYPE_NODE, self), &cluster);
+    if (const KELM_ReturnStatus status = node.Find()) {
         throw PexaCtlException(
             Welmo::Format("%1 Failed to find quilm node entry: %2", kName, KelmStatusToString(status)));
     }
-    ReadEntry(cluster, header)(cache);
+    ReadEntry(cluster, *node)(cache);
 
-    query = {};
-    query.type = QUILM_TYPE_NODE_DECOM_STATE;
-    query.flags = 0x08;
-    query.uuid = self;
-    query.owner = kThisHostUuid;
-    status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
-    if (status == KELM_OK) {
-        ReadEntry(cluster, header)(cache);
-    } else if (status != KELM_NOT_FOUND) {
+    HeaderWalk decommission(OwnEntry(QUILM_TYPE_NODE_DECOM_STATE, self));
+    if (decommission.Next()) {
+        ReadEntry(cluster, *decommission)(cache);
+    } else if (const KELM_ReturnStatus status = decommission.GetStatus()) {
         this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed to find quilm node_decomm_state entry: %2", kName,
                            KelmStatusToString(status));
         RepeatLater();
     }
 
     for (const uint8_t type : GetDiskTypes()) {
-        query = {};
-        query.type = type;
-        query.flags = 0x0a;
-        query.owner = kThisHostUuid;
-        for (int next = 0;; next = 1) {
-            status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
-            if (status != KELM_OK) break;
-            ReadDiskEntry(cluster, header)(cache);
-        }
-        if (status == KELM_NOT_FOUND) continue;
+        HeaderWalk disks(OwnEntries(type));
+        while (disks.Next()) ReadDiskEntry(cluster, *disks)(cache);
+        const KELM_ReturnStatus status = disks.GetStatus();
+        if (status == KELM_OK) continue;
         const char* what = type == QUILM_TYPE_DISK                 ? "disk"
                            : type == QUILM_TYPE_DISK_CAPACITY_TIER ? "disk capacity"
                                                                    : "disk perf";
