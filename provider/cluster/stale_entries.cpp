@@ -8,6 +8,7 @@
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
@@ -22,8 +23,9 @@ using Welmo::System::ScopedLock;
 namespace {
 
 /// Throws when the walk ended before its last entry.
-void CheckWalk(KELM_ReturnStatus status) {
-    if (status == KELM_NOT_FOUND) return;
+void CheckWalk(const HeaderWalk& walk) {
+    const KELM_ReturnStatus status = walk.GetStatus();
+    if (status == KELM_OK) return;
     throw PexaCtlException(std::string("The directory can't be read: ") + KelmStatusToString(status));
 }
 
@@ -88,38 +90,25 @@ void StaleEntries::CleanupCluster() {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Skip stale entry cleanup on non-master node");
         return;
     }
-    // The owner of a host name is the node that it names.
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_HOSTNAME;
-    query.flags = 0x07;
-    query.cluster = cluster;
-    QUILMEntryHeader header;
     std::exception_ptr failure;  // the first one: the other hosts' entries go all the same
-    KELM_ReturnStatus status = KELM_OK;
-    for (int next = 0;; next = 1) {
-        status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
-        if (status != KELM_OK) break;
-        if (header.IsHealthy()) continue;
+    // The owner of a host name is the node that it names.
+    HeaderWalk names(WithMarks(AllEntries(QUILM_TYPE_HOSTNAME, cluster), 0x04));
+    while (names.Next()) {
+        if (names->IsHealthy()) continue;
         try {
-            CleanupStaleQuilmEntriesForCluster(cluster, header.owner);
+            CleanupStaleQuilmEntriesForCluster(cluster, names->owner);
         } catch (const std::exception&) {
             if (!failure) failure = std::current_exception();
         }
     }
     if (failure) std::rethrow_exception(failure);
-    CheckWalk(status);
+    CheckWalk(names);
 }
 
 void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, const PEXAUUID& node) {
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_NODE;
-    query.flags = 0x05;
-    query.uuid = node;
-    query.cluster = cluster;
-    QUILMEntryHeader header;
-    KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr);
-    if (status == KELM_OK) return;  // still a member
-    CheckWalk(status);
+    HeaderWalk member(WithMarks(EntryOf(QUILM_TYPE_NODE, node, cluster), 0x04));
+    if (member.Next()) return;  // still a member
+    CheckWalk(member);
 
     const std::string nodeText = PexaUtil::PexaUuidToString(node);
     std::vector<HostCtl::Pexa::UnicastAgentRecord> agents;
@@ -135,18 +124,17 @@ void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, c
         return;
     }
     _logger->Log(Welmo::LEVEL_INFO, "Start to cleanup stale entries for %1", nodeText);
-    query = {};
+    QuilmQuery query{};  // all that the node has written
     query.flags = 0x16;
     query.owner = node;
     query.cluster = cluster;
     for (const bool isName : {false, true}) {  // the name last: by it the next pass finds what this one has left
-        for (int next = 0;; next = 1) {
-            status = QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
-            if (status != KELM_OK) break;
-            if (header.IsHealthy()) return;  // it has come back
-            if ((header.Type() == QUILM_TYPE_HOSTNAME) == isName) Delete(cluster, header);
+        HeaderWalk entries(query);
+        while (entries.Next()) {
+            if (entries->IsHealthy()) return;  // it has come back
+            if ((entries->Type() == QUILM_TYPE_HOSTNAME) == isName) Delete(cluster, *entries);
         }
-        CheckWalk(status);
+        CheckWalk(entries);
     }
     _logger->Log(Welmo::LEVEL_INFO, "Done cleaning up stale entries for %1", nodeText);
 }

@@ -184,7 +184,7 @@ bool DirectorySubscriptions::Subscribe() {
     bool isComplete = true;
     for (const auto& row : _rows) {
         QuilmQuery query = row->ofThisHost ? OwnEntries(row->entryType) : AllEntries(row->entryType);
-        if (row->entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query.flags |= 0x20;
+        if (row->entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query = WithMarks(query, 0x28);
         const KELM_ReturnStatus status = row->subscription.Subscribe(
             query, [self = Ref<DirectorySubscriptions>(this), &event = row->event](
                        const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus code) {
@@ -259,12 +259,7 @@ void DirectorySubscriptions::PostCapacityUpdate(KELM_ReturnStatus status, const 
 
 bool DirectorySubscriptions::HasStatusEntry(const PEXAUUID& disk) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_DISK_STATUS;
-    query.flags = 0x05;
-    query.uuid = disk;
-    QUILMEntryHeader header;
-    return QUILM_FindEntryForCluster(&query, 0, &header, sizeof header, nullptr) == KELM_OK;
+    return HeaderWalk(WithMarks(EntryOf(QUILM_TYPE_DISK_STATUS, disk), 0x04)).Next();
 }
 
 void DirectorySubscriptions::LookForStatusEntriesLater() {
