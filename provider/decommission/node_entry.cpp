@@ -78,14 +78,10 @@ KELM_ReturnStatus NodeEntry::WitnessProcessNodeDecomUpdate(QuilmFullEntry& entry
 }
 
 std::string NodeEntry::GetHostName(const PEXAUUID& node) {
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_HOSTNAME;
-    query.flags = 0x0a;
+    QuilmQuery query = OwnEntries(QUILM_TYPE_HOSTNAME);
     query.owner = node;
-    QuilmFullEntry entry;
     QuilmPayload<QuilmHostnameEntry> record;
-    const bool isKnown = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out()) == KELM_OK &&
-                         record.Read(*entry) == KELM_OK && record->hostname != nullptr;
+    const bool isKnown = ReadEntry(query, record) == KELM_OK && record->hostname != nullptr;
     return isKnown ? record->hostname : PexaUuidToText(node);
 }
 
@@ -93,12 +89,10 @@ KELM_ReturnStatus NodeEntry::FindForeignCancel(std::string& host) const {
     const PexaQuilmUtil::QuilmUtil directory;
     PEXAUUID self{};
     if (const KELM_ReturnStatus status = QUILM_GetSelfUUID(&self)) return status;
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_NODE_DECOM_STATE;
-    query.flags = 0x0b;
     PEXAUUID owner{};
     const KELM_ReturnStatus status = VisitDecommissionEntries(
-        query, *_logger, [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+        AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
+        [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
             // What a dead host had begun, nobody ends.
             const bool isOngoing = IsCancelling(record.decomState) && entry.IsHealthy() && entry.owner != self;
             if (isOngoing) owner = entry.owner;

@@ -26,11 +26,7 @@ constexpr std::uint32_t kMayBeRemoved = 0xbad0032;
 
 /// The records of all disks of this host, or that of one.
 QuilmQuery MakeDiskQuery(const PEXAUUID& disk = {}) {
-    QuilmQuery query = OwnEntries(QUILM_TYPE_DISK_DECOM_STATE);
-    if (disk.IsZero()) return query;
-    query.uuid = disk;
-    query.flags &= ~QuilmQuery::kAnyUuid;
-    return query;
+    return disk.IsZero() ? OwnEntries(QUILM_TYPE_DISK_DECOM_STATE) : OwnEntry(QUILM_TYPE_DISK_DECOM_STATE, disk);
 }
 
 /// Older clusters don't know of a cancel: there the record is made one of no decommission.
