@@ -39,15 +39,12 @@ const Logger& Log() {
 /// Zero when there is none, or none that can be read. False: the directory may answer later.
 bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
     uuid = {};
-    QuilmQuery query = AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP);
-    query.cluster = cluster;
-    QuilmFullEntry entry;
     const auto fail = [&](const char* text, const auto&... arguments) {
         Log().Log(Welmo::LEVEL_ERROR, text, arguments...);
         return true;
     };
-    KELM_ReturnStatus status =
-        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), &cluster);
+    EntryWalk entry(AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster), &cluster);
+    KELM_ReturnStatus status = entry.Find();
     if (status != KELM_OK) {
         fail("Failed to find SUB_CLUSTER_MEMBERSHIP for cluster '%1': %2", FormatUuidLogArg(&cluster),
              KelmStatusToString(status));
@@ -227,10 +224,8 @@ void DatastoreUpdater::Follow(const PEXAUUID& cluster) {
 }
 
 bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event event) {
-    QuilmQuery query = AllEntries(type);
-    query.cluster = cluster;
     const KELM_ReturnStatus status = subscription.Subscribe(
-        query,
+        AllEntries(type, cluster),
         [self = Self(), event](const QUILMEntryHeader* entry, const PEXAUUID& ofCluster, KELM_ReturnStatus code) {
             if (code == KELM_NOT_FOUND && event == &DatastoreUpdater::UponAccessGeneration) return;
             if (code == KELM_OK && !entry->IsHealthy()) return;

@@ -29,10 +29,7 @@ Ref<Welmo::System::WorkQueue> GetQueue(const char* name) {
 /// An entry whose owner is gone and not yet named anew, in a cluster that is at work.
 bool IsBetweenOwners(const QUILMEntryHeader& entry, const PEXAUUID& cluster) {
     if (!entry.owner.IsZero()) return false;
-    QuilmQuery query = AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP);
-    query.cluster = cluster;
-    QUILMEntryHeader membership;
-    return QUILM_FindEntryForCluster(&query, 0, &membership, sizeof membership, nullptr) != KELM_NOT_FOUND;
+    return HeaderWalk(AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster)).Find() != KELM_NOT_FOUND;
 }
 
 void LogLostDedupData(const PEXAUUID& object, uint32_t state) {
@@ -152,11 +149,7 @@ void PexaObjectStateMonitor::UnwatchObject(const PEXAUUID& /*cluster*/, const PE
 }
 
 void PexaObjectStateMonitor::Follow(const PEXAUUID& object, const Watch& watch) {
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_CONFIG_STATUS;
-    query.flags = 0x28 | QuilmQuery::kAnyOwner;
-    query.uuid = object;
-    query.cluster = watch.cluster;
+    const QuilmQuery query = WithMarks(EntryOf(QUILM_TYPE_CONFIG_STATUS, object, watch.cluster), 0x28);
     KELM_ReturnStatus status = KELM_FAILURE;
     Welmo::System::RunGuarded(kName, [&] {
         const PexaQuilmUtil::QuilmUtil directory;
