@@ -7,6 +7,7 @@
 #include "platform/kernel_control/host_roles.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread.h"
+#include "provider/directory/entries.h"
 #include "provider/util/deferred_work.h"
 #include "provider/util/kernel_status.h"
 
@@ -39,18 +40,14 @@ Logger& Log() {
 QuilmQuery MakeQuery(uint8_t entryType, const PEXAUUID* owner, const PEXAUUID* uuid, const PEXAUUID& cluster) {
     constexpr uint8_t kSubscription = 0x28;
     QuilmQuery query{};
-    query.cluster = cluster;
-    query.type = entryType;
-    query.flags = kSubscription;
-    if (owner != nullptr)
+    if (owner != nullptr) {
+        query = uuid != nullptr ? OwnEntry(entryType, *uuid) : OwnEntries(entryType);
         query.owner = *owner;
-    else
-        query.flags |= QuilmQuery::kAnyOwner;
-    if (uuid != nullptr)
-        query.uuid = *uuid;
-    else
-        query.flags |= QuilmQuery::kAnyUuid;
-    return query;
+    } else {
+        query = uuid != nullptr ? EntryOf(entryType, *uuid) : AllEntries(entryType);
+    }
+    query.cluster = cluster;
+    return WithMarks(query, kSubscription);
 }
 
 KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,

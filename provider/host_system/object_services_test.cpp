@@ -239,13 +239,8 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
         for (SimulatedHost::Copy& copy : object.copies) copy.status = "suspended";
     });
     const auto fitness = [] {
-        QuilmQuery query{};
-        query.type = QUILM_TYPE_NODE_FITNESS;
-        query.flags = QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid;
-        QuilmFullEntry entry;
         QuilmPayload<QuilmNodeFitness> record;
-        EXPECT_EQ(QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out()), KELM_OK);
-        EXPECT_EQ(record.Read(*entry), KELM_OK);
+        EXPECT_EQ(ReadEntry(AllEntries(QUILM_TYPE_NODE_FITNESS), record), KELM_OK);
         return record->fitness;
     };
     const auto setStale = [](std::uint64_t bytes) {

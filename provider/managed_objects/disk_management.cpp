@@ -6,6 +6,7 @@
 #include "platform/object_framework/text.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/backend/disk_faults.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
@@ -64,20 +65,14 @@ void PexaDiskManagementSystemImpl::UpgradeFormatVersionForDiskMapping(const std:
 
 void PexaDiskManagementSystemImpl::PexaQueryNamespaceUuids(Ref<Names>& uuids) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_DOBM_NAME;
-    query.flags = 0x08 | QuilmQuery::kAnyOwner | QuilmQuery::kAnyUuid;
     const Ref<Names> found(new Names);
-    QUILMEntryHeader entry;
-    for (int next = 0;; next = 1) {
-        const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, next, &entry, sizeof entry, nullptr);
-        if (status == KELM_NOT_FOUND) break;
-        if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
-            found->clear();
-            break;
-        }
-        if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
-        found->push_back(PexaUuidToText(entry.uuid));
+    HeaderWalk names(AllEntries(QUILM_TYPE_DOBM_NAME));
+    while (names.Next()) found->push_back(PexaUuidToText(names->uuid));
+    const KELM_ReturnStatus status = names.GetStatus();
+    if (status == KELM_SHUTTING_DOWN) {
+        found->clear();  // in no cluster, perhaps since this began
+    } else if (status != KELM_OK) {
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
     }
     uuids = found;
 }

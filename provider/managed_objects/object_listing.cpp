@@ -62,11 +62,8 @@ void Describe(const PexaIoCounters& counters, Ref<PexaSystemExImpl::Pairs>& pair
     }
 }
 
-/// A query for entries of this type in one cluster, or in all without one.
-QuilmQuery QueryIn(const Welmo::Optional<PEXAUUID>& cluster, uint8_t type) {
-    QuilmQuery query{};
-    query.type = type;
-    query.flags = 0x08 | QuilmQuery::kAnyOwner;
+/// The same query in this cluster, or in all without one.
+QuilmQuery In(const Welmo::Optional<PEXAUUID>& cluster, QuilmQuery query) {
     if (cluster.IsSet()) {
         query.cluster = cluster.GetValue();
     } else {
@@ -78,10 +75,7 @@ QuilmQuery QueryIn(const Welmo::Optional<PEXAUUID>& cluster, uint8_t type) {
 /// False for an object that nobody owns and nobody has a copy of.
 bool IsAnywhere(const QUILMEntryHeader& object, const Welmo::Optional<PEXAUUID>& cluster) {
     if (!object.owner.IsZero()) return true;
-    QuilmQuery query = QueryIn(cluster, QUILM_TYPE_DOBM_ALLABSENT);
-    query.uuid = object.uuid;
-    QUILMEntryHeader found;
-    const KELM_ReturnStatus status = QUILM_FindEntryForCluster(&query, 0, &found, sizeof found, nullptr);
+    const KELM_ReturnStatus status = HeaderWalk(In(cluster, EntryOf(QUILM_TYPE_DOBM_ALLABSENT, object.uuid))).Find();
     if (status != KELM_OK && status != KELM_NOT_FOUND) ThrowSystemError(KelmStatusToString(status));
     return status == KELM_NOT_FOUND;
 }
@@ -100,14 +94,8 @@ bool IsOlderThan(uint32_t version, const QUILMEntryHeader& object) {
 
 /// The copies on this host's disks.
 int CountComponents(const PEXAUUID& cluster) {
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_NODE_USAGE;
-    query.flags = 0x08;
-    query.uuid = query.owner = kThisHostUuid;
-    query.cluster = cluster;
-    QuilmFullEntry entry;
-    const KELM_ReturnStatus status =
-        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), nullptr);
+    EntryWalk entry(OwnEntry(QUILM_TYPE_NODE_USAGE, kThisHostUuid, cluster), nullptr);
+    const KELM_ReturnStatus status = entry.Find();
     if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return 0;
     if (status != KELM_OK) ThrowSystemError(KelmStatusToString(status));
     QuilmPayload<QuilmNodeUsage> usage;
@@ -140,25 +128,19 @@ void PexaSystemExImpl::QueryObjectsNeedUpgrade(int targetVersion, const Welmo::O
     Welmo::Optional<PEXAUUID> cluster;
     if (clusterUuid.IsSet()) cluster = ReadCluster(clusterUuid.GetValue());
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query = QueryIn(cluster, QUILM_TYPE_DOBM_OBJECT);
-    query.flags |= QuilmQuery::kAnyUuid;
     const Ref<Names> found(new Names);
-    QuilmFullEntry entry;
-    for (int next = 0; found->size() < most; next = 1) {
-        KELM_ReturnStatus status =
-            QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), nullptr);
-        if (status == KELM_NOT_FOUND) {
-            status = CheckClusterReady(query.cluster, KELM_OK);
-            if (status == KELM_OK) break;
+    EntryWalk objects(In(cluster, AllEntries(QUILM_TYPE_DOBM_OBJECT)), nullptr);
+    while (found->size() < most && objects.Next()) {
+        if (IsOlderThan(static_cast<uint32_t>(targetVersion), *objects) && IsAnywhere(*objects, cluster)) {
+            found->push_back(PexaUuidToText(objects->uuid));
         }
-        if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
-            found->clear();
-            break;
-        }
-        if (status != KELM_OK) ThrowSystemError(KelmStatusToString(status));
-        if (IsOlderThan(static_cast<uint32_t>(targetVersion), *entry) && IsAnywhere(*entry, cluster)) {
-            found->push_back(PexaUuidToText(entry->uuid));
-        }
+    }
+    KELM_ReturnStatus status = objects.GetStatus();
+    if (status == KELM_OK && found->size() < most) status = CheckClusterReady(cluster.GetValueOr({}), KELM_OK);
+    if (status == KELM_SHUTTING_DOWN) {
+        found->clear();  // in no cluster, perhaps since this began
+    } else if (status != KELM_OK) {
+        ThrowSystemError(KelmStatusToString(status));
     }
     uuids = found;
 }

@@ -73,20 +73,12 @@ public:
 
     void Run() {
         const PexaQuilmUtil::QuilmUtil directory;
-        QuilmQuery query{};
-        query.type = QUILM_TYPE_POLICY;
-        query.flags = 0x07;
-        QuilmFullEntry entry;
-        for (int next = 0;; next = 1) {
-            KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-            if (status == KELM_NOT_FOUND) {
-                status = CheckClusterReady({});
-                if (status == KELM_OK) return;
-            }
-            if (status == KELM_SHUTTING_DOWN) return _profiles.clear();  // in no cluster, perhaps since this began
-            if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
-            Examine(*entry);
-        }
+        EntryWalk policies(WithMarks(AllEntries(QUILM_TYPE_POLICY), 0x04));
+        while (policies.Next()) Examine(*policies);
+        KELM_ReturnStatus status = policies.GetStatus();
+        if (status == KELM_OK) status = CheckClusterReady({});
+        if (status == KELM_SHUTTING_DOWN) return _profiles.clear();  // in no cluster, perhaps since this began
+        if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
     }
 
     const std::map<std::string, ProfileObjects>& GetProfiles() const { return _profiles; }

@@ -15,13 +15,9 @@ namespace {
 
 template <class Record>
 KELM_ReturnStatus ReadStatus(uint8_t entryType, const std::string& uuid, QuilmPayload<Record>& record) {
-    QuilmQuery query{};
-    query.type = entryType;
-    query.flags = 0x09;
-    PexaUuidFromText(uuid, query.uuid);
-    QuilmFullEntry entry;
-    KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
-    if (status == KELM_OK) status = record.Read(*entry);
+    PEXAUUID disk{};
+    PexaUuidFromText(uuid, disk);
+    const KELM_ReturnStatus status = ReadEntry(EntryOf(entryType, disk), record);
     if (status != KELM_OK) {
         Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "resynceta: Failed to query %1 entry %2",
                                                     QuilmEntryTypeToString(entryType), KelmStatusToString(status));

@@ -2,6 +2,7 @@
 
 #include "platform/directory/quilm.h"
 #include "platform/runtime/clock.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/object_state.h"
 #include "provider/resync/summary.h"
 #include "provider/resync/syncing_objects.h"
@@ -14,10 +15,7 @@ namespace {
 
 /// Adds the disks that this host publishes under this type: there is an entry for each, also with nothing to do.
 void PrepareLocalDiskResults(uint8_t entryType, std::map<std::string, uint8_t>& types) {
-    QuilmQuery query{};
-    query.owner = kThisHostUuid;
-    query.type = entryType;
-    query.flags = 0x0a;
+    QuilmQuery query = OwnEntries(entryType);
     QUILMEntryHeader header;
     KELM_ReturnStatus status = KELM_OK;
     for (int next = 0; (status = QUILM_FindEntry(&query, next, &header, sizeof header)) == KELM_OK; next = 1) {

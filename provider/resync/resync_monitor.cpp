@@ -30,13 +30,9 @@ bool IsSyncing(const QUILMEntryHeader& entry) {
 }
 
 bool IsAnyDiskSyncing(uint8_t entryType) {
-    QuilmQuery query{};
-    query.owner = kThisHostUuid;
-    query.type = entryType;
-    query.flags = 0x0a;
-    QuilmFullEntry entry;
-    for (int next = 0; QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out()) == KELM_OK; next = 1) {
-        if (IsSyncing(*entry)) return true;
+    EntryWalk disks(OwnEntries(entryType));
+    while (disks.Next()) {
+        if (IsSyncing(*disks)) return true;
     }
     return false;
 }

@@ -168,21 +168,15 @@ Ref<PexaSyncingObjectQueryResult> Describe(const Walk& walk, const Total& queued
 QueuedWork ReadQueuedWork(const std::string& resyncType) {
     const PexaQuilmUtil::QuilmUtil directory;
     QueuedWork queued;
-    QuilmQuery query{};
-    query.type = QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES;
-    query.flags = 0x0b;
-    QuilmFullEntry entry;
-    KELM_ReturnStatus status = KELM_OK;
-    for (int next = 0;; next = 1) {
-        status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (status != KELM_OK) break;
-        if (!entry->IsHealthy()) {
+    EntryWalk nodes(AllEntries(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES));
+    while (nodes.Next()) {
+        if (!nodes->IsHealthy()) {
             MainLog().Log(Welmo::LEVEL_INFO, "skipping unhealty entry: %1 from queued obj calculations",
-                          PexaUuidToText(entry->uuid));
+                          PexaUuidToText(nodes->uuid));
             continue;
         }
         QuilmPayload<QuilmSlackSpaceResyncBytes> record;
-        if (const KELM_ReturnStatus failure = record.Read(*entry)) {
+        if (const KELM_ReturnStatus failure = record.Read(*nodes)) {
             MainLog().Log(Welmo::LEVEL_ERROR, "Failed ExprMsh_UmshSingleQuilmSlackSpaceResyncBytes %1",
                           KelmStatusToString(failure));
             queued.isWhole = false;
@@ -195,7 +189,7 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
             queued.bytes += work.bytesToSync;
         }
     }
-    if (status != KELM_NOT_FOUND) {
+    if (const KELM_ReturnStatus status = nodes.GetStatus()) {
         queued.isWhole = false;
         MainLog().Log(Welmo::LEVEL_ERROR, "Failed to find full object entry %1", KelmStatusToString(status));
     }

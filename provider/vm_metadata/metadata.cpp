@@ -51,29 +51,26 @@ bool IsMachineAccessible(const PEXAUUID& object) {
 
 KELM_ReturnStatus VisitMetadata(const Logger& logger, const char* operation, const MetadataVisitor& visit) {
     const PexaQuilmUtil::QuilmUtil directory;
-    QuilmQuery query = AllEntries(QUILM_TYPE_HA_METADATA);
-    QuilmFullEntry entry;
-    for (int next = 0;; next = 1) {
-        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
-        if (status == KELM_NOT_FOUND) return CheckClusterReady({});
-        if (status == KELM_SHUTTING_DOWN) return status;
-        if (status != KELM_OK) {
-            logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: Error retrieving HA metadata: %2", operation,
-                       KelmStatusToString(status));
-            return status;
-        }
-        if (!IsMachineAccessible(entry->uuid)) continue;
+    EntryWalk machines(AllEntries(QUILM_TYPE_HA_METADATA));
+    while (machines.Next()) {
+        if (!IsMachineAccessible(machines->uuid)) continue;
         QuilmPayload<QuilmHAMetadata> record;
-        status = record.Read(*entry);
-        if (status != KELM_OK) {
+        if (const KELM_ReturnStatus status = record.Read(*machines)) {
             logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: Error unmarshaling HA metadata: %2", operation,
-                       KelmStatusToString(status) + (" of object " + PexaUuidToText(entry->uuid)));
+                       KelmStatusToString(status) + (" of object " + PexaUuidToText(machines->uuid)));
             continue;
         }
         if (record->haMetadata == nullptr) continue;
         const auto [vmId, metadata] = SplitAtSemicolon(record->haMetadata);
-        visit(entry->uuid, vmId, metadata);
+        visit(machines->uuid, vmId, metadata);
     }
+    const KELM_ReturnStatus status = machines.GetStatus();
+    if (status == KELM_OK) return CheckClusterReady({});
+    if (status != KELM_SHUTTING_DOWN) {
+        logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: Error retrieving HA metadata: %2", operation,
+                   KelmStatusToString(status));
+    }
+    return status;
 }
 
 }  // namespace Pexa::PyQuilmUtil

@@ -53,18 +53,16 @@ Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array
     Ref<VmMetadataResults> results(new VmMetadataResults);
     for (const std::string& vmId : vmIds) {
         logger.Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Retrieve %2 metadata", kOperation, vmId);
-        QuilmQuery query{};
-        query.type = QUILM_TYPE_HA_METADATA;
-        query.flags = 0x09;
+        PEXAUUID machine{};
         try {
-            query.uuid = directory.MapVmId(vmId, datastores);
+            machine = directory.MapVmId(vmId, datastores);
         } catch (const Ardel::MethodFault::Exception& e) {
             results->push_back(MakeResult(vmId, {}, e.GetFault()));
             continue;
         }
-        QuilmFullEntry entry;
+        EntryWalk entry(EntryOf(QUILM_TYPE_HA_METADATA, machine));
         QuilmPayload<QuilmHAMetadata> record;
-        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+        KELM_ReturnStatus status = entry.Find();
         if (status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
             MakeFault(logger, kOperation, "Error getting HAMD entry: ", status)->Raise();
         }
@@ -80,7 +78,7 @@ Ref<VmMetadataResults> RetrieveMetadata(const Logger& logger, const Ardel::Array
         const KELM_ReturnStatus ready = isMissing ? CheckClusterReady({}) : KELM_OK;
         if (isMissing && (ready == KELM_OK || ready == KELM_SHUTTING_DOWN)) {
             results->push_back(MakeResult(vmId, {}, new Kor::Fault::NotFound));
-        } else if (isMissing || !IsMachineAccessible(query.uuid)) {
+        } else if (isMissing || !IsMachineAccessible(machine)) {
             results->push_back(MakeResult(vmId, {}, new Kor::Fault::VmMetadataInaccessibleFault));
         } else {
             results->push_back(MakeResult(vmId, GetMetadata(record->haMetadata, vmId), nullptr));
