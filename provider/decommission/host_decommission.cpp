@@ -6,8 +6,8 @@
 #include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/decommission_fault.h"
 #include "provider/decommission/progress.h"
-#include "provider/disks/decommission_fault.h"
 
 namespace Hostsvc {
 

@@ -7,8 +7,8 @@
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/task_end.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/backend/decommission_fault.h"
 #include "provider/decommission/progress.h"
-#include "provider/disks/decommission_fault.h"
 
 namespace Hostsvc {
 

@@ -5,8 +5,8 @@
 #include "platform/kernel_control/advanced_options.h"
 #include "platform/kernel_control/decommission.h"
 #include "platform/object_framework/base_faults.h"
+#include "provider/backend/decommission_fault.h"
 #include "provider/directory/entry_subscription.h"
-#include "provider/disks/decommission_fault.h"
 
 namespace Hostsvc {
 

@@ -7,7 +7,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/agent_connection/task_progress.h"
-#include "provider/disks/decommission_fault.h"
+#include "provider/backend/decommission_fault.h"
 #include "provider/util/deferred_work.h"
 
 namespace Hostsvc {

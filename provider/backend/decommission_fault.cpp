@@ -1,4 +1,4 @@
-#include "provider/disks/decommission_fault.h"
+#include "provider/backend/decommission_fault.h"
 
 #include "platform/object_framework/base_faults.h"
 #include "provider/backend/disk_faults.h"
