@@ -21,17 +21,17 @@ void MakeDecommissionFault(KELM_ReturnStatus status, Ref<MethodFault>& fault) {
     switch (static_cast<std::uint32_t>(status)) {
         case KELM_OK:
             return;
-        case 0xbad0004:
+        case KELM_BUSY:
         case KELM_ALREADY_IN_PROGRESS:
             fault = MakeMessageFault("concurrentDecom");
             return;
-        case 0xbad000a:
+        case KELM_IO_ERROR:
             fault = MakeMessageFault("networkPartitionError");
             return;
         case KELM_NO_RESOURCES:
             fault = MakeMessageFault("noResources");
             return;
-        case 0xbad005a:
+        case KELM_PERMISSION_DENIED:
             fault = MakeMessageFault("objectInaccessible");
             return;
         case KELM_ABORTED:

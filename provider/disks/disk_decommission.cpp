@@ -22,7 +22,7 @@ constexpr std::int64_t kDefaultAbortWait = 1800;
 constexpr std::int64_t kLongestFailed = 120;
 constexpr std::int64_t kLongestCleaning = 600;
 /// The error of a failed record that nobody needs any more.
-constexpr std::uint32_t kMayBeRemoved = 0xbad0032;
+constexpr std::uint32_t kMayBeRemoved = KELM_WAIT_INTERRUPTED;
 
 /// The records of all disks of this host, or that of one.
 QuilmQuery MakeDiskQuery(const PEXAUUID& disk = {}) {
