@@ -192,6 +192,10 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
 }
 
 void HostDecommission::Recommission() {
+    if (_entry->IsWitness()) {  // of several clusters, perhaps, whose entries others have changed one by one
+        if (!RestoreInAll({})) Fail(KELM_FAILURE);
+        return SetHostDecommissionConfig({});
+    }
     QuilmFullEntry entry;
     DecommissionRecord record;
     HostDecommissionInfo present;
@@ -323,7 +327,8 @@ std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode, 
     if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
     HostDecommissionInfo present;
     if (status == KELM_OK && ToHostDecommissionState(*record, present) == KELM_OK && present.mode == mode) {
-        if (present.state == HostDecommissionState::Decommissioned) return present.version;
+        const bool isDone = present.state == HostDecommissionState::Decommissioned;
+        if (isDone && (!_entry->IsWitness() || RestoreInAll(present))) return present.version;
         // What a daemon before this one began goes on where nobody resets it.
         if (present.state == HostDecommissionState::InProgress && PexaUtil::IsAutoRestoreDecomStateDisabled())
             return {};

@@ -25,6 +25,7 @@ using Welmo::Test::DrivenClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
+const std::string kOtherCluster = "0c000000-0000-0000-0000-000000000002";
 
 /// Host A with the disk group s1: h1, in a cluster with the data nodes b and d. Ten objects of 1 GiB have data on h1,
 /// two of them nowhere else. Moving data off takes 100 s.
@@ -56,6 +57,15 @@ protected:
         DrivenClock::Settle();
     }
 
+    /// Of two clusters, instead of a data node.
+    static void BecomeWitness() {
+        ChangeHost([](Host& state) {
+            SimulatedHost::LeaveCluster(state, kCluster);
+            for (const std::string& cluster : {kCluster, kOtherCluster}) {
+                SimulatedHost::JoinCluster(state, cluster, SimulatedHost::WITNESS, "", 1);
+            }
+        });
+    }
     void Start() {
         CreatePexaSystemKelmProvider(
             Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {},
@@ -115,11 +125,11 @@ protected:
                std::to_string(record->decomState) + " " + std::to_string(record->decomJobType);
     }
     /// The entry of a neighbour, or of this host without a name, as its daemon and kernel would write it.
-    static void SetEntry(const std::string& node, std::uint32_t phase) {
+    static void SetEntry(const std::string& node, std::uint32_t phase, const std::string& clusterUuid = kCluster) {
         ChangeHost([&](Host& state) {
             QUILMEntryHeader header{};
             PEXAUUID cluster{};
-            PexaUuidFromText(kCluster, cluster);
+            PexaUuidFromText(clusterUuid, cluster);
             PexaUuidFromText(node.empty() ? state.nodeUuid : SimulatedHost::GetNeighbour(state, node).uuid,
                              header.uuid);
             header.owner = header.uuid;
@@ -312,13 +322,7 @@ TEST_F(MaintenanceTest, ASilentDirectoryEndsIt) {
 }
 
 TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
-    const std::string other = "0c000000-0000-0000-0000-000000000002";
-    ChangeHost([&](Host& state) {
-        SimulatedHost::LeaveCluster(state, kCluster);
-        for (const std::string& cluster : {kCluster, other}) {
-            SimulatedHost::JoinCluster(state, cluster, SimulatedHost::WITNESS, "", 1);
-        }
-    });
+    BecomeWitness();
     Start();
     CallGate::Fail("PexaUtil.WitnessUpdateDecomState", "", KELM_FAILURE);
     EXPECT_EQ(Describe(Enter("noAction")), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
@@ -329,6 +333,33 @@ TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
     SetEntry("", DECOM_CANCEL_REQUESTED);
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
+}
+
+TEST_F(MaintenanceHost, AWitnessEntersAndLeavesInAllItsClusters) {
+    BecomeWitness();
+    Start();
+    const auto listPhases = [] {
+        std::string phases;
+        for (const std::string& cluster : {kCluster, kOtherCluster}) {
+            PEXAUUID uuid{};
+            PexaUuidFromText(cluster, uuid);
+            QuilmFullEntry entry;
+            DecommissionRecord record;
+            EXPECT_EQ(GetDecomStateEntryForCluster(uuid, entry, record), KELM_OK);
+            phases += std::to_string(record->decomState) + " ";
+        }
+        return phases;
+    };
+    for (const std::string& changed : {kCluster, kOtherCluster}) {
+        SCOPED_TRACE(changed);
+        EXPECT_EQ(Describe(Enter("noAction")), "success");
+        SetEntry("", DECOM_NONE, changed);
+        EXPECT_EQ(Describe(Enter("noAction")), "success");
+        EXPECT_EQ(listPhases(), "6 6 ");
+        SetEntry("", DECOM_NONE, changed);
+        EXPECT_EQ(Describe(Exit()), "success");
+        EXPECT_EQ(listPhases(), "0 0 ");
+    }
 }
 
 TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
