@@ -232,7 +232,7 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
         queued.objects = static_cast<int64_t>(work.objects);
         queued.bytes = static_cast<int64_t>(work.bytes);
         if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
-        if (!work.isWhole) unread = kUnreadQueue;
+        if (!work.isWhole) unread = "what is queued can't be read";
     }
     CheckNothingIsLeft(walk.objectCount + queued.objects, unread);
     if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;

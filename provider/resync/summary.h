@@ -28,7 +28,5 @@ struct QueuedWork {
 /// Of one kind, or all for an empty text. An entry that can't be read costs only itself. The queue of a host that has
 /// died doesn't count.
 QueuedWork ReadQueuedWork(const std::string& resyncType);
-/// For CheckNothingIsLeft, when it isn't whole.
-constexpr const char* kUnreadQueue = "what is queued can't be read";
 
 }  // namespace PexaResync

@@ -96,9 +96,6 @@ protected:
 
 TEST_F(ResyncSummary, SaysThatNothingIsLeftOnlyWhenThatIsKnown) {
     EXPECT_EQ(CountLeft(), "0 0 0");
-    Add(3, "b d", kMb, "queued");
-    EXPECT_EQ(CountLeft(), "1 1 0") << "nobody knows which objects wait";
-    Change([](Host& state) { RemoveObject(state, Object(3)); });
     Add(1, "b d naa.cap0", 3 * kMb);
     EXPECT_EQ(CountLeft(), "1 1 1");
     const std::string b = World::Get().Read()->objects[0].owner;

@@ -7,7 +7,6 @@
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/object_state.h"
-#include "provider/resync/summary.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
 
@@ -167,16 +166,7 @@ void QuerySyncingPexaObjects(SyncingObjectPageQuery& query) {
     const KELM_ReturnStatus status = VisitQuilmObjects(
         false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) { return page.Add(entry, root); },
         &damaged);
-    if (status == KELM_OK) {
-        std::string unread = DescribeDamaged(damaged);
-        if (query.includeSummary) {
-            const QueuedWork queued = ReadQueuedWork("");
-            query.syncingObjectCount += static_cast<int>(queued.objects);
-            query.totalBytesToSync += static_cast<int64_t>(queued.bytes);
-            if (!queued.isWhole) unread = kUnreadQueue;
-        }
-        return CheckNothingIsLeft(query.syncingObjectCount, unread);
-    }
+    if (status == KELM_OK) return CheckNothingIsLeft(query.syncingObjectCount, DescribeDamaged(damaged));
     if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
         query = {.start = query.start, .limit = query.limit, .includeSummary = query.includeSummary};
         return;

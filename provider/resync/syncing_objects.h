@@ -55,7 +55,7 @@ struct SyncingObjectPageQuery {
     int limit = 0;
     bool includeSummary = false;  // count all: without it, the query ends with the page
 
-    int syncingObjectCount = 0;    // of all objects, it includes what is queued, which no page lists
+    int syncingObjectCount = 0;
     int64_t totalBytesToSync = 0;  // both only with includeSummary
     int64_t maxRecoveryETA = 0;
     Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>> objects{
