@@ -12,7 +12,6 @@
 namespace Hostsvc {
 
 using HostCtl::Lib::HostCtlException;
-using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::PexaKelmNicConfig2;
 using KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled;
 using Pexasvc::PexaNicConfig;

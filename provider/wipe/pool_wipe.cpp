@@ -16,7 +16,7 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
     Luns byKernel;
     Ref<WipeDiskTask> wipe;
     // Whatever goes wrong: each disk of the kernel's own is erased or has failed, and the rest is followed.
-    const auto endKernelDisks = [&](const std::function<bool(const std::string&)>& isErased) {
+    const auto endKernelDisks = [&](const std::function<bool(const std::string&)>& isErased) REQUIRES(_wipeLock) {
         if (!wipe->erasedByKernel) {
             std::set<std::string>& erased = wipe->erasedByKernel.emplace();
             for (const auto& disk : byKernel) {
