@@ -34,6 +34,7 @@ public:
     /// Ends WaitForStop, at once or later. Returns at once; may be called in a signal handler. A process that has not
     /// ended 30 s later gets SIGALRM, unless its clock is driven.
     void RequestStop();
+    /// Handlers of signals that scripts have set run meanwhile, and may end the wait with an exception.
     void WaitForStop();
     /// Ends the pool. False when something still runs after 10 s.
     bool Shutdown();

@@ -178,7 +178,8 @@ public:
     /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
     /// mount. False: try again later.
     bool ClaimUnmountedDiskgroup();
-    /// Does what the request asks for besides. False: something failed, try again later. Throws nothing.
+    /// Does what the request asks for besides. False: something failed, or a disk group isn't under the new key yet:
+    /// try again later. Waits some seconds for other changes of the disks. Throws nothing.
     bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request);
 
 private:
