@@ -6,7 +6,7 @@
 #include "provider/config/remote_clusters.h"
 #include "provider/config/transit_encryption.h"
 #include "provider/config/unicast_peers.h"
-#include "provider/objects/snapshot_transport.h"
+#include "provider/snapshots/snapshot_transport.h"
 
 namespace Hostsvc {
 

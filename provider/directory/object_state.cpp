@@ -94,11 +94,3 @@ ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Serv
                state.isPdl);
     return state;
 }
-
-std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text) {
-    constexpr std::string_view kFileEnd = ".zelt";
-    const size_t file = text.find(std::string(kFileEnd) + ";");
-    const size_t end = file != std::string::npos ? file + kFileEnd.size() : text.find(';');
-    if (end == std::string::npos) return {text, ""};
-    return {text.substr(0, end), text.substr(end + 1)};
-}

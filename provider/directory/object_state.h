@@ -2,8 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
-#include <utility>
 
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/pexa_uuid.h"
@@ -50,7 +48,3 @@ KELM_ReturnStatus IsObjectOwnerTransferring(const PEXAUUID& object, bool& isTran
 
 /// Of an object of the host's first cluster. Throws nothing; what it can't read is logged.
 ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Service::Logger& logger);
-
-/// A machine's id and its metadata, which are kept as one text: "id;metadata". The id ends with its file's ".zelt", and
-/// may have semicolons before that. All is the id when there is no semicolon.
-std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text);

@@ -105,13 +105,4 @@ TEST_F(ObjectStateTest, AFailedLookUpSaysNothing) {
     EXPECT_EQ(FindConfigStatus(Uuid(1), kOtherCluster, entry), KELM_NOT_FOUND);
 }
 
-TEST(SplitAtSemicolon, SplitsAfterTheId) {
-    using Parts = std::pair<std::string, std::string>;
-    EXPECT_EQ(SplitAtSemicolon("[ds] a/a.zelt;prio=1;x"), Parts("[ds] a/a.zelt", "prio=1;x"));
-    EXPECT_EQ(SplitAtSemicolon("[ds] a/a;b.zelt;prio=1"), Parts("[ds] a/a;b.zelt", "prio=1"));
-    EXPECT_EQ(SplitAtSemicolon("a;b"), Parts("a", "b"));
-    EXPECT_EQ(SplitAtSemicolon(";"), Parts("", ""));
-    EXPECT_EQ(SplitAtSemicolon("abc"), Parts("abc", ""));
-}
-
 }  // namespace

@@ -23,8 +23,8 @@
 #include "provider/objects/balance_statistics.h"
 #include "provider/objects/metadata_objects.h"
 #include "provider/objects/policy_cache.h"
-#include "provider/objects/snapshot_transport.h"
 #include "provider/resync/summary.h"
+#include "provider/snapshots/snapshot_transport.h"
 #include "provider/util/delayed_work.h"
 
 namespace Hostsvc {

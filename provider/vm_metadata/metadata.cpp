@@ -42,6 +42,14 @@ Ref<VmMetadataResult> MakeResult(const std::string& vmId, const Welmo::Optional<
     return result;
 }
 
+std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text) {
+    constexpr std::string_view kFileEnd = ".zelt";
+    const size_t file = text.find(std::string(kFileEnd) + ";");
+    const size_t end = file != std::string::npos ? file + kFileEnd.size() : text.find(';');
+    if (end == std::string::npos) return {text, ""};
+    return {text.substr(0, end), text.substr(end + 1)};
+}
+
 bool IsMachineAccessible(const PEXAUUID& object) {
     // After a host's failure its machines are started elsewhere by their texts, while their objects still change
     // owners.

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <string>
+#include <utility>
 
 #include "platform/base_types/virtual_machines.h"
 #include "platform/directory/kernel_status_codes.h"
@@ -26,6 +27,10 @@ const Welmo::Service::Logger& GetLogger();
 Welmo::Ref<Kor::Vm::MetadataManager::VmMetadataResult> MakeResult(const std::string& vmId,
                                                                   const Welmo::Optional<std::string>& metadata,
                                                                   Ardel::MethodFault* fault);
+
+/// A machine's id and its metadata, which are kept as one text: "id;metadata". The id ends with its file's ".zelt", and
+/// may have semicolons before that. All is the id when there is no semicolon.
+std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text);
 
 /// Whether a machine's text counts: its object can be reached, or is just being taken over by another node.
 bool IsMachineAccessible(const PEXAUUID& object);

@@ -240,5 +240,14 @@ TEST_F(VmMetadataTest, IsListedByDatastore) {
     EXPECT_EQ(Retrieve({VmId(kU)}), "throws SystemError");
 }
 
+TEST(SplitAtSemicolon, SplitsAfterTheId) {
+    using Parts = std::pair<std::string, std::string>;
+    EXPECT_EQ(SplitAtSemicolon("[ds] a/a.zelt;prio=1;x"), Parts("[ds] a/a.zelt", "prio=1;x"));
+    EXPECT_EQ(SplitAtSemicolon("[ds] a/a;b.zelt;prio=1"), Parts("[ds] a/a;b.zelt", "prio=1"));
+    EXPECT_EQ(SplitAtSemicolon("a;b"), Parts("a", "b"));
+    EXPECT_EQ(SplitAtSemicolon(";"), Parts("", ""));
+    EXPECT_EQ(SplitAtSemicolon("abc"), Parts("abc", ""));
+}
+
 }  // namespace
 }  // namespace Pexa::PyQuilmUtil

@@ -8,7 +8,7 @@
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/testing/run_together.h"
 #include "platform/simulated_host/snapshot_transport.h"
-#include "provider/objects/snapshot_transport.h"
+#include "provider/snapshots/snapshot_transport.h"
 
 namespace PexaService {
 namespace {

@@ -1,4 +1,4 @@
-#include "provider/objects/metadata_reader.h"
+#include "provider/snapshots/metadata_reader.h"
 
 #include <algorithm>
 #include <filesystem>

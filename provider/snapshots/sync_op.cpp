@@ -1,4 +1,4 @@
-#include "provider/objects/sync_op.h"
+#include "provider/snapshots/sync_op.h"
 
 #include <utility>
 

@@ -7,7 +7,7 @@
 
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/runtime/log.h"
-#include "provider/objects/sync_op.h"
+#include "provider/snapshots/sync_op.h"
 #include "provider/util/component.h"
 #include "provider/util/delayed_work.h"
 

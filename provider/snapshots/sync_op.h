@@ -8,7 +8,7 @@
 #include <unordered_map>
 
 #include "platform/runtime/locks.h"
-#include "provider/objects/metadata_reader.h"
+#include "provider/snapshots/metadata_reader.h"
 
 namespace PexaService {
 

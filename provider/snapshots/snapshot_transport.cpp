@@ -1,4 +1,4 @@
-#include "provider/objects/snapshot_transport.h"
+#include "provider/snapshots/snapshot_transport.h"
 
 #include <utility>
 
