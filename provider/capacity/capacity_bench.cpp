@@ -96,11 +96,11 @@ int main() {
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     QUILMEntryHeader disk;
-    const auto use = [&] { host->UponQuilmEntryUpdate(cluster, QUILM_TYPE_DISK_STATUS, &disk, KELM_OK); };
+    const auto use = [&] { host->UponQuilmEntryUpdate(QUILM_TYPE_DISK_STATUS, {&disk, cluster, KELM_OK}); };
     double micros[2];
     for (const int hosts : {1, kHosts}) {
         MakeCluster(hosts);
-        host->UponQuilmEntryUpdate(cluster, QUILM_TYPE_DISK_STATUS, nullptr, KELM_IS_ENABLED);
+        host->UponQuilmEntryUpdate(QUILM_TYPE_DISK_STATUS, {nullptr, cluster, KELM_IS_ENABLED});
         disk = ListHeaders(QUILM_TYPE_DISK_STATUS).back();
         micros[hosts == 1 ? 0 : 1] = Measure(use);
     }
@@ -122,14 +122,14 @@ int main() {
                       3);
 
     const Ref<ClusterCapacityTracker> leader(new Silent<ClusterCapacityTracker, QuilmClusterCapacity>);
-    leader->UponMasterUpdate(cluster, {}, nullptr, KELM_IS_ENABLED);
+    leader->UponMasterUpdate({nullptr, cluster, KELM_IS_ENABLED}, {});
     std::promise<void> followed;
     Quilm::Directory::Get().Push([&] { followed.set_value(); });
     followed.get_future().wait();
     HeaderWalk neighbour(AllEntries(QUILM_TYPE_PEXA_HOST_CAPACITY));
     if (!neighbour.Next()) return 1;
     isKept &= Compare("the cluster's sum after a host's change",
-                      {"", [&] { leader->UponHostCapacityUpdate(cluster, &*neighbour, KELM_OK); }},
+                      {"", [&] { leader->UponHostCapacityUpdate({&*neighbour, cluster, KELM_OK}); }},
                       {"reading its entry", [&] { Read<QuilmHostCapacityInfo>(*neighbour, cluster); }}, 4);
     host->Stop();
     leader->Stop();

@@ -72,8 +72,8 @@ void ClusterTracker<Kind>::Stop() {
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::UponMasterUpdate(const PEXAUUID& cluster, const PEXAUUID& self,
-                                            const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+void ClusterTracker<Kind>::UponMasterUpdate(const EntryEvent& event, const PEXAUUID& self) {
+    const auto& [entry, cluster, status] = event;
     constexpr const char* kName = "UponMasterUpdate";
     {
         const ScopedLock guard(_clusterLock);
@@ -137,10 +137,7 @@ void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster
     this->_logger->Log(Welmo::LEVEL_INFO, "%1", Kind::kStart);
     const QuilmQuery query = WithMarks(AllEntries(Kind::HostInfo::kType, cluster), 0x28);
     const KELM_ReturnStatus status = _subscription.Subscribe(
-        query, [self = Ref<ClusterTracker>(this)](const QUILMEntryHeader* entry, const PEXAUUID& ofCluster,
-                                                  KELM_ReturnStatus event) {
-            self->UponHostCapacityUpdate(ofCluster, entry, event);
-        });
+        query, [self = Ref<ClusterTracker>(this)](const EntryEvent& event) { self->UponHostCapacityUpdate(event); });
     if (status == KELM_EXISTS) return RestoreCache(cluster);  // begin anew on what is followed
     if (status != KELM_OK) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for host capacity updates: %1",
@@ -159,8 +156,8 @@ void ClusterTracker<Kind>::StopHostCapacitySubscription() {
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::UponHostCapacityUpdate(const PEXAUUID& cluster, const QUILMEntryHeader* entry,
-                                                  KELM_ReturnStatus status) {
+void ClusterTracker<Kind>::UponHostCapacityUpdate(const EntryEvent& event) {
+    const auto& [entry, cluster, status] = event;
     switch (status) {
         case KELM_IS_ENABLED:
         case KELM_EOVERFLOW:
@@ -175,7 +172,7 @@ void ClusterTracker<Kind>::UponHostCapacityUpdate(const PEXAUUID& cluster, const
         default:
             return;
     }
-    const auto read = [this, cluster, header = *entry, status] {
+    const auto read = [this, cluster = event.cluster, header = *entry, status = event.status] {
         typename Kind::HostInfo info;
         const KELM_ReturnStatus result =
             status == KELM_OK ? RetrieveFullQuilmEntry(header, cluster, info) : KELM_NOT_FOUND;

@@ -43,10 +43,9 @@ public:
         : CapacityPublisher<Record>(Kind::kSettings, logger) {}
 
     /// Each event of QUILM_MASTER, with this host's uuid.
-    void UponMasterUpdate(const PEXAUUID& cluster, const PEXAUUID& self, const QUILMEntryHeader* entry,
-                          KELM_ReturnStatus status);
+    void UponMasterUpdate(const EntryEvent& event, const PEXAUUID& self);
     /// Each event of a host's capacity entry, which it follows itself.
-    void UponHostCapacityUpdate(const PEXAUUID& cluster, const QUILMEntryHeader* entry, KELM_ReturnStatus status);
+    void UponHostCapacityUpdate(const EntryEvent& event);
     /// Each event of a cluster's capacity entry, also of clusters that this host only uses.
     void UponClusterCapacityUpdate(const PEXAUUID& cluster);
     void Stop();

@@ -60,8 +60,8 @@ void HostTracker<Record, Disks>::Follow(const PEXAUUID& cluster, const Read& rea
 }
 
 template <class Record, class Disks>
-void HostTracker<Record, Disks>::UponQuilmEntryUpdate(const PEXAUUID& cluster, uint8_t entryType,
-                                                      const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+void HostTracker<Record, Disks>::UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event) {
+    const auto& [entry, cluster, status] = event;
     switch (status) {
         case KELM_IS_ENABLED:
             if (entryType == _leadingType) _isFollowing = true;
@@ -82,7 +82,8 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(const PEXAUUID& cluster, u
         case KELM_OK:
             this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3 skip: %4", "UponQuilmEntryUpdateOK",
                                QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid), false);
-            return Follow(cluster, [=, this, header = *entry] { return ReadEntry(cluster, header); });
+            return Follow(cluster,
+                          [this, cluster = event.cluster, header = *entry] { return ReadEntry(cluster, header); });
         case KELM_NOT_FOUND:
             if (entry == nullptr) return;
             this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3", "UponQuilmEntryUpdateNotFound",
@@ -177,13 +178,12 @@ void HostCapacityTracker::QuilmUpdateCapacityEntry(const PEXAUUID& cluster, cons
     KelmCtl::Pexa::PexaUtil::UpdateHostCapacity(GetSelfUuid(), cluster, record);
 }
 
-void HostCapacityTracker::UponQuilmEntryUpdate(const PEXAUUID& cluster, uint8_t entryType,
-                                               const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+void HostCapacityTracker::UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event) {
     std::optional<QuilmUpdateTimer> timer;
-    if (status == KELM_OK || status == KELM_NOT_FOUND || status == KELM_EOVERFLOW) {
-        timer.emplace(_statistics, entryType, status);
+    if (event.status == KELM_OK || event.status == KELM_NOT_FOUND || event.status == KELM_EOVERFLOW) {
+        timer.emplace(_statistics, entryType, event.status);
     }
-    HostTracker::UponQuilmEntryUpdate(cluster, entryType, entry, status);
+    HostTracker::UponQuilmEntryUpdate(entryType, event);
 }
 
 template <class Info>

@@ -5,6 +5,7 @@
 #include "provider/capacity/followed_cache.h"
 #include "provider/capacity/publisher.h"
 #include "provider/capacity/update_statistics.h"
+#include "provider/directory/entry_subscription.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/delayed_work.h"
 #include "provider/util/kernel_status.h"
@@ -20,8 +21,7 @@ namespace PexaCapacity {
 template <class Record, class Disks>
 class HostTracker : public CapacityPublisher<Record> {
 public:
-    void UponQuilmEntryUpdate(const PEXAUUID& cluster, uint8_t entryType, const QUILMEntryHeader* entry,
-                              KELM_ReturnStatus status);
+    void UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event);
     /// Reads all entries and publishes.
     void RestoreCapacityCache();
     virtual void Stop() { _repeat.Stop(); }
@@ -101,8 +101,7 @@ class HostCapacityTracker : public HostTracker<QuilmHostCapacity, DiskGroupCapac
 public:
     explicit HostCapacityTracker(const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-    void UponQuilmEntryUpdate(const PEXAUUID& cluster, uint8_t entryType, const QUILMEntryHeader* entry,
-                              KELM_ReturnStatus status);
+    void UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event);
     /// Logs the statistics every 300 s from now on.
     void StartStatistics();
     void Stop() override;

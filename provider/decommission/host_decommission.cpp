@@ -506,16 +506,16 @@ bool HostDecommission::IsKernelCancelling(const QUILMEntryHeader& entry, const Q
     return !_cancel.IsTooLong();
 }
 
-void HostDecommission::PostNodeDecommEntryUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
-    if (entry != nullptr) {
-        _logger->Log(Welmo::LEVEL_INFO, "Decommentry update triggered (status: %1)", KelmStatusToString(status));
+void HostDecommission::PostNodeDecommEntryUpdate(const EntryEvent& event) {
+    if (event.entry != nullptr) {
+        _logger->Log(Welmo::LEVEL_INFO, "Decommentry update triggered (status: %1)", KelmStatusToString(event.status));
         _datastoreRefresh->Queue();
     }
     Wake();
     // A neighbour's entry changes with each step of its evacuation.
     PEXAUUID self{};
-    const bool isForeign = entry != nullptr && QUILM_GetSelfUUID(&self) == KELM_OK && entry->uuid != self;
-    if (!isForeign && status != KELM_IS_DISABLED) FollowOwnEntry();
+    const bool isForeign = event.entry != nullptr && QUILM_GetSelfUUID(&self) == KELM_OK && event.entry->uuid != self;
+    if (!isForeign && event.status != KELM_IS_DISABLED) FollowOwnEntry();
 }
 
 void HostDecommission::Wake() {

@@ -61,7 +61,7 @@ public:
 
     /// An event of any host's entry. When it may have been this host's, it is brought in line again: somebody else may
     /// have removed or reset it. May be called on the directory's queue.
-    void PostNodeDecommEntryUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status);
+    void PostNodeDecommEntryUpdate(const EntryEvent& event);
     /// Brings the entry in line, soon. May be called under any lock.
     void RestoreDecommissionState();
 

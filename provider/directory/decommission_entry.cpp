@@ -44,17 +44,18 @@ KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid
     return status;
 }
 
-PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const QUILMEntryHeader* header, const PEXAUUID& cluster, const char* event) {
+PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const EntryEvent& event, const char* name) {
     char number[9] = "";
     QuilmFullEntry entry;
     DecommissionRecord record;
-    if (header != nullptr &&
-        QUILM_FindFullEntryByHeaderForCluster(header, 0, &exprDefaultAlloc, 1, entry.Out(), &cluster) == KELM_OK &&
+    if (event.entry != nullptr &&
+        QUILM_FindFullEntryByHeaderForCluster(event.entry, 0, &exprDefaultAlloc, 1, entry.Out(), &event.cluster) ==
+            KELM_OK &&
         record.Read(*entry) == KELM_OK && record->opId != 0) {
         std::snprintf(number, sizeof number, "%x", record->opId);
-        return {event, number};
+        return {name, number};
     }
-    return PyCppArdel::OpIdOnStack::ForEvent(event);
+    return PyCppArdel::OpIdOnStack::ForEvent(name);
 }
 
 }  // namespace Hostsvc

@@ -6,6 +6,7 @@
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/runtime/log.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/entry_subscription.h"
 #include "provider/directory/pending_call.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
@@ -47,6 +48,6 @@ KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid
                                          const Welmo::Ref<Welmo::Service::Logger>& logger);
 
 /// The work for an event of such an entry runs under the event's name and the number of the operation that wrote it.
-PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const QUILMEntryHeader* entry, const PEXAUUID& cluster, const char* event);
+PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const EntryEvent& event, const char* name);
 
 }  // namespace Hostsvc

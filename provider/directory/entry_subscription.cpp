@@ -35,7 +35,7 @@ private:
             record->_isEnded = true;
             record->DecRef();  // the directory's
         }
-        if (!record->_isDropped || record->_isEnded) record->_callback(entry, cluster, status);
+        if (!record->_isDropped || record->_isEnded) record->_callback({entry, cluster, status});
         return KELM_OK;
     }
 

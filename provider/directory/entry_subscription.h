@@ -6,14 +6,21 @@
 #include "platform/directory/quilm.h"
 #include "platform/runtime/locks.h"
 
+/// What the directory tells about an entry that is followed; `entry` and `status` are those of
+/// QUILM_SubscribeForCluster.
+struct EntryEvent {
+    const QUILMEntryHeader* entry;  // null: it concerns them all
+    PEXAUUID cluster;
+    KELM_ReturnStatus status;
+};
+
 /// Follows the entries that a query selects, through a function that it keeps until the directory's last notice, which
 /// comes later and also after the cluster was left. Each subscription has a function of its own: the last notice of one
 /// never ends the next.
 class EntrySubscription {
 public:
-    /// `entry` and `status` are those of QUILM_SubscribeForCluster. KELM_IS_DISABLED is always the last call.
-    using Callback =
-        std::function<void(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status)>;
+    /// KELM_IS_DISABLED is always the last call.
+    using Callback = std::function<void(const EntryEvent& event)>;
 
     EntrySubscription();
     ~EntrySubscription();

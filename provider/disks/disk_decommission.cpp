@@ -155,11 +155,11 @@ void DiskEvacuation::CancelAbortTimerLocked() {
     _abortTimer = nullptr;
 }
 
-void DiskEvacuation::ScheduleDecomAbortTimer(const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
-    const bool isGone = status == KELM_NOT_FOUND || status == KELM_IS_DISABLED;
+void DiskEvacuation::ScheduleDecomAbortTimer(const EntryEvent& event) {
+    const bool isGone = event.status == KELM_NOT_FOUND || event.status == KELM_IS_DISABLED;
     const std::int64_t wait = isGone ? 0 : ReadAbortWait(*_logger);
     const ScopedLock guard(_lock);
-    if (_reason || _disk.IsZero() || (entry != nullptr && entry->uuid != _disk)) return;
+    if (_reason || _disk.IsZero() || (event.entry != nullptr && event.entry->uuid != _disk)) return;
     CancelAbortTimerLocked();
     if (isGone) return _logger->Log(Welmo::LEVEL_INFO, "Canceling timer");
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
@@ -213,16 +213,14 @@ void DiskDecommission::Stop() {
     if (_running) _running->GiveUp();
 }
 
-void DiskDecommission::QUILMDiskDecommEntryUpdate(const QUILMEntryHeader* entry, const PEXAUUID& cluster,
-                                                  KELM_ReturnStatus status) {
-    const auto opId = GetDecomEntryOpIds(entry, cluster, "QUILMDiskDecommEntryUpdate");
-    _logger->Log(Welmo::LEVEL_TRIVIA, "Updated status code %1", KelmStatusToString(status));
-    if (const Ref<DiskEvacuation> operation = GetRunning()) operation->ScheduleDecomAbortTimer(entry, status);
-    if (entry != nullptr && status == KELM_NOT_FOUND) {
+void DiskDecommission::QUILMDiskDecommEntryUpdate(const EntryEvent& event) {
+    _logger->Log(Welmo::LEVEL_TRIVIA, "Updated status code %1", KelmStatusToString(event.status));
+    if (const Ref<DiskEvacuation> operation = GetRunning()) operation->ScheduleDecomAbortTimer(event);
+    if (event.entry != nullptr && event.status == KELM_NOT_FOUND) {
         const ScopedLock guard(_lock);
-        if (_watched.disk == entry->uuid) _watched = {};
+        if (_watched.disk == event.entry->uuid) _watched = {};
     }
-    if (status == KELM_IS_DISABLED || _checkAgain.IsWaiting()) return;
+    if (event.status == KELM_IS_DISABLED || _checkAgain.IsWaiting()) return;
     _checkNow.Request([self = Ref<DiskDecommission>(this)] { self->DeleteQuilmDiskDecomEntry(); });
 }
 

@@ -40,7 +40,7 @@ public:
 
     /// An event of a disk's record, on the directory's queue: while that of the disk in work doesn't change for
     /// "PexaDecomAbortWaitTime" seconds, the operation times out.
-    void ScheduleDecomAbortTimer(const QUILMEntryHeader* entry, KELM_ReturnStatus status);
+    void ScheduleDecomAbortTimer(const EntryEvent& event);
     /// At the daemon's end: nobody waits for the directory any more.
     void GiveUp();
 
@@ -84,7 +84,7 @@ public:
     bool IsUnderWay() const { return static_cast<bool>(GetRunning()); }
 
     /// An event of a record, on the directory's queue.
-    void QUILMDiskDecommEntryUpdate(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status);
+    void QUILMDiskDecommEntryUpdate(const EntryEvent& event);
 
 private:
     /// A record that has failed or is being cleaned up, and since when. It ends with the record.

@@ -31,11 +31,8 @@ protected:
             SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
             state.options["PexaDecomAbortWaitTime"] = 60;
         });
-        subscription.Subscribe(
-            OwnEntries(QUILM_TYPE_DISK_DECOM_STATE),
-            [this](const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status) {
-                records->QUILMDiskDecommEntryUpdate(entry, cluster, status);
-            });
+        subscription.Subscribe(OwnEntries(QUILM_TYPE_DISK_DECOM_STATE),
+                               [this](const EntryEvent& event) { records->QUILMDiskDecommEntryUpdate(event); });
         records->Begin(operation);
         DrivenClock::Settle();
     }

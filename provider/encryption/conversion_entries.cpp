@@ -134,12 +134,11 @@ bool ConversionEntries::FollowHosts(HostConversions& hosts, std::int64_t now) {
 void ConversionEntries::Subscribe(const std::function<void()>& callback) {
     for (std::size_t i = 0; i < kFollowed.size(); ++i) {
         const auto& [type, failure] = kFollowed[i];
-        const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
-            AllEntries(type, _cluster),
-            [=, logger = _logger](const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus event) {
-                if (type == QUILM_TYPE_NODE && event == KELM_NOT_FOUND) {
+        const KELM_ReturnStatus status =
+            _subscriptions[i].Subscribe(AllEntries(type, _cluster), [=, logger = _logger](const EntryEvent& event) {
+                if (type == QUILM_TYPE_NODE && event.status == KELM_NOT_FOUND) {
                     logger->Log(Welmo::LEVEL_WARNING, "Host %1 moved out for convert objects task.",
-                                FormatUuidLogArg(&entry->uuid));
+                                FormatUuidLogArg(&event.entry->uuid));
                 }
                 callback();
             });

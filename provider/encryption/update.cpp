@@ -139,9 +139,8 @@ void EncryptionUpdate::StartEnforceEncryption() {
     const PyCppArdel::OpTracer tracer("StartEnforceEncryption", _logger.Get());
     const PexaQuilmUtil::QuilmUtil directory;
     const KELM_ReturnStatus status = _diskStatus.Subscribe(
-        OwnEntries(QUILM_TYPE_DISK_STATUS),
-        [self = Ref<EncryptionUpdate>(this)](const QUILMEntryHeader*, const PEXAUUID&, KELM_ReturnStatus event) {
-            self->UponEnforceEncryptionQuilmSubscription(event);
+        OwnEntries(QUILM_TYPE_DISK_STATUS), [self = Ref<EncryptionUpdate>(this)](const EntryEvent& event) {
+            self->UponEnforceEncryptionQuilmSubscription(event.status);
         });
     if (status == KELM_OK || status == KELM_EXISTS) return;
     _logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for disk status updates: %1", KelmStatusToString(status));

@@ -2,7 +2,11 @@
 
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/host_roles.h"
+#include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
+#include "platform/runtime/clock.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/deferred_work.h"
 #include "provider/util/kernel_status.h"
@@ -103,6 +107,85 @@ void CapacityEvents::RepeatLater(const PEXAUUID& cluster) {
             if (!self->_isStopped) self->PostDatatoreCapabilityUpdate(cluster);
         },
         kRepeatMicros, item);
+}
+
+void CapacityEvents::UponDiskEntry(const EntryEvent& event, const PEXAUUID& self) {
+    const auto& [entry, cluster, status] = event;
+    const bool isOurs = entry != nullptr && entry->owner == self;
+    // Notices without an entry, as of lost events, concern everybody's disks.
+    if (isOurs || entry == nullptr) _capacity->host->UponQuilmEntryUpdate(QUILM_TYPE_DISK, event);
+    bool isCacheStale = false;
+    if (status == KELM_NOT_FOUND) {
+        isCacheStale = isOurs;
+    } else if (status == KELM_OK) {
+        PexaCapacity::QuilmDiskEntryInfo disk;
+        PexaCapacity::RetrieveFullQuilmEntry(*entry, cluster, disk);
+        if (disk.isSsd) return;  // a cache disk holds no capacity
+        isCacheStale = isOurs && entry->revision == 0;
+    } else if (status == KELM_EOVERFLOW) {
+        isCacheStale = true;  // what was lost may have told of this host's disks
+    } else {
+        return;
+    }
+    if (isCacheStale) _logger->Log(Welmo::LEVEL_VERBOSE, "Invalidate storage info cache");
+    const bool isUpdatePosted = !Pexa_IsVFVCSDCompatible(cluster);
+    _logger->Log(Welmo::LEVEL_VERBOSE, "Schedule capacity update cacheRefresh %1 postUpdate %2", isCacheStale,
+                 isUpdatePosted);
+    if (!isCacheStale && !isUpdatePosted) return;
+    const PEXAUUID disk = entry != nullptr ? entry->uuid : PEXAUUID{};
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([=, status = event.status, events = Ref<CapacityEvents>(this)] {
+        if (isCacheStale) {
+            const ProviderGuard guard(events->_lock);
+            // While disks are changed, whoever changes them sees to it at the end.
+            if (!events->_areDisksRemoved()) events->_state->InvalidateStorageInfoCacheLocked();
+        }
+        if (isUpdatePosted) events->PostCapacityUpdate(status, disk);
+    });
+}
+
+void CapacityEvents::PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID& disk) {
+    _logger->Log(Welmo::LEVEL_INFO, "Capacity update triggered for %1 with code %2", FormatUuidLogArg(&disk),
+                 KelmStatusToString(status));
+    if (status != KELM_OK || disk.IsZero() || HasStatusEntry(disk)) return _refresh->QueueNoConfig();
+    constexpr std::int64_t kLongestWaitMicros = 30'000'000;
+    {
+        const Welmo::System::ScopedLock guard(_newDisksLock);
+        _newDisks.emplace(disk, Welmo::Clock::MonotonicMicros() + kLongestWaitMicros);
+    }
+    LookForStatusEntriesLater();
+}
+
+bool CapacityEvents::HasStatusEntry(const PEXAUUID& disk) {
+    const PexaQuilmUtil::QuilmUtil directory;
+    return HeaderWalk(WithMarks(EntryOf(QUILM_TYPE_DISK_STATUS, disk), 0x04)).Next();
+}
+
+void CapacityEvents::LookForStatusEntriesLater() {
+    _look.Request([self = Ref<CapacityEvents>(this)] { self->LookForStatusEntries(); });
+}
+
+void CapacityEvents::LookForStatusEntries() {
+    std::map<PEXAUUID, std::int64_t> waiting;
+    {
+        const Welmo::System::ScopedLock guard(_newDisksLock);
+        waiting = _newDisks;
+    }
+    const std::int64_t now = Welmo::Clock::MonotonicMicros();
+    std::erase_if(waiting, [&](const auto& item) {
+        const auto& [disk, end] = item;
+        if (HasStatusEntry(disk)) return false;
+        if (now < end) return true;
+        _logger->Log(Welmo::LEVEL_WARNING, "Retry timed out to get status entry for disk %1", FormatUuidLogArg(&disk));
+        return false;
+    });
+    bool isAnyLeft = false;
+    {
+        const Welmo::System::ScopedLock guard(_newDisksLock);
+        for (const auto& [disk, end] : waiting) _newDisks.erase(disk);
+        isAnyLeft = !_newDisks.empty();
+    }
+    if (isAnyLeft) LookForStatusEntriesLater();
+    if (!waiting.empty()) _refresh->QueueNoConfig();
 }
 
 }  // namespace Hostsvc

@@ -161,20 +161,21 @@ Ref<Membership> PexaSystemKelmProvider::AddClusterComponents() {
             if (kernel->GetNodeType() != DATA_NODE) return;
             PexaUtil::PublishQuilmDsCapEntry(cluster, kernel->GetInfoDatastore().CalcLocalDatastoreCapability());
         });
-    _components.Add<CapacityEvents>(_lock, _pexaInfo, _capacity, _datastoreRefresh, _logger);
+    const auto capacityEvents = _components.Add<CapacityEvents>(
+        _lock, _pexaInfo, _state, _capacity, _datastoreRefresh,
+        [disks = _decommissioning] { return disks->IsUnderWay(); }, _logger);
     const auto fitness = _components.Add<NodeFitness>(_pexaInfo, _logger);
     const auto subscriptions = _components.Add<DirectorySubscriptions>(
-        _lock, _pexaInfo, _state, _decommissioning, _announcements, _datastoreRefresh, _capacity, capability,
+        _lock, _pexaInfo, _state, _decommissioning, _announcements, capacityEvents, _capacity, capability,
         DirectorySubscriptions::Followers{
-            .nodeDecommission = [host = _hostDecommission](
-                                    const auto* entry, auto status) { host->PostNodeDecommEntryUpdate(entry, status); },
+            .nodeDecommission =
+                [host = _hostDecommission](const EntryEvent& event) { host->PostNodeDecommEntryUpdate(event); },
             .clusterShape =
                 [objects = _metadataObjects] {
                     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
                         [objects] { objects->TriggerMetadataObjectReconfigure(true); });
                 },
-            .localObject = [fitness](const auto* entry,
-                                     auto status) { fitness->PostLocalObjectUpdate(entry, status); }},
+            .localObject = [fitness](const EntryEvent& event) { fitness->PostLocalObjectUpdate(event); }},
         _logger);
     _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
     _components.Add<NamespaceReclaimController>(_state, _pexaInfo, _logger);

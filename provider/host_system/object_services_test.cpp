@@ -256,7 +256,7 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
             },
             [&] {
                 setStale(1000);
-                if (areEventsLost) Get<NodeFitness>().PostLocalObjectUpdate(nullptr, KELM_EOVERFLOW);
+                if (areEventsLost) Get<NodeFitness>().PostLocalObjectUpdate({nullptr, {}, KELM_EOVERFLOW});
                 DrivenClock::Advance(3 * kSecond);
             },
             [&](bool isDisturbed) {

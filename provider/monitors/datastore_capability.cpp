@@ -7,17 +7,17 @@ namespace PexaDatastoreCapability {
 
 using KelmCtl::Pexa::PexaUtil::IsLocalHostQuilmMaster;
 
-void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, KELM_ReturnStatus status) {
+void DatastoreCapabilityHelper::UponMasterUpdate(const EntryEvent& event) {
     constexpr const char* kName = "UponMasterUpdate";
-    switch (status) {
+    switch (event.status) {
         case KELM_OK:
         case KELM_IS_ENABLED:
             break;
         case KELM_EOVERFLOW:
-            _logger->Log(Welmo::LEVEL_WARNING, "%1 returnStatus: %2", kName, KelmStatusToString(status));
+            _logger->Log(Welmo::LEVEL_WARNING, "%1 returnStatus: %2", kName, KelmStatusToString(event.status));
             break;
         case KELM_NOT_FOUND:
-            _logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
+            _logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(event.status));
             break;
         case KELM_IS_DISABLED:
             _republish.Cancel();  // the cluster was left
@@ -26,7 +26,7 @@ void DatastoreCapabilityHelper::UponMasterUpdate(const PEXAUUID& cluster, KELM_R
             return;
     }
     // Also of an entry that names another host: it may lead for a moment only, and publish what it can do.
-    RePublishQuilmDsCapEntry(cluster);
+    RePublishQuilmDsCapEntry(event.cluster);
 }
 
 void DatastoreCapabilityHelper::RePublishQuilmDsCapEntry(const PEXAUUID& cluster) {

@@ -3,9 +3,8 @@
 
 #include <functional>
 
-#include "platform/directory/entry.h"
-#include "platform/directory/kernel_status_codes.h"
 #include "platform/runtime/log.h"
+#include "provider/directory/entry_subscription.h"
 #include "provider/util/component.h"
 #include "provider/util/delayed_work.h"
 
@@ -21,7 +20,7 @@ public:
         : _logger(logger), _publish(std::move(publish)) {}
 
     /// Each event of QUILM_MASTER. Called without a lock.
-    void UponMasterUpdate(const PEXAUUID& cluster, KELM_ReturnStatus status);
+    void UponMasterUpdate(const EntryEvent& event);
     void Stop() override { _republish.Stop(); }
 
 private:

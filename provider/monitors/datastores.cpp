@@ -98,7 +98,7 @@ private:
     void UponUnmount(const std::string& datastore);
     /// Until both subscriptions stand.
     void Follow(const PEXAUUID& cluster);
-    bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event event);
+    bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent);
     void UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status);
     void UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status);
     /// After a read that failed, until one works or another event has told.
@@ -223,13 +223,13 @@ void DatastoreUpdater::Follow(const PEXAUUID& cluster) {
     if (!isFollowing) After(kRetryMicros, [self = Self(), cluster] { self->Follow(cluster); });
 }
 
-bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event event) {
-    const KELM_ReturnStatus status = subscription.Subscribe(
-        AllEntries(type, cluster),
-        [self = Self(), event](const QUILMEntryHeader* entry, const PEXAUUID& ofCluster, KELM_ReturnStatus code) {
-            if (code == KELM_NOT_FOUND && event == &DatastoreUpdater::UponAccessGeneration) return;
-            if (code == KELM_OK && !entry->IsHealthy()) return;
-            (self.Get()->*event)(ofCluster, code);
+bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster,
+                                 Event uponEvent) {
+    const KELM_ReturnStatus status =
+        subscription.Subscribe(AllEntries(type, cluster), [self = Self(), uponEvent](const EntryEvent& event) {
+            if (event.status == KELM_NOT_FOUND && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
+            if (event.status == KELM_OK && !event.entry->IsHealthy()) return;
+            (self.Get()->*uponEvent)(event.cluster, event.status);
         });
     if (status == KELM_OK || status == KELM_EXISTS) return true;
     Log().Log(Welmo::LEVEL_ERROR, "Failed to follow %1 of cluster '%2': %3", QuilmEntryTypeToString(type),

@@ -153,11 +153,9 @@ void PexaObjectStateMonitor::Follow(const PEXAUUID& object, const Watch& watch) 
     KELM_ReturnStatus status = KELM_FAILURE;
     Welmo::System::RunGuarded(kName, [&] {
         const PexaQuilmUtil::QuilmUtil directory;
-        status = watch.subscription->Subscribe(
-            query, [this, object, number = watch.number](const QUILMEntryHeader*, const PEXAUUID& cluster,
-                                                         KELM_ReturnStatus event) {
-                QuilmConfigStatusUpdate(object, number, cluster, event);
-            });
+        status = watch.subscription->Subscribe(query, [this, object, number = watch.number](const EntryEvent& event) {
+            QuilmConfigStatusUpdate(object, number, event.cluster, event.status);
+        });
     });
     if (status == KELM_OK || status == KELM_EXISTS) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Enabled object monitor for '%1'", FormatUuidLogArg(&object));

@@ -55,12 +55,12 @@ bool LeansAway(const PexaDobmNode& root, const PEXAUUID& faultDomain) {
     return sides.inside >= 0 && sides.outside > sides.inside;
 }
 
-void NodeFitness::PostLocalObjectUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status) {
+void NodeFitness::PostLocalObjectUpdate(const EntryEvent& event) {
     {
         const ScopedLock guard(_lock);
-        if (entry != nullptr) {
-            _changes.objects.insert(entry->uuid);
-        } else if (status == KELM_IS_ENABLED || status == KELM_EOVERFLOW) {
+        if (event.entry != nullptr) {
+            _changes.objects.insert(event.entry->uuid);
+        } else if (event.status == KELM_IS_ENABLED || event.status == KELM_EOVERFLOW) {
             _changes.isAll = true;
         } else {
             return;

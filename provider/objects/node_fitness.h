@@ -7,6 +7,7 @@
 #include "platform/directory/object_configuration.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/runtime/log.h"
+#include "provider/directory/entry_subscription.h"
 #include "provider/util/component.h"
 #include "provider/util/delayed_work.h"
 
@@ -23,7 +24,7 @@ public:
         : _kernel(kernel), _logger(logger) {}
 
     /// An event of such an object's entry, on the directory's queue.
-    void PostLocalObjectUpdate(const QUILMEntryHeader* entry, KELM_ReturnStatus status);
+    void PostLocalObjectUpdate(const EntryEvent& event);
     void Stop() override { _work.Stop(); }
 
 private:

@@ -162,11 +162,9 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
     const char* failure = "Failed to subscribe to QUILM for cache update, status: %1";
     KELM_ReturnStatus status = QUILM_IsClientNode(&kFirstCluster, &isClient);
     if (status == KELM_OK && !isClient) {
-        status =
-            _subscription.Subscribe(OwnEntries(QUILM_TYPE_POLICY),
-                                    [self = Ref<PexaObjProfCache>(this)](
-                                        const QUILMEntryHeader* entry, const PEXAUUID& cluster,
-                                        KELM_ReturnStatus event) { self->PexaObjProfCallback(entry, cluster, event); });
+        status = _subscription.Subscribe(
+            OwnEntries(QUILM_TYPE_POLICY),
+            [self = Ref<PexaObjProfCache>(this)](const EntryEvent& event) { self->PexaObjProfCallback(event); });
         if (status == KELM_OK || status == KELM_EXISTS) {
             failure = "Failed to read the objects' policies: %1";
             status = PexaObjProfBuildLocked();
@@ -217,16 +215,15 @@ KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
     return KELM_OK;
 }
 
-void PexaObjProfCache::PexaObjProfCallback(const QUILMEntryHeader* entry, const PEXAUUID& cluster,
-                                           KELM_ReturnStatus status) {
-    _logger->Log(LEVEL_TRIVIA, "errorCode %1", status);
+void PexaObjProfCache::PexaObjProfCallback(const EntryEvent& event) {
+    _logger->Log(LEVEL_TRIVIA, "errorCode %1", event.status);
     const ScopedWriteLock guard(_lock);
     if (!_isInitialized) return;
-    if (status == KELM_OK) {
-        _logger->Log(LEVEL_TRIVIA, "%1 found", FormatUuidLogArg(&entry->uuid));
-        PexaObjProfUpdateLocked(*entry, cluster);
-    } else if (status == KELM_NOT_FOUND) {
-        PexaObjProfRemoveLocked(entry->uuid);
+    if (event.status == KELM_OK) {
+        _logger->Log(LEVEL_TRIVIA, "%1 found", FormatUuidLogArg(&event.entry->uuid));
+        PexaObjProfUpdateLocked(*event.entry, event.cluster);
+    } else if (event.status == KELM_NOT_FOUND) {
+        PexaObjProfRemoveLocked(event.entry->uuid);
     } else {  // the beginning, the end, or lost events
         _isInitialized = false;
     }

@@ -74,7 +74,7 @@ private:
 
     void PexaObjProfInitLocked() REQUIRES(_lock);
     KELM_ReturnStatus PexaObjProfBuildLocked() REQUIRES(_lock);
-    void PexaObjProfCallback(const QUILMEntryHeader* entry, const PEXAUUID& cluster, KELM_ReturnStatus status);
+    void PexaObjProfCallback(const EntryEvent& event);
     void PexaObjProfUpdateLocked(const QUILMEntryHeader& header, const PEXAUUID& cluster) REQUIRES(_lock);
     void PexaObjProfRemoveLocked(const PEXAUUID& uuid) REQUIRES(_lock);
     void RetryRemovals();

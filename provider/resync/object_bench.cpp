@@ -165,8 +165,7 @@ int main() {
     const PEXAUUID other = ToUuid(kOther);
     Directory::Get().JoinCluster(other);
     EntrySubscription idle;
-    if (idle.Subscribe(AllEntries(QUILM_TYPE_CONFIG_STATUS, other), [](const auto*, const auto&, auto) {}) != KELM_OK)
-        return 1;
+    if (idle.Subscribe(AllEntries(QUILM_TYPE_CONFIG_STATUS, other), [](const EntryEvent&) {}) != KELM_OK) return 1;
     Watching watching(cluster);
     bool areServing = true;
     isKept &= Compare("20,000 watched objects change",

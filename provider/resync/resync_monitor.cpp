@@ -71,9 +71,8 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
     const PexaQuilmUtil::QuilmUtil directory;
     const auto subscribe = [&](EntrySubscription& subscription, uint8_t entryType) {
         const KELM_ReturnStatus status = subscription.Subscribe(
-            OwnEntries(entryType), [self = Ref<PexaHostResyncMonitor>(this), entryType](
-                                       const QUILMEntryHeader* entry, const PEXAUUID&, KELM_ReturnStatus event) {
-                self->HandleQuilmResyncEvents(entryType, entry, event);
+            OwnEntries(entryType), [self = Ref<PexaHostResyncMonitor>(this), entryType](const EntryEvent& event) {
+                self->HandleQuilmResyncEvents(entryType, event);
             });
         if (status == KELM_OK || status == KELM_EXISTS) return;
         _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Failed to subscribe to resync events: %1",
@@ -100,15 +99,14 @@ void PexaHostResyncMonitor::UnRegisterQuilmEventsMonitor() {
     _capacityTier.Unsubscribe();
 }
 
-void PexaHostResyncMonitor::HandleQuilmResyncEvents(uint8_t entryType, const QUILMEntryHeader* entry,
-                                                    KELM_ReturnStatus status) {
-    if (status == KELM_IS_DISABLED) return RegisterLater();  // perhaps the cluster's directory went away
+void PexaHostResyncMonitor::HandleQuilmResyncEvents(uint8_t entryType, const EntryEvent& event) {
+    if (event.status == KELM_IS_DISABLED) return RegisterLater();  // perhaps the cluster's directory went away
     bool isSyncing = false;
-    if (entry != nullptr && status == KELM_OK) {
+    if (event.entry != nullptr && event.status == KELM_OK) {
         QuilmFullEntry full;
-        isSyncing =
-            QUILM_FindFullEntryByHeader(entry, 0, &exprDefaultAlloc, 1, full.Out()) == KELM_OK && IsSyncing(*full);
-    } else if (status == KELM_IS_ENABLED || status == KELM_EOVERFLOW) {
+        isSyncing = QUILM_FindFullEntryByHeader(event.entry, 0, &exprDefaultAlloc, 1, full.Out()) == KELM_OK &&
+                    IsSyncing(*full);
+    } else if (event.status == KELM_IS_ENABLED || event.status == KELM_EOVERFLOW) {
         isSyncing = IsAnyDiskSyncing(entryType);  // what there is already
     }
     if (!isSyncing) return;

@@ -28,7 +28,7 @@ private:
     void RegisterQuilmEventsMonitor();
     void RegisterLater();
     void UnRegisterQuilmEventsMonitor();
-    void HandleQuilmResyncEvents(uint8_t entryType, const QUILMEntryHeader* entry, KELM_ReturnStatus status);
+    void HandleQuilmResyncEvents(uint8_t entryType, const EntryEvent& event);
     void MonitorResyncProgress();
     /// One pass, and what comes after it.
     void Collect();
