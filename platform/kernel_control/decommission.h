@@ -67,7 +67,15 @@ KELM_ReturnStatus WitnessUpdateDecomState(QuilmDecomStateEntry& record, QUILMEnt
 
 uint32_t GetMaxDiskVersionInCluster();
 uint32_t GetPexaFormatVersionForCluster();
-bool IsPexaFeatureEnabled(int number);
+
+/// What some kernels lack, by the number that the kernel knows it by.
+enum KernelFeature : int {
+    FEATURE_RESYNC_LIMIT = 15,
+    FEATURE_GRACEFUL_CANCEL = 16,  // of a host's decommission
+    FEATURE_WHAT_IF = 17,          // what a decommission would come to
+    FEATURE_METRICS = 34,
+};
+bool IsPexaFeatureEnabled(KernelFeature feature);
 
 /// A host of a cluster with so many members has gone into maintenance.
 void OnPexaHostEnterMaintenanceMode(size_t members);

@@ -8,9 +8,6 @@
 
 namespace Hostsvc {
 
-/// Settings that some kernels lack, by the number that the kernel knows them by.
-enum KernelFeature : int { FEATURE_RESYNC_LIMIT = 15, FEATURE_METRICS = 34 };
-
 /// The states of capacity reservations as the kernel counts them. An unknown text is logged, and counts as "Reported";
 /// an unknown number throws InvalidArgument.
 uint32_t CapacityReservationStateToCode(const std::string& state, const Welmo::Service::Logger& logger);

@@ -40,7 +40,7 @@ void ConfigReader::FillSettings(ConfigInfoEx& config, bool isEnabled) const {
     const bool isClient = config.mode.GetValue() == Kor::Pexa::MODE_MODE_COMPUTE;
     config.encryptionInfo = _parts.readEncryption();
     FillDataEfficiencyInfo(config);
-    if (PexaUtil::IsPexaFeatureEnabled(FEATURE_RESYNC_LIMIT)) {
+    if (PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_RESYNC_LIMIT)) {
         config.resyncIopsLimitInfo = new Kor::Pexa::ResyncIopsInfo;
         config.resyncIopsLimitInfo->resyncIops = _kernel->GetResyncIopsLimit();
     }
@@ -148,7 +148,7 @@ void ConfigReader::FillWitnessHostConfig(ConfigInfoEx& config) const {
 }
 
 void ConfigReader::GetResyncIops(Ref<Kor::Pexa::ResyncIopsInfo>& info) const {
-    if (!PexaUtil::IsPexaFeatureEnabled(FEATURE_RESYNC_LIMIT)) return;
+    if (!PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_RESYNC_LIMIT)) return;
     const int32_t bandwidth = _kernel->GetCurrentResyncBandwidth();
     _logger->Log(Welmo::LEVEL_INFO, "Bandwidth: %1", bandwidth);
     info = new Kor::Pexa::ResyncIopsInfo;

@@ -35,7 +35,7 @@ void Settings::UpdateFeatures(const ConfigInfoEx& requested) const {
     features->UpdateExtendedConfig(requested.extendedConfig.Get(), requested.internalExtendedConfig.Get());
     if (requested.rdmaConfig) features->UpdateRdmaConfig(requested.rdmaConfig->rdmaEnabled);
     if (requested.unmapConfig) features->UpdateUnmapConfig(*requested.unmapConfig);
-    if (requested.resyncIopsLimitInfo && PexaUtil::IsPexaFeatureEnabled(FEATURE_RESYNC_LIMIT)) {
+    if (requested.resyncIopsLimitInfo && PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_RESYNC_LIMIT)) {
         features->UpdateResyncIopsLimitConfig(requested.resyncIopsLimitInfo->resyncIops);
     }
     if (requested.snapServiceConfig && PexaUtil::IsPexaSnapServiceVornelEnabled()) {
@@ -45,7 +45,7 @@ void Settings::UpdateFeatures(const ConfigInfoEx& requested) const {
     if (requested.deconvergedNetConfig && PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
         features->UpdateDeconvergedNetConfig(requested.deconvergedNetConfig->enabled);
     }
-    if (requested.metricsConfig && PexaUtil::IsPexaFeatureEnabled(FEATURE_METRICS)) {
+    if (requested.metricsConfig && PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_METRICS)) {
         features->UpdateMetricsConfig(*requested.metricsConfig);
     }
 }

@@ -35,14 +35,13 @@ KELM_ReturnStatus NodeEntry::Publish(QuilmDecomStateEntry record, const std::str
 
 KELM_ReturnStatus NodeEntry::PublishCancel(const QuilmDecomStateEntry& record) const {
     constexpr uint32_t kLastWithoutCancel = 6;
-    constexpr int kGracefulCancel = 16;
     constexpr uint32_t kPhaseWithoutCancel = 7;
     bool isGraceful = false;
     try {
         // On a witness nobody would carry it out, and all hosts of the cluster would wait for its end.
         isGraceful = !IsWitness() && record.decomState != kPhaseWithoutCancel &&
                      PexaUtil::GetMaxDiskVersionInCluster() > kLastWithoutCancel &&
-                     PexaUtil::IsPexaFeatureEnabled(kGracefulCancel);
+                     PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_GRACEFUL_CANCEL);
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to ask how to cancel: %1", e);
     }

@@ -76,8 +76,7 @@ PyObject* PyRecommissionNode(PyObject* arguments) {
 namespace {
 
 void CheckWhatIfIsSupported() {
-    constexpr int kWhatIfFeature = 17;
-    if (!PexaUtil::IsPexaFeatureEnabled(kWhatIfFeature)) Ardel::ThrowNotImplemented();
+    if (!PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_WHAT_IF)) Ardel::ThrowNotImplemented();
     if (PexaUtil::GetNodeType() != KelmCtl::Pexa::WITNESS) return;
     const Ref<Ardel::Fault::NotSupported> fault(new Ardel::Fault::NotSupported);
     fault->faultMessages = new Ardel::DataArray<Ardel::LocalizableMessage>;

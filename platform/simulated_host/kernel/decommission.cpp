@@ -124,10 +124,11 @@ uint32_t PexaUtil::GetPexaFormatVersionForCluster() {
     return World::Get().Read()->formatVersion;
 }
 
-bool PexaUtil::IsPexaFeatureEnabled(int number) {
-    EnterGate("PexaUtil.IsPexaFeatureEnabled", std::to_string(number));
+bool PexaUtil::IsPexaFeatureEnabled(KernelFeature feature) {
+    const std::string number = std::to_string(feature);
+    EnterGate("PexaUtil.IsPexaFeatureEnabled", number);
     const World::Snapshot host = World::Get().Read();
-    const auto found = host->switches.find("feature" + std::to_string(number));
+    const auto found = host->switches.find("feature" + number);
     return found == host->switches.end() || found->second;
 }
 
