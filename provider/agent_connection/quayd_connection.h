@@ -21,7 +21,6 @@ public:
 
     /// Final: calls through the connection throw ConnectionException afterwards.
     void Disconnect() { _connection->Disconnect(); }
-    PyCppArdel::SoapConnection* GetConnection() const { return _connection.Get(); }
 
     /// A stub of any object of the agent. Throws the type-mismatch exception when the object has another interface.
     template <class Interface>

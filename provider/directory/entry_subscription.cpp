@@ -71,8 +71,3 @@ void EntrySubscription::Unsubscribe() {
     }
     if (record && !record->IsEnded()) record->Unsubscribe();
 }
-
-bool EntrySubscription::IsActive() const {
-    const ScopedLock guard(_lock);
-    return _record && !_record->IsEnded();
-}

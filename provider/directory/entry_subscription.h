@@ -32,12 +32,10 @@ public:
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, Callback callback);
     /// From here on the callback hears only of the end, but another call may be under way.
     void Unsubscribe();
-    /// Until it is unsubscribed, or ended by the directory.
-    bool IsActive() const;
 
 private:
     class Record;
 
-    mutable Welmo::System::MutexValue _lock;
+    Welmo::System::MutexValue _lock;
     Welmo::Ref<Record> _record GUARDED_BY(_lock);
 };
