@@ -35,6 +35,9 @@ private:
 
 namespace HostCtl::Pexa {
 
+/// On which hosts talk to each other when nothing else is said.
+inline constexpr int32_t kStandardUnicastPort = 12321;
+
 struct PexaIpAddress {
     bool isIpv6 = false;
     Network::Ipv4Address ipv4;
@@ -93,7 +96,7 @@ public:
           externalTraffic(external),
           _agentGroupV6(std::move(agentGroupV6)),
           _primaryGroupV6(std::move(primaryGroupV6)) {}
-    /// The kernel adds port 12321, time-to-live 5 and a uuid.
+    /// The kernel adds the standard unicast port, time-to-live 5 and a uuid.
     PexaKelmNicConfig2(std::string name, PexaIpAddress agentGroup, PexaIpAddress agentGroupV6,
                        PexaIpAddress primaryGroup, PexaIpAddress primaryGroupV6, int32_t agentPort, int32_t primaryPort,
                        bool pexa, bool witness, bool external)

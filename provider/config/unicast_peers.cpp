@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/base_types/virtual_machines.h"
+#include "platform/kernel_control/network_records.h"
 #include "platform/kernel_control/switches.h"
 #include "types/kor/cluster/fault_domains.h"
 #include "types/kor/pexa/remote_clusters.h"
@@ -59,11 +60,10 @@ std::string FindThumbprint(const std::string& host, const DataArray<CertThumbpri
 
 UnicastAgentRecord MakeAgent(const std::string& host, uint32_t nodeType, const std::string& cluster,
                              const PexaUnicastAddressInfo& address, const std::string& thumbprint) {
-    constexpr int kUnicastPort = 12321;
     return {.hostUuid = host,
             .nodeType = nodeType,
             .address = address.address,
-            .port = static_cast<uint32_t>(address.port.GetValueOr(kUnicastPort)),
+            .port = static_cast<uint32_t>(address.port.GetValueOr(HostCtl::Pexa::kStandardUnicastPort)),
             .thumbprint = IsPexaWevraDITVornelEnabled() ? thumbprint : "",
             .clusterUuid = cluster,
             .nicType = IsPexaDedicatedNicVornelEnabled() ? address.nicType.GetValueOr("pexa") : ""};

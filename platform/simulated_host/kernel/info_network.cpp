@@ -45,7 +45,6 @@ using SimulatedHost::World;
 
 namespace {
 
-constexpr int32_t kUnicastPort = 12321;
 constexpr int32_t kTimeToLive = 5;
 
 KelmNic& GetNic(Host& state, const std::string& name) {
@@ -62,7 +61,8 @@ void Store(const PexaKelmNicConfig& config, KelmNic& nic) {
     nic.primaryGroup = config.GetPrimaryMulticastGroup().ToString();
     nic.agentPort = config.GetAgentMulticastPort();
     nic.primaryPort = config.GetPrimaryMulticastPort();
-    nic.unicastPort = config.GetHostUnicastPort() != 0 ? config.GetHostUnicastPort() : kUnicastPort;
+    nic.unicastPort =
+        config.GetHostUnicastPort() != 0 ? config.GetHostUnicastPort() : HostCtl::Pexa::kStandardUnicastPort;
     nic.multicastTtl = config.GetMulticastTTL() != 0 ? config.GetMulticastTTL() : kTimeToLive;
     nic.uuid = !config.GetIfaceUuid().empty() ? config.GetIfaceUuid() : SimulatedHost::MakeUuid("nic " + nic.name);
 }
