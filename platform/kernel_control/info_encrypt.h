@@ -32,9 +32,9 @@ struct KmsContext {
 
 /// Changes of the encryption's configuration, to be made in one step. What isn't set stays.
 struct PexaEncryptionConfig {
-#define SETTING(Name, field) std::optional<std::string> field{};
+#define ENCRYPTION_SETTING(Name, field) std::optional<std::string> field{};
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
     std::optional<uint32_t> dekGenerationId{};
     std::optional<bool> enabled{}, changing{}, syncing{}, eraseDisksBeforeUse{};
 };
@@ -59,12 +59,12 @@ public:
 
     // Each setter acts at once, or only fills a configuration in.
 
-#define SETTING(Name, field)                        \
+#define ENCRYPTION_SETTING(Name, field)             \
     std::string Get##Name() const;                  \
     void Set##Name(const std::string& value) const; \
     void Set##Name(const std::string& value, Config& config) const { config.field = value; }
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
     uint32_t GetDekGenerationId() const;
     void SetDekGenerationId(uint32_t id) const;
     void SetDekGenerationId(uint32_t id, Config& config) const { config.dekGenerationId = id; }

@@ -25,9 +25,9 @@ void RequireConfigured(const std::string& text, const char* name) {
 }
 
 EncryptionConfig Apply(const PexaEncryptionConfig& changes, EncryptionConfig config) {
-#define SETTING(Name, field) config.field = changes.field.value_or(config.field);
+#define ENCRYPTION_SETTING(Name, field) config.field = changes.field.value_or(config.field);
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
     return config;
 }
 
@@ -167,9 +167,9 @@ PexaEncryptionConfig PlanChange(const EncryptionUpdateSpec& specification, const
 
 EncryptionConfig KernelEncryption::Read() const {
     EncryptionConfig config;
-#define SETTING(Name, field) config.field = _kernel.Get##Name();
+#define ENCRYPTION_SETTING(Name, field) config.field = _kernel.Get##Name();
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
     config.dekGenerationId = _kernel.GetDekGenerationId();
     config.isInCldx = _kernel.IsInCldx();
     return config;

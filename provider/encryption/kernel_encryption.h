@@ -8,9 +8,9 @@ namespace Hostsvc {
 
 /// What the kernel's encryption is configured with.
 struct EncryptionConfig {
-#define SETTING(Name, field) std::string field{};
+#define ENCRYPTION_SETTING(Name, field) std::string field{};
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
     uint32_t dekGenerationId = 0;
     bool isInCldx = false;  // where a host needs no key of its own
 };

@@ -157,10 +157,10 @@ TEST(PlanChange, WritesOnlyWhatDiffers) {
         change(request);
         const PexaEncryptionConfig changes = PlanChange(request, MakePresent(), Log());
         std::string text;
-#define SETTING(Name, field) \
+#define ENCRYPTION_SETTING(Name, field) \
     if (changes.field) text += #field "=" + *changes.field + " ";
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
         if (changes.dekGenerationId) text += "generation=" + std::to_string(*changes.dekGenerationId) + " ";
         if (changes.enabled) text += std::string("changing=") + (*changes.changing ? "1 " : "0 ");
         if (changes.syncing) text += std::string("syncing=") + (*changes.syncing ? "1 " : "0 ");

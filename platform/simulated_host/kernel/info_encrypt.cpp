@@ -53,10 +53,10 @@ void ForgetOldSecrets() {
 void Change(const PexaEncryptionConfig& config) {
     World::Get().Apply([&](Host& state) {
         Encryption encryption = state.encryption;
-#define SETTING(Name, field) \
+#define ENCRYPTION_SETTING(Name, field) \
     if (config.field) encryption.field = *config.field;
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
         encryption.dekGenerationId = config.dekGenerationId.value_or(encryption.dekGenerationId);
         encryption.enabled = config.enabled.value_or(encryption.enabled);
         encryption.changing = config.changing.value_or(encryption.changing);
@@ -106,14 +106,14 @@ std::string RealHostKeyId(const std::string& id) { return id.substr(id.find('/')
 
 }  // namespace
 
-#define SETTING(Name, field)                                                                                         \
+#define ENCRYPTION_SETTING(Name, field)                                                                              \
     std::string PexaInfoEncrypt::Get##Name() const { return Read("PexaInfoEncrypt.Get" #Name, &Encryption::field); } \
     void PexaInfoEncrypt::Set##Name(const std::string& value) const {                                                \
         EnterGate("PexaInfoEncrypt.Set" #Name);                                                                      \
         Change({.field = value});                                                                                    \
     }
 #include "platform/kernel_control/encryption_settings.def"
-#undef SETTING
+#undef ENCRYPTION_SETTING
 
 uint32_t PexaInfoEncrypt::GetDekGenerationId() const {
     return Read("PexaInfoEncrypt.GetDekGenerationId", &Encryption::dekGenerationId);
