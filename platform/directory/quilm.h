@@ -20,8 +20,6 @@ using QuilmClusterCallback = KELM_ReturnStatus (*)(void* cookie, const QUILMEntr
 /// `status` has kQuilmClusterReady whole, or not.
 using QuilmStatusCallback = void (*)(void* cookie, uint32_t status, PEXAUUID cluster);
 inline constexpr uint32_t kQuilmClusterReady = 3;
-/// What QUILM_GetPexaNodeType says of a client.
-inline constexpr uint32_t kQuilmClientNode = 3;
 /// Anything but 0 ends the walk.
 using QuilmWalkCallback = KELM_ReturnStatus (*)(void* context, const QUILMEntryHeader* entry);
 
@@ -81,6 +79,6 @@ KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* s
 KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback callback, void* cookie, int, int);
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid);
-/// This host's part in the cluster: 0 data node, 1 witness, 2 metadata node, 3 client of the cluster.
+/// This host's part in the cluster, as the kernel's NodeType numbers it.
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type);
 KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient);

@@ -2,11 +2,16 @@
 // controls and shown: a new field is a member and a row.
 #pragma once
 
+#include <boost/preprocessor/seq/for_each.hpp>
+#include <boost/preprocessor/stringize.hpp>
+#include <boost/preprocessor/variadic/to_seq.hpp>
 #include <cstdint>
 #include <map>
 #include <set>
 #include <string>
 #include <vector>
+
+#include "platform/kernel_control/host_roles.h"
 
 namespace SimulatedHost {
 
@@ -55,8 +60,8 @@ struct DiskGroup {
     bool operator==(const DiskGroup&) const = default;
 };
 
-/// The parts that a node plays in a cluster. The directory knows a client of the cluster too, as 3.
-enum NodeType : uint32_t { DATA_NODE = 0, WITNESS = 1, METADATA_NODE = 2, CLIENT_NODE = 3 };
+using KelmCtl::Pexa::NodeType;
+using enum KelmCtl::Pexa::NodeType;
 
 /// A member of a cluster. Of this host only uuid and type count: the rest is the host's own.
 struct Node {
@@ -376,81 +381,66 @@ struct Host {
     bool operator==(const Host&) const = default;
 };
 
-// The lists of fields. FIELD makes a row of a member's name.
+// The lists of fields. FIELDS makes a row of each member's name.
 
-#define FIELD(name) visit(#name, record.name);
-#define FIELDS_OF(type, rows)                                          \
-    template <class Visitor>                                           \
-    void VisitFields([[maybe_unused]] type& record, Visitor&& visit) { \
-        rows                                                           \
+#define FIELD(_, record, name) visit(BOOST_PP_STRINGIZE(name), record.name);
+#define FIELDS(...) BOOST_PP_SEQ_FOR_EACH(FIELD, record, BOOST_PP_VARIADIC_TO_SEQ(__VA_ARGS__))
+#define FIELDS_OF(type, ...)                          \
+    template <class Visitor>                          \
+    void VisitFields(type& record, Visitor&& visit) { \
+        FIELDS(__VA_ARGS__)                           \
     }
 
-FIELDS_OF(Disk, FIELD(name) FIELD(size) FIELD(used) FIELD(ssd) FIELD(capacityFlash) FIELD(directTagged) FIELD(present)
-                    FIELD(local) FIELD(usb) FIELD(partitions) FIELD(sector4k) FIELD(storageUuid) FIELD(formatVersion)
-                        FIELD(mounted) FIELD(heldUnmounted) FIELD(pool) FIELD(encrypted) FIELD(keyId) FIELD(lwb)
-                            FIELD(sanitizeSupport) FIELD(erasing) FIELD(erasingBegin) FIELD(erasingEnd))
-FIELDS_OF(DiskGroup, FIELD(cacheDisk) FIELD(capacityDisks))
-FIELDS_OF(Node,
-          FIELD(uuid) FIELD(name) FIELD(type) FIELD(alive) FIELD(faultDomain) FIELD(disks) FIELD(gb) FIELD(usedGb))
-FIELDS_OF(Cluster, FIELD(uuid) FIELD(client) FIELD(preferredFaultDomain) FIELD(accessGeneration) FIELD(nodes))
-FIELDS_OF(KelmNic, FIELD(name) FIELD(agentGroup) FIELD(agentGroupV6) FIELD(primaryGroup) FIELD(primaryGroupV6)
-                       FIELD(agentPort) FIELD(primaryPort) FIELD(unicastPort) FIELD(multicastTtl) FIELD(uuid)
-                           FIELD(pexa) FIELD(witness) FIELD(external))
-FIELDS_OF(UnicastAgent,
-          FIELD(node) FIELD(type) FIELD(address) FIELD(port) FIELD(thumbprint) FIELD(cluster) FIELD(nicType))
-FIELDS_OF(ConfigGeneration, FIELD(cluster) FIELD(saldUuid) FIELD(number) FIELD(time))
-FIELDS_OF(WrittenEntry, FIELD(cluster) FIELD(uuid) FIELD(owner) FIELD(type) FIELD(healthy) FIELD(minimumHostVersion)
-                            FIELD(payload) FIELD(over) FIELD(number) FIELD(deleted) FIELD(byThisHost) FIELD(leftBehind))
-FIELDS_OF(Copy, FIELD(disk) FIELD(bytesToSync) FIELD(reason) FIELD(status))
-FIELDS_OF(Object, FIELD(uuid) FIELD(size) FIELD(copies) FIELD(dekId) FIELD(generation) FIELD(name) FIELD(parent)
-                      FIELD(owner) FIELD(nextOwner) FIELD(move) FIELD(version) visit("class", record.objectClass);
-          FIELD(policy) FIELD(current) FIELD(haMetadata) FIELD(locality) FIELD(stats))
-FIELDS_OF(DedupStore, FIELD(cluster) FIELD(uuid) FIELD(chunkObjects) FIELD(hashObjects))
-FIELDS_OF(Namespace, FIELD(datastore) FIELD(name) FIELD(reclaimable) FIELD(figure) FIELD(autoUnmap) FIELD(bandwidth))
-FIELDS_OF(DiskResyncStats, FIELD(disk) FIELD(statsTimestamp) FIELD(avgRecWriteBytesPerSec)
-                               FIELD(weightedAvgRecWriteBytesPerSec) FIELD(activeBytesToSync) FIELD(activeObjects)
-                                   FIELD(activeETA) FIELD(pendingBytesToSync) FIELD(pendingObject))
-FIELDS_OF(ResyncStats, FIELD(statsTimestamp) FIELD(queuedBytesToSync) FIELD(queuedObject) FIELD(disks))
-FIELDS_OF(KeyServer, FIELD(cluster) FIELD(name) FIELD(address) FIELD(port) FIELD(skip))
-FIELDS_OF(Encryption, FIELD(enabled) FIELD(changing) FIELD(syncing) FIELD(dekGenerationId) FIELD(kmsClusterId)
-                          FIELD(hostKeyId) FIELD(kekId) FIELD(kekVerifier) FIELD(dekId) FIELD(wrappedDek)
-                              FIELD(dekVerifier) FIELD(oldDekId) FIELD(oldWrappedDek) FIELD(oldDekVerifier) FIELD(iv)
-                                  FIELD(clientCert) FIELD(serverCerts) FIELD(servers))
-FIELDS_OF(KeyCache, FIELD(keys) FIELD(hostKeyId) FIELD(hostKeyProvider) FIELD(cryptoState))
-FIELDS_OF(Decommission, FIELD(state) FIELD(mode) FIELD(version))
-FIELDS_OF(MountedDatastore, FIELD(uuid) FIELD(name) FIELD(cluster) FIELD(personality))
-FIELDS_OF(SiteAffinity, FIELD(cluster) FIELD(name) FIELD(siteId))
-FIELDS_OF(TransitEncryption, FIELD(cluster) FIELD(peer) FIELD(enabled) FIELD(state) FIELD(rekeyInterval))
-FIELDS_OF(GlobalDedup, FIELD(cluster) FIELD(state) FIELD(wasOn) FIELD(store))
+FIELDS_OF(Disk, name, size, used, ssd, capacityFlash, directTagged, present, local, usb, partitions, sector4k,
+          storageUuid, formatVersion, mounted, heldUnmounted, pool, encrypted, keyId, lwb, sanitizeSupport, erasing,
+          erasingBegin, erasingEnd)
+FIELDS_OF(DiskGroup, cacheDisk, capacityDisks)
+FIELDS_OF(Node, uuid, name, type, alive, faultDomain, disks, gb, usedGb)
+FIELDS_OF(Cluster, uuid, client, preferredFaultDomain, accessGeneration, nodes)
+FIELDS_OF(KelmNic, name, agentGroup, agentGroupV6, primaryGroup, primaryGroupV6, agentPort, primaryPort, unicastPort,
+          multicastTtl, uuid, pexa, witness, external)
+FIELDS_OF(UnicastAgent, node, type, address, port, thumbprint, cluster, nicType)
+FIELDS_OF(ConfigGeneration, cluster, saldUuid, number, time)
+FIELDS_OF(WrittenEntry, cluster, uuid, owner, type, healthy, minimumHostVersion, payload, over, number, deleted,
+          byThisHost, leftBehind)
+FIELDS_OF(Copy, disk, bytesToSync, reason, status)
+template <class Visitor>
+void VisitFields(Object& record, Visitor&& visit) {
+    FIELDS(uuid, size, copies, dekId, generation, name, parent, owner, nextOwner, move, version);
+    visit("class", record.objectClass);
+    FIELDS(policy, current, haMetadata, locality, stats);
+}
+FIELDS_OF(DedupStore, cluster, uuid, chunkObjects, hashObjects)
+FIELDS_OF(Namespace, datastore, name, reclaimable, figure, autoUnmap, bandwidth)
+FIELDS_OF(DiskResyncStats, disk, statsTimestamp, avgRecWriteBytesPerSec, weightedAvgRecWriteBytesPerSec,
+          activeBytesToSync, activeObjects, activeETA, pendingBytesToSync, pendingObject)
+FIELDS_OF(ResyncStats, statsTimestamp, queuedBytesToSync, queuedObject, disks)
+FIELDS_OF(KeyServer, cluster, name, address, port, skip)
+FIELDS_OF(Encryption, enabled, changing, syncing, dekGenerationId, kmsClusterId, hostKeyId, kekId, kekVerifier, dekId,
+          wrappedDek, dekVerifier, oldDekId, oldWrappedDek, oldDekVerifier, iv, clientCert, serverCerts, servers)
+FIELDS_OF(KeyCache, keys, hostKeyId, hostKeyProvider, cryptoState)
+FIELDS_OF(Decommission, state, mode, version)
+FIELDS_OF(MountedDatastore, uuid, name, cluster, personality)
+FIELDS_OF(SiteAffinity, cluster, name, siteId)
+FIELDS_OF(TransitEncryption, cluster, peer, enabled, state, rekeyInterval)
+FIELDS_OF(GlobalDedup, cluster, state, wasOn, store)
 template <class Visitor>
 void VisitFields(Settings& record, Visitor&& visit) {
 #define SETTING(name, member, type, standard) visit(#member, record.member);
 #include "platform/kernel_control/settings.def"
 #undef SETTING
-    visit("currentResyncBandwidth", record.currentResyncBandwidth);
-    visit("datastores", record.datastores);
-    visit("telviSites", record.telviSites);
-    visit("kernelSites", record.kernelSites);
-    visit("storedSites", record.storedSites);
-    visit("transitEncryption", record.transitEncryption);
-    visit("dedup", record.dedup);
-    visit("unmapStates", record.unmapStates);
+    FIELDS(currentResyncBandwidth, datastores, telviSites, kernelSites, storedSites, transitEncryption, dedup,
+           unmapStates);
 }
-FIELDS_OF(Host,
-          FIELD(nodeUuid) FIELD(hostName) FIELD(mode) FIELD(personality) FIELD(faultDomain) FIELD(switches)
-              FIELD(options) FIELD(agentOptions) FIELD(decommission) FIELD(evacuationSeconds) FIELD(cleanupSeconds)
-                  FIELD(convertSeconds) FIELD(missingGb) FIELD(missingHosts) FIELD(maxDiskVersion) FIELD(formatVersion)
-                      FIELD(formatSeconds) FIELD(sanitizeSeconds) FIELD(eraseBeforeUse) FIELD(formatCount)
-                          FIELD(servicesRunning) FIELD(stretchedClient) FIELD(tivfs) FIELD(largeScale) FIELD(rebooting)
-                              FIELD(disks) FIELD(groups) FIELD(clusters) FIELD(objects) FIELD(resyncRate)
-                                  FIELD(resyncCount) FIELD(moveSeconds) FIELD(moveCount) FIELD(defaultPolicy)
-                                      FIELD(clientStats) FIELD(dedupStores) FIELD(namespaces) FIELD(resyncStats)
-                                          FIELD(nics) FIELD(agents) FIELD(generations) FIELD(capabilities)
-                                              FIELD(entries) FIELD(entryCount) FIELD(encryption) FIELD(cached)
-                                                  FIELD(keyServers) FIELD(cldx) FIELD(cloudKms) FIELD(trovek)
-                                                      FIELD(trustedKeyProvider) FIELD(settings))
-#undef FIELD
+FIELDS_OF(Host, nodeUuid, hostName, mode, personality, faultDomain, switches, options, agentOptions, decommission,
+          evacuationSeconds, cleanupSeconds, convertSeconds, missingGb, missingHosts, maxDiskVersion, formatVersion,
+          formatSeconds, sanitizeSeconds, eraseBeforeUse, formatCount, servicesRunning, stretchedClient, tivfs,
+          largeScale, rebooting, disks, groups, clusters, objects, resyncRate, resyncCount, moveSeconds, moveCount,
+          defaultPolicy, clientStats, dedupStores, namespaces, resyncStats, nics, agents, generations, capabilities,
+          entries, entryCount, encryption, cached, keyServers, cldx, cloudKms, trovek, trustedKeyProvider, settings)
 #undef FIELDS_OF
+#undef FIELDS
+#undef FIELD
 
 /// Two flash and four hard disks, all free; in no cluster.
 Host MakeDefaultHost();

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 
+#include "platform/kernel_control/host_roles.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/exception.h"
@@ -85,8 +86,8 @@ Directory::Cluster& Directory::GetCluster(const PEXAUUID& cluster) {
 KELM_ReturnStatus Directory::ChooseCluster(PEXAUUID& cluster) {
     if (_clusters.empty()) return KELM_SHUTTING_DOWN;
     if (cluster.IsZero()) {
-        const auto own =
-            std::ranges::find_if(_clusters, [](const Cluster& known) { return known.nodeType != kQuilmClientNode; });
+        const auto own = std::ranges::find_if(
+            _clusters, [](const Cluster& known) { return known.nodeType != KelmCtl::Pexa::CLIENT_NODE; });
         cluster = own != _clusters.end() ? own->uuid : _clusters.front().uuid;
     }
     return FindCluster(cluster) != nullptr ? KELM_OK : KELM_NOT_FOUND;

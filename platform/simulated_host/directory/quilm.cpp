@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/kernel_control/host_roles.h"
 #include "platform/runtime/thread_pool.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/status_gate.h"
@@ -198,6 +199,6 @@ KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient) {
     if (const auto failure = EnterForStatus("QUILM_IsClientNode")) return failure;
     uint32_t type = 0;
     const KELM_ReturnStatus status = Directory::Get().GetNodeType(*cluster, type);
-    if (status == KELM_OK) *isClient = type == kQuilmClientNode;
+    if (status == KELM_OK) *isClient = type == KelmCtl::Pexa::CLIENT_NODE;
     return status;
 }
