@@ -26,7 +26,6 @@ public:
         for (const char* id : datastores) found->push_back(Ardel::MakeMoRef(Ardel::GetMoType<Kor::Datastore>(), id));
         return Ref<Ardel::Any>(found.Get());
     }
-    std::string GetIdentity() const override { return "agent"; }
 
     std::vector<const char*> datastores;
     int refusals = 0;

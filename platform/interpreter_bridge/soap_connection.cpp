@@ -26,7 +26,6 @@ public:
                            Ardel::RequestContext* context) override {
         return (Welmo::System::GetForkCount() == 0 ? _agent : _daemon)->Invoke(ref, method, arguments, context);
     }
-    std::string GetIdentity() const override { return _agent->GetIdentity(); }
 
 private:
     const Ref<StubAdapter> _agent;
@@ -36,7 +35,7 @@ private:
 /// An adapter that can be closed.
 class ClosableAdapter : public StubAdapter {
 public:
-    explicit ClosableAdapter(StubAdapter* adapter) : _identity(adapter->GetIdentity()), _adapter(adapter) {}
+    explicit ClosableAdapter(StubAdapter* adapter) : _adapter(adapter) {}
 
     Ref<Ardel::Any> Invoke(Ardel::MoRef* ref, Ardel::ManagedMethod* method, const Ardel::ArgumentList& arguments,
                            Ardel::RequestContext* context) override {
@@ -48,7 +47,6 @@ public:
         if (!adapter) throw Welmo::ConnectionException("The connection to the host agent is closed");
         return adapter->Invoke(ref, method, arguments, context);
     }
-    std::string GetIdentity() const override { return _identity; }
 
     void Close() {
         Ref<StubAdapter> adapter;
@@ -62,7 +60,6 @@ public:
     }
 
 private:
-    const std::string _identity;
     mutable Welmo::System::MutexValue _lock;
     Ref<StubAdapter> _adapter GUARDED_BY(_lock);
 };

@@ -17,7 +17,6 @@ public:
                                   Ardel::RequestContext*) override {
         return Welmo::Ref<Ardel::Any>(new Ardel::Primitive<int>(7));
     }
-    std::string GetIdentity() const override { return "agent"; }
 };
 
 TEST(SoapConnection, IsOneForAllThreadsAndClosesForGood) {
@@ -31,7 +30,6 @@ TEST(SoapConnection, IsOneForAllThreadsAndClosesForGood) {
     for (const SoapConnection* connection : connections) EXPECT_EQ(connection, connections[0]);
 
     Ardel::StubAdapter* adapter = connections[0]->GetStubAdapter();
-    EXPECT_EQ(adapter->GetIdentity(), "agent");
     EXPECT_TRUE(adapter->Invoke(nullptr, nullptr, {}, nullptr));
     connections[0]->Disconnect();
     EXPECT_THROW(adapter->Invoke(nullptr, nullptr, {}, nullptr), Welmo::ConnectionException);

@@ -99,8 +99,7 @@ void DataArrayBase::AppendItem(Welmo::Ref<Any> item) {
     _items.push_back(std::move(item));
 }
 
-MoRef::MoRef(ManagedObjectType* type, std::string id, std::string adapterId)
-    : _type(type), _id(std::move(id)), _adapterId(std::move(adapterId)) {}
+MoRef::MoRef(ManagedObjectType* type, std::string id) : _type(type), _id(std::move(id)) {}
 
 Type* MoRef::_GetType() const { return _type; }
 
@@ -111,8 +110,8 @@ bool MoRef::_IsEqual(const Any* other, bool) const {
     return _type == theirs->_type && _id == theirs->_id;
 }
 
-Welmo::Ref<MoRef> MakeMoRef(ManagedObjectType* type, const std::string& id, const std::string& adapterId) {
-    return Welmo::Ref<MoRef>(new MoRef(type, id, adapterId));
+Welmo::Ref<MoRef> MakeMoRef(ManagedObjectType* type, const std::string& id) {
+    return Welmo::Ref<MoRef>(new MoRef(type, id));
 }
 
 }  // namespace Ardel

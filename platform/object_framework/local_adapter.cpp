@@ -11,6 +11,4 @@ Welmo::Ref<Any> LocalAdapter::Invoke(MoRef* ref, ManagedMethod* method, const Ar
     return ReadAnswer(_server->Answer(WriteCall(*ref, *method, arguments, context), _user));
 }
 
-std::string LocalAdapter::GetIdentity() const { return "local:" + _user; }
-
 }  // namespace Ardel

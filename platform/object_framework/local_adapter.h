@@ -16,7 +16,6 @@ public:
 
     Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                            RequestContext* context) override;
-    std::string GetIdentity() const override;
 
 private:
     AdapterServer* const _server;

@@ -40,7 +40,6 @@ public:
     /// Returns the result, null for none. Throws the call's fault, or ConnectionException when the way is broken.
     virtual Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                                    RequestContext* context) = 0;
-    virtual std::string GetIdentity() const = 0;
 };
 
 /// Takes the scheduled item, the exception of a failed call or null, and the returned value or null.

@@ -8,16 +8,14 @@ namespace Ardel {
 
 class ManagedObjectType;
 
-/// Names a managed object: its interface, its id ("ha-host") and, where it lives elsewhere, the adapter that leads
-/// there. Never changes, so it is shared and not copied.
+/// Names a managed object: its interface and its id ("ha-host"). Never changes, so it is shared and not copied.
 class MoRef : public Any {
 public:
     /// The type may be null, when the library that knows the interface isn't loaded.
-    MoRef(ManagedObjectType* type, std::string id, std::string adapterId = "");
+    MoRef(ManagedObjectType* type, std::string id);
 
     ManagedObjectType* GetType() const { return _type; }
     const std::string& GetId() const { return _id; }
-    const std::string& GetAdapterId() const { return _adapterId; }
 
     Type* _GetType() const override;
     MoRef* _Clone() const override { return const_cast<MoRef*>(this); }
@@ -30,9 +28,8 @@ public:
 private:
     ManagedObjectType* const _type;
     const std::string _id;
-    const std::string _adapterId;
 };
 
-Welmo::Ref<MoRef> MakeMoRef(ManagedObjectType* type, const std::string& id, const std::string& adapterId = "");
+Welmo::Ref<MoRef> MakeMoRef(ManagedObjectType* type, const std::string& id);
 
 }  // namespace Ardel

@@ -58,6 +58,4 @@ SocketChannel SocketAdapter::TakeChannel() {
     return SocketChannel::Connect(_socket);
 }
 
-std::string SocketAdapter::GetIdentity() const { return _socket; }
-
 }  // namespace Ardel

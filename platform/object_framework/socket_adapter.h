@@ -26,7 +26,6 @@ public:
     /// the call was carried out. The next call connects again.
     Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                            RequestContext* context) override;
-    std::string GetIdentity() const override;
 
 private:
     SocketChannel TakeChannel();

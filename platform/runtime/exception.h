@@ -36,8 +36,6 @@ public:
     WELMO_EXCEPTION(Exception)
 
     std::string GetMessage() const { return what(); }
-    /// Not recorded here.
-    const void* GetBacktrace() const { return nullptr; }
 };
 
 #define WELMO_SIMPLE_EXCEPTION(Class, Base) \

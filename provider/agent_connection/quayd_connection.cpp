@@ -44,8 +44,7 @@ Ref<Ardel::ManagedObject> QuaydConnection::CreateAnyStub(Ardel::MoRef* ref) cons
 template <class Interface>
 Interface* QuaydConnection::GetStub(Welmo::AtomicRef<Interface>& slot, const char* id) {
     if (Interface* stub = slot.Get()) return stub;
-    const Ref<Ardel::MoRef> ref =
-        Ardel::MakeMoRef(Ardel::GetMoType<Interface>(), id, _connection->GetStubAdapter()->GetIdentity());
+    const Ref<Ardel::MoRef> ref = Ardel::MakeMoRef(Ardel::GetMoType<Interface>(), id);
     return slot.InstallIfEmpty(CreateStub<Interface>(ref.Get()).Get());
 }
 
