@@ -14,7 +14,7 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-constexpr std::int64_t kRepeatMicros = 30'000'000;
+constexpr std::chrono::seconds kRepeat = 30s;
 
 /// One notice's failure is its own: those behind it are still sent. False: it failed.
 bool Send(const Welmo::Service::Logger& logger, const std::string& tag, const std::function<void()>& callback) {
@@ -94,7 +94,7 @@ void NotificationList::RepeatLater(const Notice& notice) {
         self->StartWorkerLocked();
     };
     Ref<Welmo::System::ScheduledItem> item;
-    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(repeat, kRepeatMicros, item);
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(repeat, kRepeat, item);
 }
 
 std::list<ThrottledNotifyQueue::Item>::iterator ThrottledNotifyQueue::FindLocked(const std::string& tag) {
@@ -152,7 +152,7 @@ void ThrottledNotifyQueue::Run(const std::string& tag) {
     }
     try {
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<ThrottledNotifyQueue>(this), tag] { self->Run(tag); },
-                                                     item->intervalSeconds * std::int64_t{1'000'000}, item->timerItem);
+                                                     std::chrono::seconds(item->intervalSeconds), item->timerItem);
     } catch (const Welmo::Exception&) {  // the pool has ended; a request that comes all the same starts over
         forgotten.splice(forgotten.end(), _items, item);
         throw;

@@ -16,7 +16,6 @@ namespace {
 constexpr std::int64_t kSecond = 1'000'000;
 constexpr int kRetries = 10;
 constexpr std::int64_t kRetryMicros = kSecond;
-constexpr std::int64_t kLaterMicros = 10 * kSecond;
 constexpr std::int64_t kLongest = 24 * 3600 * kSecond;
 
 /// What the host agent has yet to take. The idle daemon stays alive for it.
@@ -45,8 +44,7 @@ public:
     void TellLater() {
         Welmo::System::RunGuarded("EndTask", [&] {  // no more once the pool has ended
             Ref<Welmo::System::ScheduledItem> item;
-            PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<TaskEnd>(this)] { self->TellAgain(); }, kLaterMicros,
-                                                   item);
+            PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<TaskEnd>(this)] { self->TellAgain(); }, 10s, item);
         });
     }
 

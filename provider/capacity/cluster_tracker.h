@@ -83,8 +83,8 @@ private:
     EntrySubscription _subscription;
     std::atomic<bool> _isMaster{false};
     std::atomic<bool> _isComplete{false};  // the hosts' entries were read: the sum may be published
-    Hostsvc::DelayedWork _remediation{60};
-    Hostsvc::DelayedWork _repeat{60};
+    Hostsvc::DelayedWork _remediation{60s};
+    Hostsvc::DelayedWork _repeat{60s};
     mutable Welmo::System::MutexValue _clusterLock;
     PEXAUUID _cluster GUARDED_BY(_clusterLock){};  // the last one heard of
 };

@@ -72,7 +72,7 @@ private:
 
     const uint8_t _leadingType;
     std::atomic<bool> _isFollowing{false};
-    Hostsvc::DelayedWork _repeat{60};
+    Hostsvc::DelayedWork _repeat{60s};
 };
 
 template <class Record, class Disks>
@@ -119,7 +119,7 @@ private:
     void PrintCapacityStats();
 
     UpdateStatistics _statistics;
-    Hostsvc::DelayedWork _statisticsTimer{300};
+    Hostsvc::DelayedWork _statisticsTimer{300s};
 };
 
 }  // namespace PexaCapacity

@@ -58,7 +58,7 @@ private:
     const Welmo::Ref<Announcements> _announcements;
     const std::function<void()> _restoreDecommissionState;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _startAgain{30};
+    DelayedWork _startAgain{30s};
     int _leaving GUARDED_BY(theProviderLock) = 0;  // operations that take this host out of a cluster
 };
 

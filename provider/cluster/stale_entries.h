@@ -27,7 +27,7 @@ private:
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _timer{120};
+    DelayedWork _timer{120s};
     Welmo::System::MutexValue _cleanupLock;
     bool _isUnderWay GUARDED_BY(_cleanupLock) = false;  // a pass waits or runs
     bool _isPending GUARDED_BY(_cleanupLock) = false;   // and another one was asked for

@@ -95,8 +95,8 @@ private:
     const Followers _followers;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::array<EntrySubscription, kRowCount> _subscriptions;  // one for each row
-    DelayedWork _atOnce{0};
-    DelayedWork _again{30};
+    DelayedWork _atOnce{0s};
+    DelayedWork _again{30s};
     mutable Welmo::System::MutexValue _selfLock;
     PEXAUUID _self GUARDED_BY(_selfLock){};
 };

@@ -49,7 +49,7 @@ private:
     const Settings _settings;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::function<void()> _disableWaiter GUARDED_BY(theProviderLock);
-    DelayedWork _waiterTimeout{180};
+    DelayedWork _waiterTimeout{180s};
 };
 
 }  // namespace Hostsvc

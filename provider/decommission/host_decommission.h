@@ -121,9 +121,9 @@ private:
     const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<NodeEntry> _entry;
-    DelayedWork _followOwnEntry{1};  // somebody who insists on another state costs no more than that
-    DelayedWork _restoreSoon{0};
-    DelayedWork _restoreAgain{10};
+    DelayedWork _followOwnEntry{1s};  // somebody who insists on another state costs no more than that
+    DelayedWork _restoreSoon{0s};
+    DelayedWork _restoreAgain{10s};
     Welmo::System::MutexValue _restoring;  // held while the entry is brought in line; comes before _lock
     mutable Welmo::System::MutexValue _lock;
     const Welmo::Ref<Welmo::System::ConditionVariable> _woken = Welmo::System::SystemFactory::CreateConditionVariable();

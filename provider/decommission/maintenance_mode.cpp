@@ -89,9 +89,8 @@ void MaintenanceMode::CancelOrFailEMMTask(const std::string& name, const Ref<Dec
 }
 
 void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& request, int retry) const {
-    constexpr int kRetrySeconds = 5;
-    constexpr int kMostSeconds = 29;
-    const bool isLast = retry * kRetrySeconds > kMostSeconds;
+    constexpr std::chrono::seconds kRetry = 5s;
+    const bool isLast = retry * kRetry > 29s;
     bool isOpen = false;
     RunGuarded("ReconcilePexaEMMStatus", [&] {
         Ref<Kor::TaskInfo> info;
@@ -113,7 +112,7 @@ void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& req
         Ref<Welmo::System::ScheduledItem> item;
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<const MaintenanceMode>(this), request,
                                                       retry] { self->ReconcilePexaEMMStatus(request, retry + 1); },
-                                                     kRetrySeconds * std::int64_t{1'000'000}, item);
+                                                     kRetry, item);
     });
 }
 

@@ -107,10 +107,9 @@ bool InstallPendingQuilmSubscription(PendingQuilmSubscription& record, const PEX
 
 template <class Work>
 void RepeatLater(const Work& work) {
-    constexpr std::int64_t kRepeatMicros = 30'000'000;
     Welmo::System::RunGuarded("SubscrMgr", [&] {  // no more once the pool has ended
         Welmo::Ref<Welmo::System::ScheduledItem> item;
-        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(work, kRepeatMicros, item);
+        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(work, 30s, item);
     });
 }
 

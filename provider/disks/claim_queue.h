@@ -76,8 +76,8 @@ private:
         if (_isStopped) return;
         if (_requests.empty() || _item) return _rules.log(ClaimStep::NotNeeded, {});
         _rules.log(ClaimStep::Scheduled, _requests.front());
-        const int64_t seconds = std::min(_requests.front().doWait, kLongestWait);
-        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([this, owner] { Serve(owner); }, seconds * 1'000'000, _item);
+        const std::chrono::seconds wait(std::min(_requests.front().doWait, kLongestWait));
+        Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([this, owner] { Serve(owner); }, wait, _item);
     }
     void Serve(const Welmo::Ref<Welmo::ObjectImpl>& owner) {
         Request request;

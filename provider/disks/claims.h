@@ -45,9 +45,9 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     ClaimQueue<DiskGroupRequest> _diskGroups;
     ClaimQueue<PoolRequest> _poolDisks;
-    DelayedWork _unmount{0};
-    DelayedWork _unmountAgain{30};
-    DelayedWork _eventAgain{30};
+    DelayedWork _unmount{0s};
+    DelayedWork _unmountAgain{30s};
+    DelayedWork _eventAgain{30s};
 };
 
 }  // namespace Hostsvc

@@ -163,7 +163,8 @@ void DiskEvacuation::ScheduleDecomAbortTimer(const EntryEvent& event) {
     CancelAbortTimerLocked();
     if (isGone) return _logger->Log(Welmo::LEVEL_INFO, "Canceling timer");
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
-        [self = Ref<DiskEvacuation>(this), sign = _signs] { self->Abort(sign); }, wait * kSecond, _abortTimer);
+        [self = Ref<DiskEvacuation>(this), sign = _signs] { self->Abort(sign); }, std::chrono::seconds(wait),
+        _abortTimer);
 }
 
 void DiskEvacuation::Abort(std::uint64_t sign) {

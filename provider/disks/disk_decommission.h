@@ -68,7 +68,7 @@ private:
     PEXAUUID _cancelled GUARDED_BY(_writing){};              // the disk for which a cancel was written, zero for none,
     std::uint32_t _phase GUARDED_BY(_writing) = DECOM_NONE;  // and how
     const Welmo::Ref<QUILMContext> _context{new QUILMContext};
-    DelayedWork _again{1};
+    DelayedWork _again{1s};
 };
 
 /// The records of this host's disks. One operation at a time has disks evacuated.
@@ -104,8 +104,8 @@ private:
     Welmo::Ref<DiskEvacuation> _running GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;
     Watched _watched GUARDED_BY(_lock);
-    DelayedWork _checkNow{0};
-    DelayedWork _checkAgain{10};
+    DelayedWork _checkNow{0s};
+    DelayedWork _checkAgain{10s};
 };
 
 }  // namespace Hostsvc

@@ -56,7 +56,7 @@ void DiskOperation::StopWithin(int timeoutSeconds) {
     if (timeoutSeconds <= 0) return;
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
         [evacuation = _evacuation] { evacuation->StopDiskDecommissionOnTimeout(); },
-        timeoutSeconds * std::int64_t{1'000'000}, _timeout);
+        std::chrono::seconds(timeoutSeconds), _timeout);
 }
 
 void DiskOperation::StopUponCancel() {

@@ -70,7 +70,7 @@ private:
     std::int64_t _start = 0;
     bool _areRecordsRead = false;
     std::vector<RebuiltGroup> _unfinished;
-    DelayedWork _finishLater{15};
+    DelayedWork _finishLater{15s};
 };
 
 }  // namespace Hostsvc

@@ -43,7 +43,7 @@ private:
     mutable Welmo::System::MutexValue _lock;
     std::set<std::string> _own GUARDED_BY(_lock);      // that were added here
     std::set<std::string> _removed GUARDED_BY(_lock);  // that are still in the store
-    DelayedWork _again{10};
+    DelayedWork _again{10s};
 };
 
 }  // namespace Hostsvc

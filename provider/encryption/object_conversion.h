@@ -87,9 +87,9 @@ private:
     const Welmo::Ref<Welmo::System::LockableObject> _providerLock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _nextPass{10};
-    DelayedWork _followSoon{0};
-    DelayedWork _publishAgain{10};
+    DelayedWork _nextPass{10s};
+    DelayedWork _followSoon{0s};
+    DelayedWork _publishAgain{10s};
     /// Held around whatever changes a conversion or writes its entry, but not around calls to the host agent. Comes
     /// after the provider lock.
     mutable Welmo::System::MutexValue _turn;

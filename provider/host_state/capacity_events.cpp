@@ -100,13 +100,12 @@ bool CapacityEvents::UpdateCapability(const PEXAUUID& cluster) {
 }
 
 void CapacityEvents::RepeatLater(const PEXAUUID& cluster) {
-    constexpr std::int64_t kRepeatMicros = 60'000'000;
     Ref<Welmo::System::ScheduledItem> item;
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
         [self = Ref<CapacityEvents>(this), cluster] {
             if (!self->_isStopped) self->PostDatatoreCapabilityUpdate(cluster);
         },
-        kRepeatMicros, item);
+        60s, item);
 }
 
 void CapacityEvents::UponDiskEntry(const EntryEvent& event, const PEXAUUID& self) {

@@ -63,7 +63,7 @@ private:
     const std::function<bool()> _areDisksRemoved;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::atomic<bool> _isStopped{false};
-    DelayedWork _look{1};
+    DelayedWork _look{1s};
     Welmo::System::MutexValue _newDisksLock;
     /// Those without a status entry, of any host, and until when that is worth waiting for.
     std::map<PEXAUUID, std::int64_t> _newDisks GUARDED_BY(_newDisksLock);

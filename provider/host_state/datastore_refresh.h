@@ -46,7 +46,7 @@ private:
     const int _intervalSeconds;
     std::atomic<bool> _disabling{false};
     Welmo::System::MutexValue _turn;  // from the reading to the agent's answer
-    DelayedWork _later{30};
+    DelayedWork _later{30s};
 };
 
 }  // namespace Hostsvc

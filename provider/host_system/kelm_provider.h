@@ -288,7 +288,7 @@ private:
     const Welmo::Ref<BalanceStatistics> _balanceStatistics;
     const Welmo::Ref<ConfigUpdate> _configUpdate;
     const Hooks _hooks;
-    DelayedWork _nextRefresh{30};
+    DelayedWork _nextRefresh{30s};
 };
 
 }  // namespace Hostsvc

@@ -29,7 +29,7 @@ private:
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const std::function<void(const PEXAUUID&)> _publish;
-    Hostsvc::DelayedWork _republish{60};
+    Hostsvc::DelayedWork _republish{60s};
 };
 
 }  // namespace PexaDatastoreCapability

@@ -81,8 +81,8 @@ private:
     // One item at a time, so that no older state overtakes a newer one. An agent that takes long holds up no reading.
     const Welmo::Ref<Welmo::System::WorkQueue> _reading;
     const Welmo::Ref<Welmo::System::WorkQueue> _publishing;
-    Hostsvc::DelayedWork _repeat{5};
-    Hostsvc::DelayedWork _publish{5};
+    Hostsvc::DelayedWork _repeat{5s};
+    Hostsvc::DelayedWork _publish{5s};
     Welmo::System::MutexValue _lock;
     std::map<PEXAUUID, Watch> _watches GUARDED_BY(_lock);
     uint64_t _lastWatch GUARDED_BY(_lock) = 0;

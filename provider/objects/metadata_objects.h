@@ -60,7 +60,7 @@ private:
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _work{5};
+    DelayedWork _work{5s};
     std::atomic<bool> _isOurs{false};  // asked for by this host itself: it needs no witness
     std::atomic<int> _retries{0};      // that are left
     Welmo::System::MutexValue _turn;   // held by the work

@@ -57,7 +57,7 @@ private:
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _next{300};
+    DelayedWork _next{300s};
     Welmo::System::MutexValue _turn;  // held by the work
     /// By datastore uuid. A datastore that another cluster serves since keeps its worker.
     std::map<std::string, NamespaceReclaimWorker> _workers GUARDED_BY(_turn);

@@ -42,7 +42,7 @@ private:
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _work{2};
+    DelayedWork _work{2s};
     Welmo::System::MutexValue _turn;  // held by the work
     std::set<PEXAUUID> _leaning GUARDED_BY(_turn);
     Welmo::System::MutexValue _lock;

@@ -82,7 +82,7 @@ private:
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     EntrySubscription _subscription;
-    DelayedWork _retryRemovals{1};
+    DelayedWork _retryRemovals{1s};
     Welmo::System::RWLockableObjectImpl _lock;
     bool _isInitialized GUARDED_BY(_lock) = false;  // _known is what the directory says
     ObjectProfiles _known GUARDED_BY(_lock);

@@ -68,7 +68,7 @@ private:
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _readChanged{5};
+    DelayedWork _readChanged{5s};
     Welmo::System::MutexValue _lock;
     bool _isRegistered GUARDED_BY(_lock) = false;
     std::map<PEXAUUID, Followed> _followed GUARDED_BY(_lock);

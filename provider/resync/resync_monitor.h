@@ -38,9 +38,9 @@ private:
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    Hostsvc::DelayedWork _begin{120};
-    Hostsvc::DelayedWork _again{5};
-    Hostsvc::DelayedWork _next{300};
+    Hostsvc::DelayedWork _begin{120s};
+    Hostsvc::DelayedWork _again{5s};
+    Hostsvc::DelayedWork _next{300s};
     EntrySubscription _performanceTier;
     EntrySubscription _capacityTier;
     Welmo::System::MutexValue _lock;

@@ -16,7 +16,7 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-constexpr int kPeriodSeconds = 300;
+constexpr std::chrono::seconds kPeriod = 300s;
 
 struct Monitor {
     Welmo::System::MutexValue lock;
@@ -62,8 +62,7 @@ void RunYorxMonitor(std::uint64_t itemNumber);
 void ScheduleCheckLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     monitor.callsWhileOff = 0;
     const std::uint64_t number = ++monitor.itemNumber;
-    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([number] { RunYorxMonitor(number); },
-                                                 kPeriodSeconds * std::int64_t{1'000'000}, monitor.item);
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([number] { RunYorxMonitor(number); }, kPeriod, monitor.item);
 }
 
 /// True: the daemon is to be stopped, and calls are refused from now on.
@@ -80,7 +79,7 @@ bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
               monitor.callsWhileOff, tasks);
     if (isKnown && monitor.callsWhileOff == 0 && tasks == 0 && underWay.RefuseIfNone()) return true;
     Log().Log(Welmo::LEVEL_INFO, "PEXA API called %1 times within %2 seconds. Rescheduling YORX monitor thread.",
-              monitor.callsWhileOff, kPeriodSeconds);
+              monitor.callsWhileOff, kPeriod.count());
     ScheduleCheckLocked(monitor);
     return false;
 }
@@ -96,7 +95,7 @@ void RunYorxMonitor(std::uint64_t itemNumber) {
     Log().Log(Welmo::LEVEL_INFO,
               "PEXA not enabled on the host and  no PEXA api called for %1 seconds. Shutting PEXA  management daemon "
               "down",
-              kPeriodSeconds);
+              kPeriod.count());
     try {
         KelmCtl::Pexa::PexaUtil::StopPexaMgmtDaemon();
     } catch (const std::exception& e) {

@@ -41,7 +41,7 @@ private:
     const std::string _name = "SnapshotServiceDltTransport";
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    Hostsvc::DelayedWork _retry{10};
+    Hostsvc::DelayedWork _retry{10s};
     Welmo::System::MutexValue _lock;
     DpTransport* _handle GUARDED_BY(_lock) = nullptr;
     Welmo::Ref<SnapSvcDltTransport> _registered GUARDED_BY(_lock);  // itself, for the library

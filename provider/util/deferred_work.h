@@ -2,11 +2,13 @@
 // because the log names work by the type of its function.
 #pragma once
 
-#include <cstdint>
+#include <chrono>
 #include <functional>
 
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/runtime/application.h"
+
+using namespace std::chrono_literals;  // 30s, 200ms
 
 namespace Pexa::PyPexaCommonUtil {
 
@@ -25,11 +27,12 @@ void ScheduleWorkItemWrapper(const Work& work) {
     Welmo::Service::GetApp()->GetThreadPool()->Post(WithOpId(work));
 }
 
-/// Runs the work once, after this many microseconds. The item is for cancelling it.
+/// Runs the work once, after this delay. The item is for cancelling it.
 template <class Work>
-void ScheduleTimerWrapper(const Work& work, std::int64_t delay, Welmo::Ref<Welmo::System::ScheduledItem>& item) {
+void ScheduleTimerWrapper(const Work& work, std::chrono::microseconds delay,
+                          Welmo::Ref<Welmo::System::ScheduledItem>& item) {
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-        [run = WithOpId(work)](Welmo::System::ScheduledItem*) { run(); }, delay, item);
+        [run = WithOpId(work)](Welmo::System::ScheduledItem*) { run(); }, delay.count(), item);
 }
 
 }  // namespace Pexa::PyPexaCommonUtil

@@ -25,8 +25,8 @@ TEST(DeferredWork, RunsUnderTheOperationIdOfItsRequest) {
             note();
             throw Welmo::Exception("the next item starts with its own id all the same");
         });
-        ScheduleTimerWrapper(note, 60'000'000, late);
-        ScheduleTimerWrapper(note, 60'000'000, cancelled);
+        ScheduleTimerWrapper(note, 60s, late);
+        ScheduleTimerWrapper(note, 60s, cancelled);
     }
     ScheduleWorkItemWrapper(note);
     DrivenClock::Settle();

@@ -11,7 +11,7 @@ namespace Hostsvc {
 /// whoever does the work, whom the work itself keeps alive: Request([self = Ref<Owner>(this)] { ... }).
 class DelayedWork {
 public:
-    explicit DelayedWork(std::int64_t delaySeconds) : _delay(delaySeconds * 1'000'000) {}
+    explicit DelayedWork(std::chrono::microseconds delay) : _delay(delay) {}
 
     /// True: it waits from now on. May be called under any lock.
     bool Request(const std::function<void()>& work) {
@@ -50,7 +50,7 @@ private:
         if (item) item->Cancel();
     }
 
-    const std::int64_t _delay;
+    const std::chrono::microseconds _delay;
     mutable Welmo::System::MutexValue _lock;
     Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;

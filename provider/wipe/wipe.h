@@ -85,8 +85,8 @@ private:
     std::vector<Welmo::Ref<WipeDiskTask>> _wipeTasks GUARDED_BY(_wipeLock);  // those that aren't over
     bool _isStopped GUARDED_BY(_wipeLock) = false;
     const Welmo::Ref<Welmo::System::ConditionVariable> _ended = Welmo::System::SystemFactory::CreateConditionVariable();
-    DelayedWork _monitor{5};
-    DelayedWork _restore{5};
+    DelayedWork _monitor{5s};
+    DelayedWork _restore{5s};
 };
 
 }  // namespace Hostsvc
