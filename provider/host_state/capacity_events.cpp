@@ -164,13 +164,13 @@ void CapacityEvents::LookForStatusEntriesLater() {
 }
 
 void CapacityEvents::LookForStatusEntries() {
-    std::map<PEXAUUID, std::int64_t> waiting;
+    std::map<PEXAUUID, std::int64_t> settled;  // once those that go on waiting are out
     {
         const Welmo::System::ScopedLock guard(_newDisksLock);
-        waiting = _newDisks;
+        settled = _newDisks;
     }
     const std::int64_t now = Welmo::Clock::MonotonicMicros();
-    std::erase_if(waiting, [&](const auto& item) {
+    std::erase_if(settled, [&](const auto& item) {
         const auto& [disk, end] = item;
         if (HasStatusEntry(disk)) return false;
         if (now < end) return true;
@@ -180,11 +180,11 @@ void CapacityEvents::LookForStatusEntries() {
     bool isAnyLeft = false;
     {
         const Welmo::System::ScopedLock guard(_newDisksLock);
-        for (const auto& [disk, end] : waiting) _newDisks.erase(disk);
+        for (const auto& [disk, end] : settled) _newDisks.erase(disk);
         isAnyLeft = !_newDisks.empty();
     }
     if (isAnyLeft) LookForStatusEntriesLater();
-    if (!waiting.empty()) _refresh->QueueNoConfig();
+    if (!settled.empty()) _refresh->QueueNoConfig();
 }
 
 }  // namespace Hostsvc
