@@ -47,13 +47,18 @@ def show_syncing():
         time.sleep(0.1)
 
 
-def moved(info, last=[""]):  # noqa: B006 (the figures of all that is to move)
+def show_moved():
     """So many objects and megabytes have left the host; all have when the task succeeds."""
-    arguments = getattr(info.description, "arguments", None)
-    if not arguments:
-        return last[0] if info.state == SUCCESS else ""
-    done, last[0] = (f"{arguments[i].value}/{arguments[i + 2].value}" for i in (0, 1))
-    return done
+    last = ""
+
+    def describe(info):
+        nonlocal last
+        arguments = getattr(info.description, "arguments", None)
+        if not arguments:
+            return last if info.state == SUCCESS else ""
+        done, last = (f"{arguments[i].value}/{arguments[i + 2].value}" for i in (0, 1))
+        return done
+    return describe
 
 
 tell("A new host is in no cluster, and its disks are free")
@@ -86,7 +91,7 @@ show_syncing()
 tell("In maintenance there would be")
 show_what_if()
 follow("Entering maintenance, all data moves (objects/MB):",
-       client.call("pexaSystemEx", "PexaEnterMaintenanceMode", evacuation(), None), moved)
+       client.call("pexaSystemEx", "PexaEnterMaintenanceMode", evacuation(), None), show_moved())
 follow("Leaving maintenance:", client.call("pexaSystemEx", "PexaExitMaintenanceMode", None))
 show_cluster()
 print("More: ./dev run daemon/demo/storage_pool.py, and directory.py and encryption.py beside it")

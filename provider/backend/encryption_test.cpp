@@ -144,7 +144,7 @@ TEST_F(EncryptionTest, OldKeyServersStayWhileAGroupNeedsThem) {
     const ClaimUnmountedDGReq claim = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
     const char* const rewrap = "PexaInfoEncrypt.ShallowRekey";
     const auto describe = [](const std::string& groups) {
-        return "Disk groups that are not under the new key yet:" + groups +
+        return "Disk groups that are not under the new key yet: " + groups +
                ". They still need the key servers of kms-a";
     };
     CallGate::Hold(rewrap);
@@ -154,10 +154,10 @@ TEST_F(EncryptionTest, OldKeyServersStayWhileAGroupNeedsThem) {
         std::string need;
         const Thread asking("asking", [&] { need = FindNeed(); });
         DrivenClock::Advance(5'000'000);
-        EXPECT_EQ(need, describe(" s1 s2 s3"));
+        EXPECT_EQ(need, describe("s1, s2, s3"));
         CallGate::Release(rewrap);
     }
-    EXPECT_EQ(FindNeed(), describe(" s2 s3"));
+    EXPECT_EQ(FindNeed(), describe("s2, s3"));
 
     ChangeHost([](Host& state) {
         SimulatedHost::ReturnDisk(state, "h2");

@@ -4,22 +4,13 @@
 
 #include "platform/kernel_control/group_keys.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/util/text.h"
 
 namespace Pexasvc {
 
 using HostCtl::Pexa::KmsInfo;
+using Hostsvc::JoinNames;
 using KelmCtl::Pexa::PexaInfoEncrypt;
-
-namespace {
-
-/// " one two"
-std::string Join(const std::vector<std::string>& names) {
-    std::string text;
-    for (const std::string& name : names) text += " " + name;
-    return text;
-}
-
-}  // namespace
 
 std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
                                           bool replace, const std::function<void()>& change) {
@@ -55,8 +46,8 @@ std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEnc
     const std::vector<std::string> groups = KelmCtl::Pexa::ListGroupsUnderOldKeks();
     const std::vector<std::string> clusters = ListOldKeyServers(kernel);
     if (groups.empty() || clusters.empty()) return "";
-    return "Disk groups that are not under the new key yet:" + Join(groups) + ". They still need the key servers of" +
-           Join(clusters);
+    return "Disk groups that are not under the new key yet: " + JoinNames(groups) +
+           ". They still need the key servers of " + JoinNames(clusters);
 }
 
 std::string FindNeedForKnownKeyServers(const PexaInfoEncrypt& kernel, const std::string& cluster) {
@@ -65,8 +56,8 @@ std::string FindNeedForKnownKeyServers(const PexaInfoEncrypt& kernel, const std:
     if (std::ranges::count(known, cluster) != 0) return "";
     const std::vector<std::string> groups = KelmCtl::Pexa::ListEncryptedGroups();
     if (groups.empty()) return "";
-    return "Disk groups are still encrypted:" + Join(groups) + ". They need the key servers of" + Join(known) +
-           " while encryption is turned off, not those of " + cluster;
+    return "Disk groups are still encrypted: " + JoinNames(groups) + ". They need the key servers of " +
+           JoinNames(known) + " while encryption is turned off, not those of " + cluster;
 }
 
 }  // namespace Pexasvc

@@ -6,6 +6,7 @@
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
+#include "provider/util/text.h"
 
 namespace Pexasvc {
 
@@ -16,12 +17,6 @@ using Kor::Pexa::Host::DiskMapping;
 using Welmo::Ref;
 
 namespace {
-
-std::string Join(const std::vector<std::string>& names) {
-    std::string text;
-    for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
-    return text;
-}
 
 /// The first name in alphabetical order that is there twice; null when there is none.
 const std::string* FindDuplicate(std::vector<std::string>& names) {
@@ -143,14 +138,15 @@ bool IsExistingDiskMapping(const DiskMapping& mapping, const DiskGroupList& grou
 }
 
 std::string DescribeDiskMapping(const DiskMapping& mapping) {
-    return "SSD: " + GetCanonicalName(mapping.ssd.Get()) + ", Disks: " + Join(GetCapacityDiskNames(mapping));
+    return "SSD: " + GetCanonicalName(mapping.ssd.Get()) +
+           ", Disks: " + Hostsvc::JoinNames(GetCapacityDiskNames(mapping));
 }
 
 void LogDiskMappings(const Ardel::DataArray<DiskMapping>& mappings) {
     size_t index = 0;
     for (const DiskMapping* mapping : mappings) {
         Log().Log(Welmo::LEVEL_INFO, "%1: Mapping[%2]: { SSD: %3, MDs: %4 }", "LogDiskMappings", index++,
-                  GetCanonicalName(mapping->ssd.Get()), Join(GetCapacityDiskNames(*mapping)));
+                  GetCanonicalName(mapping->ssd.Get()), Hostsvc::JoinNames(GetCapacityDiskNames(*mapping)));
     }
 }
 

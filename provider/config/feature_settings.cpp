@@ -7,7 +7,7 @@
 #include "platform/kernel_control/switches.h"
 #include "provider/config/dedup_change.h"
 #include "provider/config/kernel_change.h"
-#include "provider/util/characters.h"
+#include "provider/util/text.h"
 
 namespace Hostsvc {
 

@@ -10,7 +10,7 @@
 #include "provider/config/kernel_change.h"
 #include "provider/decommission/states.h"
 #include "provider/directory/decommission_entry.h"
-#include "provider/util/characters.h"
+#include "provider/util/text.h"
 #include "types/kor/pexa/cluster_configuration.h"
 #include "types/kor/pexa/cluster_settings.h"
 #include "types/kor/pexa/host/configuration.h"

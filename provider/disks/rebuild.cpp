@@ -9,6 +9,7 @@
 #include "provider/agent_connection/task_end.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
+#include "provider/util/text.h"
 
 namespace Hostsvc {
 
@@ -49,12 +50,6 @@ Ref<MethodFault> ToFault(const std::exception_ptr& failure, const Welmo::Service
         logger.Log(Welmo::LEVEL_ERROR, "Failed to rebuild disk group: %1", e);
         return MakeReasonFault(e.what());
     }
-}
-
-std::string Join(const std::vector<std::string>& names) {
-    std::string text;
-    for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
-    return text;
 }
 
 std::string ToLogName(const ScsiDisk* disk) {
@@ -217,8 +212,8 @@ Ref<MethodFault> DiskRebuild::FormAgain(const Names& disks, bool isLwbEnabled, K
     if (free.empty()) return failures;
     const std::string left = _isStopping ? "The disk group is formed again when the management daemon starts, of "
                                          : "There is no disk group any more. These disks are free now: ";
-    _logger->Log(Welmo::LEVEL_ERROR, "%1%2", left, Join(free));
-    Pexasvc::AccumulateDiskOpFault(MakeReasonFault(left + Join(free)).Get(), failures);
+    _logger->Log(Welmo::LEVEL_ERROR, "%1%2", left, JoinNames(free));
+    Pexasvc::AccumulateDiskOpFault(MakeReasonFault(left + JoinNames(free)).Get(), failures);
     return failures;
 }
 
@@ -295,7 +290,7 @@ bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
                      cacheDisk, "its cache disk or all capacity disks are missing");
         return true;
     }
-    _logger->Log(Welmo::LEVEL_INFO, "Finished the rebuild of a disk group: %1", Join(formed));
+    _logger->Log(Welmo::LEVEL_INFO, "Finished the rebuild of a disk group: %1", JoinNames(formed));
     _parts.datastore->Queue();
     return true;
 }
