@@ -6,6 +6,19 @@ import unittest
 import restarts
 
 
+# To key servers with certificates of their own.
+MOVING = """
+import os, signal
+def move(cluster):
+    request = make_request(cluster, "k1")
+    request.clientCert, request.kmsServerCerts = cluster, [cluster]
+    return update(request)
+def show():
+    encryption = kernel_state()["encryption"]
+    print(encryption["kmsClusterId"], encryption["clientCert"], *encryption["serverCerts"])
+"""
+
+
 class EncryptedHost(restarts.Restarts):
     service = """
 import ardelbridge
@@ -84,6 +97,20 @@ control("reboot")
         self.assertEqual(lines, ["s1:kms-a/k1 h1:kms-a/k1", "success"])
         lines, _ = self.run_daemon(200, "ardelbridge.advance_time(10)\nshow_disks()\n")
         self.assertEqual(lines, ["s1:kms-b/k2 h1:kms-b/k2"])
+
+    def test_certificates_belong_to_the_configured_key_servers_after_a_kill(self):
+        for call, cluster in ("FetchKeyFromKms", "kms-a"), ("ShallowRekey", "kms-b"):
+            with self.subTest(call=call):
+                restarts.make_host(self.root)
+                self.run_daemon(0, MOVING + f"""
+join(1)
+print(move("kms-a"), start(provider.AddDisks, disks("s1 h1")))
+control("hold", call="PexaInfoEncrypt.{call}")
+move("kms-b")
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+                lines, _ = self.run_daemon(100, MOVING + "ardelbridge.advance_time(10)\nshow()\nmove('kms-c')\nshow()\n")
+                self.assertEqual(lines, [" ".join([cluster] * 3), "kms-c kms-c kms-c"])
 
     def test_old_key_servers_are_named_while_a_group_needs_them(self):
         """All else that the update asks for is done."""

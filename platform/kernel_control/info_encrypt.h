@@ -89,7 +89,9 @@ public:
     /// unless encryption is changing from then on: then such disks keep their keys. The flag has no effect.
     void ClearEncryptionConfig(bool isChanging, bool isKrenn) const;
 
-    // Key servers. What is replaced stays usable until it is cleared; the flags have no effect.
+    // Key servers. What is replaced stays usable until it is cleared. Certificates and client key that `replace` others
+    // are for the next cluster of key servers: if this process ends before that is configured, the next one finds the
+    // former.
 
     void UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool replace) const;
     void UpdateKmsServerCerts(const std::vector<std::string>& certs, bool replace) const;

@@ -84,6 +84,12 @@ void ForDisk(const Disk& disk, Action action) {
     }
 }
 
+void ForgetFormerCerts(Encryption& encryption) {
+    encryption.isReplacing = false;
+    encryption.formerClientCert.clear();
+    encryption.formerServerCerts.clear();
+}
+
 std::string GetKekCacheId(const Host& state) {
     return GetCacheId(state.encryption.kmsClusterId, state.encryption.kekId);
 }
@@ -176,9 +182,23 @@ void Configure(Host& state, Encryption encryption) {
         (encryption.*key.verifier).clear();
     }
     CheckDataKeys(state, encryption);
+    if (encryption.kmsClusterId != state.encryption.kmsClusterId) ForgetFormerCerts(encryption);
     const bool wasEnabled = state.encryption.enabled;
     state.encryption = std::move(encryption);
     if (wasEnabled && !state.encryption.enabled) StampPoolDisks(state);
+}
+
+void KeepCerts(Encryption& encryption) {
+    if (std::exchange(encryption.isReplacing, true)) return;
+    encryption.formerClientCert = encryption.clientCert;
+    encryption.formerServerCerts = encryption.serverCerts;
+}
+
+void TakeCertsBack(Encryption& encryption) {
+    if (!encryption.isReplacing) return;
+    encryption.clientCert = encryption.formerClientCert;
+    encryption.serverCerts = encryption.formerServerCerts;
+    ForgetFormerCerts(encryption);
 }
 
 void ClearConfiguration(Host& state, bool changing) {

@@ -36,6 +36,11 @@ void Configure(Host& state, Encryption encryption);
 /// plain.
 void ClearConfiguration(Host& state, bool changing);
 
+/// Before certificates for other key servers take the place of those for the configured ones.
+void KeepCerts(Encryption& encryption);
+/// Whoever was to configure the others has ended before: the certificates for the configured ones are back.
+void TakeCertsBack(Encryption& encryption);
+
 // These refuse a disk whose key can't be had now.
 
 void EncryptNewDisk(Host& state, Disk& disk);

@@ -250,6 +250,10 @@ struct Encryption {
     std::string iv{};
     std::string clientCert{};
     std::vector<std::string> serverCerts{};
+    // While others are to replace the configured key servers: the certificates for these.
+    bool isReplacing = false;
+    std::string formerClientCert{};
+    std::vector<std::string> formerServerCerts{};
     std::vector<KeyServer> servers{};  // of all clusters that have been in use, until they are cleared
 
     bool operator==(const Encryption&) const = default;
@@ -417,7 +421,8 @@ FIELDS_OF(DiskResyncStats, disk, statsTimestamp, avgRecWriteBytesPerSec, weighte
 FIELDS_OF(ResyncStats, statsTimestamp, queuedBytesToSync, queuedObject, disks)
 FIELDS_OF(KeyServer, cluster, name, address, port, skip)
 FIELDS_OF(Encryption, enabled, changing, syncing, dekGenerationId, kmsClusterId, hostKeyId, kekId, kekVerifier, dekId,
-          wrappedDek, dekVerifier, oldDekId, oldWrappedDek, oldDekVerifier, iv, clientCert, serverCerts, servers)
+          wrappedDek, dekVerifier, oldDekId, oldWrappedDek, oldDekVerifier, iv, clientCert, serverCerts, isReplacing,
+          formerClientCert, formerServerCerts, servers)
 FIELDS_OF(KeyCache, keys, hostKeyId, hostKeyProvider, cryptoState)
 FIELDS_OF(Decommission, state, mode, version)
 FIELDS_OF(MountedDatastore, uuid, name, cluster, personality)

@@ -5,6 +5,7 @@
 #include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/decommission.h"
 #include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/encryption.h"
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/object_conversion.h"
 #include "platform/simulated_host/objects.h"
@@ -85,6 +86,7 @@ bool World::Own() {
     }
     Apply([](Host& state) {
         if (state.rebooting) Reboot(state);
+        TakeCertsBack(state.encryption);
         // The last owner was moving data off these disks.
         std::erase_if(state.entries, [](const WrittenEntry& entry) {
             return entry.byThisHost && entry.type == QUILM_TYPE_DISK_DECOM_STATE;

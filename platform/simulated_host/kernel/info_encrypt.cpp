@@ -66,6 +66,21 @@ void Change(const PexaEncryptionConfig& config) {
     });
 }
 
+/// For the configured key servers, or for those that are to replace these.
+template <class Value>
+void SetCerts(Value Encryption::* present, Value Encryption::* former, const Value& value, bool replace) {
+    World::Get().Apply([&](Host& state) {
+        Encryption& encryption = state.encryption;
+        if (replace) SimulatedHost::KeepCerts(encryption);
+        if (!replace && encryption.isReplacing) encryption.*former = value;
+        encryption.*present = value;
+        if (encryption.clientCert == encryption.formerClientCert &&
+            encryption.serverCerts == encryption.formerServerCerts) {
+            SimulatedHost::TakeCertsBack(encryption);  // nothing is replaced any more
+        }
+    });
+}
+
 template <class Value>
 Value Read(const char* call, Value Encryption::* field) {
     EnterGate(call);
@@ -161,17 +176,17 @@ void PexaInfoEncrypt::ClearEncryptionConfig(bool isChanging, bool) const {
     ForgetOldSecrets();
 }
 
-void PexaInfoEncrypt::UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool) const {
+void PexaInfoEncrypt::UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool replace) const {
     EnterGate("PexaInfoEncrypt.UpdateKmsClientKeyAndCert");
-    World::Get().Apply([&](Host& state) { state.encryption.clientCert = cert; });
+    SetCerts(&Encryption::clientCert, &Encryption::formerClientCert, cert, replace);
     Secrets& secrets = GetSecrets();
     const ScopedLock lock(secrets.mutex);
     secrets.clientKey = key;
 }
 
-void PexaInfoEncrypt::UpdateKmsServerCerts(const std::vector<std::string>& certs, bool) const {
+void PexaInfoEncrypt::UpdateKmsServerCerts(const std::vector<std::string>& certs, bool replace) const {
     EnterGate("PexaInfoEncrypt.UpdateKmsServerCerts");
-    World::Get().Apply([&](Host& state) { state.encryption.serverCerts = certs; });
+    SetCerts(&Encryption::serverCerts, &Encryption::formerServerCerts, certs, replace);
 }
 
 std::vector<std::string> PexaInfoEncrypt::UpdateKms(const std::vector<KmsInfo>& servers, bool) const {
