@@ -96,9 +96,11 @@ TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
     leaving->clusterInfo = nullptr;
     EXPECT_EQ(Update(leaving), "success");
     const Ref<ConfigInfoEx> config = Request(false);
-    config->enabled.Unset();
     config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
     config->dataInTransitEncryptionInfo->enabled = true;
+    EXPECT_EQ(Update(config), "success") << "it has left already";
+    EXPECT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
+    config->enabled.Unset();
     EXPECT_EQ(Update(config), "NotSupported");
     EXPECT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
 }
