@@ -151,6 +151,10 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
     const std::string cacheDiskName = ToLogName(mapping->ssd.Get());
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
+    if (!_parts.loadKeys()) {
+        MakeReasonFault("The disk group of " + cacheDiskName + " stays: the keys to form it again can't be had now")
+            ->Raise();
+    }
     SetProgress(task, 20);
 
     _records->Add(group);

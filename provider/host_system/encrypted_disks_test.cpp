@@ -3,6 +3,7 @@
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
+#include "provider/agent_connection/task_monitor.h"
 #include "provider/backend/encryption.h"
 #include "provider/testing/provider_host.h"
 
@@ -133,6 +134,24 @@ TEST_F(EncryptedDisks, ARebuildThatADaemonLeftWaitsForTheKeyServers) {
     EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; ");
     const Ref<RebuildRecords> later(new RebuildRecords(Welmo::Service::Logger::sDefaultLogger));
     EXPECT_TRUE(later->ReadEarlier().empty());
+}
+
+TEST_F(EncryptedDisks, AGroupThatCannotBeFormedAgainIsNotTakenApart) {
+    Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+    Join(1);
+    Encrypt();
+    ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
+    SetReachable("kms-a", false);
+    ChangeHost(SimulatedHost::Reboot);
+    Start();
+    const auto rebuild = [&] {
+        provider->RebuildDiskGroup("evacuateAllData", {}, "s1", "", "", Pexasvc::NewTask("rebuild").Get(), "User");
+    };
+    EXPECT_THROW(rebuild(), Kor::Fault::PexaFault::Exception);
+    EXPECT_EQ(ListDisks(), "s1 unmounted; h1 unmounted; ");
+    SetReachable("kms-a", true);
+    rebuild();
+    EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; ");
 }
 
 // Each platform call of a change fails once. The groups mount after a reboot, and the same request does the rest.
