@@ -195,6 +195,7 @@ class Clustering(scenario.Scenario):
             owners = {entry["owner"] for entry in entries("DISK")}
             return "".join(name for name in "bcde" if uuids[name] in owners)
 
+        control("setNode", name="e", field="alive", value=False)  # it is a member all the same
         control("removeNode", name="b")
         ardelbridge.advance_time(119)
         self.assertEqual(left_behind(), "bcde")
