@@ -5,6 +5,7 @@
 #include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/task_end.h"
 #include "provider/config/validate.h"
+#include "provider/util/uuid_text.h"
 #include "types/kor/pexa/cluster_settings.h"
 #include "types/kor/pexa/lifecycle.h"
 
@@ -20,18 +21,13 @@ using Welmo::Ref;
 
 namespace {
 
-/// As the kernel tells its clusters, with which they are compared. What is no uuid stays as it is.
 void NormalizeClusterUuids(Kor::Pexa::Host::ConfigInfo& config) {
-    const auto normalize = [](const std::string& uuid) {
-        PEXAUUID value;
-        return PexaUuidFromText(uuid, value) ? PexaUuidToText(value) : uuid;
-    };
     if (config.clusterInfo && config.clusterInfo->uuid.IsSet()) {
-        config.clusterInfo->uuid = normalize(config.clusterInfo->uuid.GetValue());
+        config.clusterInfo->uuid = NormalizeUuid(config.clusterInfo->uuid.GetValue());
     }
     const auto* extended = dynamic_cast<Kor::Pexa::Host::ConfigInfoEx*>(&config);
     if (extended == nullptr || !extended->witnessHostConfig) return;
-    for (auto* cluster : *extended->witnessHostConfig) cluster->subClusterUuid = normalize(cluster->subClusterUuid);
+    for (auto* cluster : *extended->witnessHostConfig) cluster->subClusterUuid = NormalizeUuid(cluster->subClusterUuid);
 }
 
 }  // namespace

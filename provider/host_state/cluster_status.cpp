@@ -7,6 +7,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
 #include "provider/host_state/member_counts.h"
+#include "provider/util/uuid_text.h"
 
 namespace Hostsvc {
 
@@ -49,8 +50,7 @@ const char* GetHealth(const PexaClusterInfoDetailed& cluster) {
 }  // namespace
 
 void ClusterQueries::QueryHostStatus(Ref<Host::ClusterStatus>& status, const std::string& wantedCluster) {
-    PEXAUUID uuid{};  // may have come in upper case
-    const std::string clusterUuid = PexaUuidFromText(wantedCluster, uuid) ? PexaUuidToText(uuid) : wantedCluster;
+    const std::string clusterUuid = NormalizeUuid(wantedCluster);
     try {
         const KelmCtl::Pexa::PexaInfoCluster& info = _kernel->GetInfoCluster();
         if (!clusterUuid.empty() && !info.IsNodeInPexaCluster(clusterUuid)) {
@@ -112,7 +112,8 @@ void ClusterQueries::GetPexaRuntimeInfo(Ref<Host::PexaRuntimeInfo>& info) {
 void ClusterQueries::GetConfigGeneration(Ref<Kor::Cluster::PexaConfigGeneration>& generation,
                                          const std::string& clusterUuid) {
     const ProviderGuard guard(_lock);
-    const HostCtl::Pexa::PexaConfigGeneration known = _kernel->GetInfoCluster().GetConfigGeneration(clusterUuid);
+    const HostCtl::Pexa::PexaConfigGeneration known =
+        _kernel->GetInfoCluster().GetConfigGeneration(NormalizeUuid(clusterUuid));
     generation = new Kor::Cluster::PexaConfigGeneration;
     generation->saldUuid = known.saldUuid;
     generation->genNum = known.number;
@@ -122,7 +123,7 @@ void ClusterQueries::GetConfigGeneration(Ref<Kor::Cluster::PexaConfigGeneration>
 void ClusterQueries::UpdateConfigGeneration(const std::string& saldUuid, std::int64_t number, std::int64_t time,
                                             const std::string& clusterUuid) {
     const ProviderGuard guard(_lock);
-    _kernel->SetConfigGeneration({saldUuid, number, time, clusterUuid}, false);
+    _kernel->SetConfigGeneration({saldUuid, number, time, NormalizeUuid(clusterUuid)}, false);
 }
 
 bool ClusterQueries::IsLargeScaleClusterSupport() {

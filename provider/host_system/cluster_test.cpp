@@ -192,9 +192,14 @@ TEST_F(ClusterTest, AHostThatLeavesAndJoinsAtOnceIsFollowed) {
 
 TEST_F(ClusterTest, AClusterIsKnownByItsUuidInCapitals) {
     Join(kCluster);
+    const std::string inCapitals = "0C000000-0000-0000-0000-000000000001";
+    provider->UpdateConfigGeneration("sald", 7, 0, inCapitals);
+    Ref<Kor::Cluster::PexaConfigGeneration> generation;
+    provider->GetConfigGeneration(generation, kCluster);
+    EXPECT_EQ(generation->genNum, 7);
     Ref<Kor::Pexa::Host::ClusterStatus> status;
     const ProviderGuard guard(provider);
-    provider->QueryHostStatus(status, "0C000000-0000-0000-0000-000000000001");
+    provider->QueryHostStatus(status, inCapitals);
     ASSERT_TRUE(status);
     EXPECT_EQ(status->clusterUuid.GetValue(), kCluster);
 }
