@@ -73,6 +73,10 @@ const DiskCapacityCacheEntry* DiskGroupCapacity::FindDisk(const PEXAUUID& uuid) 
     return disk == _disks.end() ? nullptr : &disk->second;
 }
 
+bool DiskGroupCapacity::IsClusterEncrypted() const {
+    return std::ranges::any_of(_groups, [](const auto& group) { return group.second.isClusterEncrypted; });
+}
+
 template <class Change>
 void DiskGroupCapacity::ChangeGroup(DiskGroupCapacityCacheEntry& group, Change change) {
     const QuilmHostCapacity before = group.isHealthy ? group.totals : kNothing;

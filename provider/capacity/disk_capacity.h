@@ -66,6 +66,8 @@ class DiskGroupCapacity {
 public:
     const DiskCapacityCacheEntry* FindDisk(const PEXAUUID& uuid) const;
     bool HasGroup(const PEXAUUID& uuid) const { return _groups.contains(uuid); }
+    /// It was when one of the groups came.
+    bool IsClusterEncrypted() const;
 
     void AddGroup(const PEXAUUID& uuid, bool isClusterEncrypted, bool isHealthy);
     /// Replaces a disk of the same uuid. Its group is there.

@@ -260,9 +260,15 @@ HostCapacityTracker::Change HostCapacityTracker::RemoveDiskEntry(const QUILMEntr
 
 void HostCapacityTracker::StartStatistics() {
     _statisticsTimer.Request([self = Ref<HostCapacityTracker>(this)] {
-        self->PrintCapacityStats();
         self->StartStatistics();
+        self->PrintCapacityStats();
+        self->CountPlainDisksAgain();
     });
+}
+
+void HostCapacityTracker::CountPlainDisksAgain() {
+    const bool wasEncrypted = _cache.Read([](const Cache& cache) { return cache.disks.IsClusterEncrypted(); });
+    if (wasEncrypted && !PexaIsEncryptedCluster()) RestoreCapacityCache();
 }
 
 void HostCapacityTracker::PrintCapacityStats() {

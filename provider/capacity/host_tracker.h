@@ -102,7 +102,7 @@ public:
     explicit HostCapacityTracker(const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     void UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event);
-    /// Logs the statistics every 300 s from now on.
+    /// Every 300 s from now on, logs the statistics and looks whether the cluster is still encrypted.
     void StartStatistics();
     void Stop() override;
 
@@ -117,6 +117,8 @@ private:
     template <class Info>
     Change ReadUpdate(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
     void PrintCapacityStats();
+    /// Once the cluster isn't encrypted any more: no event tells of that.
+    void CountPlainDisksAgain();
 
     UpdateStatistics _statistics;
     Hostsvc::DelayedWork _statisticsTimer{300s};

@@ -202,7 +202,10 @@ TEST_F(EncryptedDisks, DisksCountAgainAfterEncryptionWasTurnedOff) {
     Join(1);
     ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
     Encrypt();
-    ChangeHost([](Host& state) { state.switches["PexaIsEncryptedCluster"] = true; });
+    const auto setEncrypted = [](bool isEncrypted) {
+        ChangeHost([&](Host& state) { state.switches["PexaIsEncryptedCluster"] = isEncrypted; });
+    };
+    setEncrypted(true);
     const auto getCapacity = [] {
         std::uint64_t total = 0;
         std::uint64_t unused[4];
@@ -211,7 +214,7 @@ TEST_F(EncryptedDisks, DisksCountAgainAfterEncryptionWasTurnedOff) {
     };
     Start();
     EXPECT_EQ(getCapacity(), 0U);
-    ChangeHost([](Host& state) { state.switches["PexaIsEncryptedCluster"] = false; });
+    setEncrypted(false);
     const Ref<Kor::Pexa::Host::ConfigInfoEx> config(new Kor::Pexa::Host::ConfigInfoEx);
     config->encryptionInfo = new Kor::Pexa::Host::EncryptionInfo;
     config->encryptionInfo->enabled = false;
@@ -220,6 +223,14 @@ TEST_F(EncryptedDisks, DisksCountAgainAfterEncryptionWasTurnedOff) {
         Get<EncryptionUpdate>().ReconfigureEncryption(true, 0, *config);
     }
     DrivenClock::Settle();
+    EXPECT_GT(getCapacity(), 0U);
+
+    setEncrypted(true);
+    Get<PexaCapacity::Trackers>().host->RestoreCapacityCache();
+    DrivenClock::Settle();
+    EXPECT_EQ(getCapacity(), 0U);
+    setEncrypted(false);  // after this host's own part
+    DrivenClock::Advance(300 * kSecond);
     EXPECT_GT(getCapacity(), 0U);
 }
 
