@@ -285,6 +285,10 @@ void PexaObjectStateMonitor::PublishInit() {
     }
     const ScopedLock guard(_lock);
     _isInitDue = false;
+    // What the agent has heard of objects before this may count for nothing now.
+    for (const auto& [object, watch] : _watches) {
+        if (watch.status) _unpublished[object] = *watch.status;
+    }
 }
 
 void PexaObjectStateMonitor::PublishObjectChanges() {

@@ -92,7 +92,7 @@ TEST_F(ObjectStates, TheHostAgentHearsWhatBecomesOfAWatchedObject) {
     EXPECT_THAT(Told(4), IsEmpty());
     EXPECT_THAT(Told(1), ElementsAre("accessible"));
     EXPECT_FALSE(agent->State().updates.contains(kInit));
-    Told();
+    EXPECT_THAT(Told(), ElementsAre("accessible")) << "again, after this";
     EXPECT_TRUE(agent->State().updates.contains(kInit));
     const auto& last = dynamic_cast<const Ardel::DataArray<Ardel::KeyAnyValue>&>(*agent->State().updates[kNotice]);
     ASSERT_THAT(last, SizeIs(1));
