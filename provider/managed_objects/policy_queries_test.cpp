@@ -119,6 +119,8 @@ TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
 }
 
 TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
+    List();
+    DrivenClock::Settle();  // from now on changes are followed, and not all read anew
     const auto prepare = [this] {
         SetPolicy(1, "");
         EXPECT_EQ(List(), "2 3");

@@ -27,6 +27,11 @@ TEST(SyncingComponents, AreThoseWithBytesLeft) {
     EXPECT_EQ(GetBytesToSync(syncing), 7000U);
     syncing.bytesToSync = 513;
     EXPECT_EQ(GetBytesToSync(syncing), 513U);
+    EXPECT_STREQ(GetComponentSyncStatus(syncing), "active");
+    for (const QuilmUint32Pair& suspended : {QuilmUint32Pair{{1, 0}}, QuilmUint32Pair{{0, 1}}}) {
+        syncing.suspended = suspended;
+        EXPECT_STREQ(GetComponentSyncStatus(syncing), "suspended");
+    }
     for (const auto& change : std::vector<void (*)(PexaDobmNode&)>{
              [](PexaDobmNode& node) { node.type = DOBM_NODE_COPIES; },
              [](PexaDobmNode& node) { node.state = DOBM_COMPONENT_ABSENT; },
