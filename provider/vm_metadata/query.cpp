@@ -33,7 +33,9 @@ Ref<SystemError> MakeFault(const Logger& logger, const char* operation, const ch
 
 /// What is kept with the machine of this name. Without the name, only a listing's rule can tell where its text begins.
 std::string GetMetadata(const std::string& text, const std::string& vmId) {
-    return text.starts_with(vmId + ";") ? text.substr(vmId.size() + 1) : SplitAtSemicolon(text).second;
+    const std::string file = vmId.substr(vmId.rfind('/')) + ";";  // before it, the datastore has several names
+    const size_t found = text.find(file);
+    return found != std::string::npos ? text.substr(found + file.size()) : SplitAtSemicolon(text).second;
 }
 
 /// The identifier of the datastore that is mounted there.

@@ -130,7 +130,7 @@ TEST_F(VmMetadataTest, IsWrittenReadAndRemoved) {
     EXPECT_EQ(RetrieveAllMetadata(GetLogger(), "")->back()->vmMetadata->vmId, byUrl);
     const std::string twice = "[pexaDatastore] " + kV + "/a.zelt;b.zelt";
     EXPECT_EQ(Update({{twice, "x;y"}}), "-");
-    EXPECT_EQ(Retrieve({twice}), "x;y");
+    EXPECT_EQ(Retrieve({twice, byUrl.substr(0, byUrl.rfind('/')) + "/a.zelt;b.zelt"}), "x;y, x;y");
 
     // Without metadata an update removes too.
     EXPECT_EQ(Update({{VmId(kU), "prio=1", "remove"}, {byUrl}}), "-, -");
