@@ -48,6 +48,7 @@ private:
 /// What the kernel asks of the daemon's own services.
 enum class ServiceControlAction { Start = 1, Stop = 2 };
 
+/// Not to be taken for KelmCtl::Pexa::PexaInfo, which asks the kernel.
 struct PexaInfo {
     /// Task reference, start time in seconds since 1970, percent.
     static Hook<void(const std::string&, uint64_t, int)> taskProgFun;

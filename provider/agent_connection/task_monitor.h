@@ -9,7 +9,7 @@
 
 namespace Pexa::PyPexaMOProviderUtil {
 
-/// Takes the task and its name, the wire method that created it.
+/// Takes the task and its name, which says what created it: "kor.host.PexaSystem.removeDisk".
 using TaskCancelCallback = std::function<void(Kor::Task* task, const std::string& name)>;
 
 /// Called once, before everything else here.

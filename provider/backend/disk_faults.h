@@ -32,7 +32,7 @@ Welmo::Ref<Ardel::MethodFault> MakeDiskReasonFault(const std::string& disk, cons
 /// For a disk that this host hasn't.
 Welmo::Ref<Ardel::MethodFault> MakeUnknownDiskFault(const std::string& disk);
 /// InvalidArgument for a "pexa:" name without a storage uuid behind it, null for any other.
-Welmo::Ref<Ardel::MethodFault> CheckDiskName(const std::string& name);
+[[nodiscard]] Welmo::Ref<Ardel::MethodFault> CheckDiskName(const std::string& name);
 /// InvalidArgument for a disk mapping that no disk group has. Takes the mapping in words.
 Welmo::Ref<Ardel::MethodFault> MakeDiskMappingNotFound(const std::string& mapping);
 /// Logs it and throws DuplicateDisks.

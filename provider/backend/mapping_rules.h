@@ -20,8 +20,8 @@ void CheckMappingsGiven(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>* ma
 void CheckDiskUniqueness(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>& mappings);
 
 /// Why the mapping's disks must not be formatted; null when they may. The records are those of its disks.
-Welmo::Ref<Ardel::MethodFault> ValidateDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
-                                                   const DiskRecordList& records);
+[[nodiscard]] Welmo::Ref<Ardel::MethodFault> ValidateDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
+                                                                 const DiskRecordList& records);
 
 /// Whether the mapping's group is to be taken back with its data, instead of being formatted.
 bool IsToBeRestamped(const std::string& cacheDisk, const DiskRecordList& records);

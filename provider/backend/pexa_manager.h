@@ -186,8 +186,8 @@ private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
     /// Changes a disk, or the group of this cache disk, when its turn has come. What the kernel refuses is logged, and
     /// the item's fault.
-    Welmo::Ref<Ardel::MethodFault> ChangeItem(const OperationItem& item, const std::string& disk, const char* failure,
-                                              const ItemChange& change);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeItem(const OperationItem& item, const std::string& disk,
+                                                            const char* failure, const ItemChange& change);
 
     struct DiskInventory {
         DiskRecordList disks;
@@ -203,10 +203,10 @@ private:
                                                       const HostCtl::Pexa::EqualSequentialProgress& progress,
                                                       uint32_t first, const HostDisks& hostDisks,
                                                       const std::vector<std::string>* claimable = nullptr);
-    Welmo::Ref<Ardel::MethodFault> InitializeDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
-                                                         uint8_t formatMode,
-                                                         const HostCtl::Pexa::EqualSequentialProgress& progress,
-                                                         uint32_t index, const std::vector<std::string>* claimable);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> InitializeDiskMapping(
+        const Kor::Pexa::Host::DiskMapping& mapping, uint8_t formatMode,
+        const HostCtl::Pexa::EqualSequentialProgress& progress, uint32_t index,
+        const std::vector<std::string>* claimable);
     void RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                           const HostCtl::Pexa::RestampProgressInfo& progress) REQUIRES(_changeLock);
 

@@ -26,7 +26,7 @@ public:
 private:
     void CancelOrFailEMMTask(const std::string& name, const Welmo::Ref<DecommissionRequest>& request) const;
     /// What the operation threw, as the fault for its task; null when it ended well.
-    Welmo::Ref<Ardel::MethodFault> Try(const char* name, const std::function<void()>& operation) const;
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> Try(const char* name, const std::function<void()>& operation) const;
     void ReconcilePexaEMMStatus(const Welmo::Ref<DecommissionRequest>& request, int retry) const;
 
     const Welmo::Ref<HostDecommission> _host;

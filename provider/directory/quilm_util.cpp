@@ -88,7 +88,7 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
         QuilmPayload<QuilmNuvkoName> name;
         if (name.Read(*entry) != KELM_OK) Fail(_handles->Log(), "Cannot unmarshal NUVKO_NAME entry.");
         if (name->ufn != nullptr && (name->flags & kHidden) == 0 && name->cid == parent &&
-            !PEXA_IsObjectDeleted(&foundIn, &name->uuid))
+            !IsObjectDeleted(name->uuid, foundIn))
             names.emplace_back(PexaUuidToText(name->uuid), name->ufn);
     }
     KELM_ReturnStatus status = headers.GetStatus();

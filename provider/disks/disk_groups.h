@@ -77,9 +77,9 @@ private:
     void CheckClaimable(const std::vector<std::string>& disks);
     /// Changes one mapping after the other, and collects what came of each. Returns their fault.
     template <class Change>
-    Welmo::Ref<Ardel::MethodFault> ChangeEachMapping(const Mappings& mappings, const DiskOperation& operation,
-                                                     Ardel::DataArray<Kor::Pexa::Host::DiskMapResult>& results,
-                                                     Change change);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeEachMapping(
+        const Mappings& mappings, const DiskOperation& operation,
+        Ardel::DataArray<Kor::Pexa::Host::DiskMapResult>& results, Change change);
     Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Ardel::MethodFault* fault);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;

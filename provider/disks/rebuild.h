@@ -51,7 +51,7 @@ private:
     /// Its accessible disks and what else the group is formed with again.
     RebuiltGroup Describe(const Mapping& mapping);
     /// What went wrong on the way is the fault; null for nothing.
-    Welmo::Ref<Ardel::MethodFault> FormAgain(const Names& disks, bool isLwbEnabled, Kor::Task* task);
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> FormAgain(const Names& disks, bool isLwbEnabled, Kor::Task* task);
     /// Those of them that are free now.
     Names ListFree(const Names& disks) const;
     void Trim(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);

@@ -3,8 +3,8 @@
 
 namespace PyPexa {
 
-/// Looks whether the storage product is on. While it is off, the daemon is stopped after a period of 300 s in which
-/// nobody called and nothing was under way. Outside the daemon it does nothing. Hold no lock of the provider.
+/// Looks whether the storage product is on. While it is off, the daemon is stopped after a period of 300 s without
+/// a call that counts, and with nothing under way. Outside the daemon it does nothing. Hold no lock of the provider.
 void ScheduleYorxMonitor();
 
 /// Counts a call, by its name in the log, that keeps the daemon alive for the present period.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 
 #include "platform/runtime/locks.h"
@@ -18,8 +19,8 @@ public:
         const Welmo::System::ScopedLock guard(_lock);
         if (_item || _isStopped) return false;
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
-            [this, work] {
-                if (Begin()) work();
+            [this, work, number = ++_number] {
+                if (Begin(number)) work();
             },
             _delay, _item);
         return true;
@@ -34,11 +35,12 @@ public:
     void Stop() { Drop(true); }
 
 private:
-    bool Begin() {
+    /// False: it was dropped when it was just beginning, and the item is somebody else's by now.
+    bool Begin(std::uint64_t number) {
         const Welmo::System::ScopedLock guard(_lock);
-        const bool isWanted = static_cast<bool>(_item);
+        if (!_item || number != _number) return false;
         _item = nullptr;
-        return isWanted;
+        return true;
     }
     void Drop(bool isStopped) {
         Welmo::Ref<Welmo::System::ScheduledItem> item;
@@ -53,6 +55,7 @@ private:
     const std::chrono::microseconds _delay;
     mutable Welmo::System::MutexValue _lock;
     Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
+    std::uint64_t _number GUARDED_BY(_lock) = 0;  // of the last request
     bool _isStopped GUARDED_BY(_lock) = false;
 };
 

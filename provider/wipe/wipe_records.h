@@ -33,7 +33,6 @@ public:
     void SetProgress(const Record& record, uint8_t percentage, int64_t estimatedTime);
 
     Info Get(const Record& record) const;
-    bool IsWiping(const Record& record) const { return Get(record).state == State::Wiping; }
     /// Null: the disk was never wiped.
     std::optional<Info> Find(const std::string& disk) const;
     size_t GetCount() const;
