@@ -93,14 +93,14 @@ void DiskEvacuation::EndDisk() {
     CancelAbortTimerLocked();
 }
 
-void DiskEvacuation::End() {
+PEXAUUID DiskEvacuation::End() {
     {
         const ScopedLock guard(_lock);
         _hasEnded = true;
     }
     _again.Stop();
     const ScopedLock turn(_writing);
-    if (_cancelled.IsZero()) return;
+    if (_cancelled.IsZero()) return {};
     // Written when the kernel had just finished, it would stop the next operation on this disk.
     try {
         bool isLeft = false;
@@ -108,11 +108,13 @@ void DiskEvacuation::End() {
             isLeft = record.decomState == phase;
             return false;
         };
-        VisitDecommissionEntries(MakeDiskQuery(_cancelled), *_logger, compare);
+        const KELM_ReturnStatus status = VisitDecommissionEntries(MakeDiskQuery(_cancelled), *_logger, compare);
         if (isLeft) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(_cancelled));
+        if (status == KELM_OK) return {};
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to delete QUILM disk decom entry: %1", e);
     }
+    return _cancelled;
 }
 
 bool DiskEvacuation::UpdateDiskDecomEntry() {
@@ -196,9 +198,10 @@ void DiskDecommission::Begin(const Ref<DiskEvacuation>& operation) {
     fault->Raise();
 }
 
-void DiskDecommission::End() {
+void DiskDecommission::End(const PEXAUUID& leftCancel) {
     const ScopedLock guard(_lock);
     _running = nullptr;
+    if (!leftCancel.IsZero()) _leftCancel = leftCancel;
 }
 
 Ref<DiskEvacuation> DiskDecommission::GetRunning() const {
@@ -233,7 +236,10 @@ void DiskDecommission::DeleteQuilmDiskDecomEntry() {
         const auto deleteIfStuck = [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
             if (record.evacReason != 0) return true;
             isFound = true;
-            if (IsStuck(entry.uuid, record)) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
+            if (!IsStuck(entry.uuid, record)) return false;
+            PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
+            const ScopedLock guard(_lock);
+            _leftCancel = {};
             return false;
         };
         status = VisitDecommissionEntries(MakeDiskQuery(), *_logger, deleteIfStuck);
@@ -243,6 +249,7 @@ void DiskDecommission::DeleteQuilmDiskDecomEntry() {
     if (!isFound && (status == KELM_OK || status == KELM_SHUTTING_DOWN)) {
         const ScopedLock guard(_lock);
         _watched = {};
+        if (status == KELM_OK) _leftCancel = {};
         return;
     }
     _checkAgain.Request([self = Ref<DiskDecommission>(this)] { self->DeleteQuilmDiskDecomEntry(); });
@@ -257,6 +264,7 @@ bool DiskDecommission::IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry&
     const ScopedLock guard(_lock);
     if (_watched.disk != disk) _watched = {.disk = disk};
     if (IsCancelling(record.decomState)) {
+        if (_leftCancel == disk) return true;
         const std::int64_t seconds = countSeconds(_watched.cleaningSince);
         if (seconds <= kLongestCleaning) return false;
         _logger->Log(Welmo::LEVEL_INFO,

@@ -35,8 +35,9 @@ public:
     void BeginDisk(const std::string& disk);
     /// The kernel has done or refused it.
     void EndDisk();
-    /// Lets a cancel that is just being written end, and takes it back if it came too late. Throws nothing.
-    void End();
+    /// Lets a cancel that is just being written end, and takes it back if it came too late. Throws nothing. The disk
+    /// whose cancel may be left, zero for none: the host may have left its cluster, and find it there when it returns.
+    PEXAUUID End();
 
     /// An event of a disk's record, on the directory's queue: while that of the disk in work doesn't change for
     /// "PexaDecomAbortWaitTime" seconds, the operation times out.
@@ -80,7 +81,8 @@ public:
 
     /// Throws the concurrent-decommission fault while another operation runs, which goes on undisturbed.
     void Begin(const Welmo::Ref<DiskEvacuation>& operation);
-    void End();
+    /// With what the operation's own end answers.
+    void End(const PEXAUUID& leftCancel = {});
     bool IsUnderWay() const { return static_cast<bool>(GetRunning()); }
 
     /// An event of a record, on the directory's queue.
@@ -104,6 +106,7 @@ private:
     Welmo::Ref<DiskEvacuation> _running GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;
     Watched _watched GUARDED_BY(_lock);
+    PEXAUUID _leftCancel GUARDED_BY(_lock){};  // the disk with a cancel that nobody carries out, zero for none
     DelayedWork _checkNow{0s};
     DelayedWork _checkAgain{10s};
 };

@@ -222,6 +222,21 @@ TEST_F(DiskDecommissionTest, RecordsThatAreStuckGo) {
     }
 }
 
+TEST_F(DiskDecommissionTest, ACancelThatAHostLeavesBehindIsGoneSoonAfterItsReturn) {
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
+    operation->BeginDisk(kDisk);
+    Write(kDisk, kMoving);
+    operation->CancelDiskDecommission();
+    ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
+    operation->EndDisk();
+    records->End(operation->End());
+    ChangeHost([](Host& state) { SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1); });
+    EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
+    records->QUILMDiskDecommEntryUpdate({nullptr, ToUuid(kCluster), KELM_IS_ENABLED});
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(GetPhase(kDisk), -1);
+}
+
 TEST_F(DiskDecommissionTest, TheTimeOfAStuckRecordEndsWithIt) {
     Write(kDisk, DECOM_CLEANING_UP);
     DrivenClock::Advance(115 * kSecond);

@@ -47,8 +47,7 @@ DiskOperation::DiskOperation(const Ref<DiskDecommission>& decommission, const st
 
 DiskOperation::~DiskOperation() {
     if (_timeout) _timeout->Cancel();
-    _evacuation->End();
-    _decommission->End();
+    _decommission->End(_evacuation->End());
 }
 
 void DiskOperation::StopWithin(int timeoutSeconds) {
