@@ -47,8 +47,10 @@ print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0",
         wait = "ardelbridge.advance_time({})\nshow()\n"
         wipe = 'start("wipe", provider.WipeDisk, ["{}"])\n'
         whole, rest = "naa.ssd0 naa.cap0 naa.cap1", "naa.ssd0 naa.cap1"
+        remove = "remove()\n"  # before the daemon has looked at what the earlier one left
         for call, before, after, groups in (
                 ("PexaInfoDisk.RemoveDiskGroup", "", wait.format(1), [whole]),
+                ("PexaInfoDisk.RemoveDiskGroup", "", remove + wait.format(20), [""]),
                 (trim, "", wait.format(1), [whole]),
                 ("PexaInfo.FormatDiskGroup", "", wait.format(1), [whole]),
                 (trim, lose, wait.format(14) + give_back + wait.format(1), ["", whole]),
@@ -270,8 +272,11 @@ import json
 def show():
     with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
         print(*[" ".join([group["cacheDisk"], *group["capacityDisks"]]) for group in json.load(file)["groups"]])
+disks = [types.Kor.Host.ScsiDisk(canonicalName=name) for name in ("naa.ssd0", "naa.cap0", "naa.cap1")]
+def remove():
+    mapping = types.Kor.Pexa.Host.DiskMapping(ssd=disks[0], nonSsd=disks[1:])
+    start("remove", provider.RemoveDiskMapping, [mapping], None, 0)
 def rebuild(call):
-    disks = [types.Kor.Host.ScsiDisk(canonicalName=name) for name in ("naa.ssd0", "naa.cap0", "naa.cap1")]
     start("add", provider.AddDisks, disks)
     ardelbridge.advance_time(1)
     control("hold", call=call, disk="")

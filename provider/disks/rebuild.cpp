@@ -284,6 +284,7 @@ bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
                _parts.backend->IsReserved(disk.name) || _parts.wipes->GetLastStart(disk.name) != disk.lastWipe;
     });
     if (group.disks.size() < 2 || group.disks.front().name != cacheDisk) return true;
+    if (_parts.backend->HasRemovedGroup(cacheDisk)) return true;  // it still stood when this daemon began
     if (missing > 0 && Welmo::Clock::MonotonicMicros() - _start < kLongestAbsence) return false;
     if (!_parts.loadKeys()) return false;
     Names disks;
