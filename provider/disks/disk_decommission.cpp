@@ -37,6 +37,8 @@ std::uint32_t GetCancelPhase() {
     return isKnown ? DECOM_CANCEL_REQUESTED : DECOM_NONE;
 }
 
+bool IsMoving(std::uint32_t phase) { return phase != DECOM_FAILED && !IsCancelling(phase); }
+
 std::int64_t ReadAbortWait(const Welmo::Service::Logger& logger) {
     try {
         return KelmCtl::Adv::AdvancedOptionApi::AdvOptGetIntegerValue("PEXA", "PexaDecomAbortWaitTime");
@@ -236,7 +238,7 @@ void DiskDecommission::DeleteQuilmDiskDecomEntry() {
         const auto deleteIfStuck = [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
             if (record.evacReason != 0) return true;
             isFound = true;
-            if (!IsStuck(entry.uuid, record)) return false;
+            if (!IsStuck(entry.uuid, record)) return IsMoving(record.decomState);  // which hides no other
             PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
             const ScopedLock guard(_lock);
             _leftCancel = {};
@@ -262,6 +264,10 @@ bool DiskDecommission::IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry&
         return (now - *since) / kSecond;
     };
     const ScopedLock guard(_lock);
+    if (IsMoving(record.decomState)) {
+        if (_watched.disk == disk) _watched = {};
+        return false;
+    }
     if (_watched.disk != disk) _watched = {.disk = disk};
     if (IsCancelling(record.decomState)) {
         if (_leftCancel == disk) return true;
@@ -271,10 +277,6 @@ bool DiskDecommission::IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry&
                      "Disk decom state is in CLEANUP for %1 seconds. Deleting long existing QUILM disk decom entry",
                      seconds);
         return true;
-    }
-    if (record.decomState != DECOM_FAILED) {
-        _watched = {};
-        return false;
     }
     const std::int64_t seconds = countSeconds(_watched.failedSince);
     if (record.errorCode == kMayBeRemoved) {

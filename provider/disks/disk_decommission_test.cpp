@@ -220,6 +220,10 @@ TEST_F(DiskDecommissionTest, RecordsThatAreStuckGo) {
         PexaUtil::DeleteDiskDecomEntry(kDisk);
         DrivenClock::Advance(20 * kSecond);
     }
+    Write(kDisk, kMoving);
+    Write(kOther, DECOM_FAILED);
+    DrivenClock::Advance(140 * kSecond);
+    EXPECT_EQ(GetPhase(kOther), -1) << "what moves hides no other";
 }
 
 TEST_F(DiskDecommissionTest, ACancelThatAHostLeavesBehindIsGoneSoonAfterItsReturn) {
