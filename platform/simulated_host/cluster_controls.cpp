@@ -106,7 +106,8 @@ void RegisterClusterControls() {
     RegisterControl("putEntry", {}, PutEntry);
     RegisterControl("deleteEntry", {"type", "uuid", "owner", "cluster"}, RemoveEntry);
     RegisterControl("loseEvents", {}, [](Arguments&) {
-        for (const Cluster* cluster : ListClusters(*World::Get().Read())) {
+        const World::Snapshot state = World::Get().Read();
+        for (const Cluster* cluster : ListClusters(*state)) {
             Quilm::Directory::Get().LoseEvents(ReadUuid(cluster->uuid));
         }
     });

@@ -301,7 +301,8 @@ TEST_F(ObjectServices, MachinesHaveTheOldOrTheNewNotes) {
     const auto check = [&](const std::string& expected) {
         return [&, expected](bool isDisturbed) {
             EXPECT_TRUE(isDone || isDisturbed);
-            for (const SimulatedHost::Object& object : World::Get().Read()->objects) {
+            const World::Snapshot state = World::Get().Read();
+            for (const SimulatedHost::Object& object : state->objects) {
                 const std::string text = object.haMetadata.substr(object.haMetadata.find(';') + 1);
                 EXPECT_TRUE(text == expected || (!isDone && text == "old")) << text;
             }

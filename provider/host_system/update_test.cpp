@@ -46,7 +46,8 @@ protected:
         return config;
     }
     static std::string GetCluster() {
-        const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(*World::Get().Read());
+        const World::Snapshot state = World::Get().Read();
+        const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(*state);
         return cluster != nullptr ? cluster->uuid : "";
     }
 };
