@@ -176,14 +176,17 @@ class Configuration(scenario.Scenario):
 
     def test_what_only_members_have_is_refused_elsewhere(self):
         """Also in a configuration that was read and changed; unchanged it passes."""
+        control("set", name="IsPexaWevraDITVornelEnabled", value=True)
         pexa, host = types.Kor.Pexa, types.Kor.Pexa.Host
         changes = {
             "dataInTransitEncryptionInfo": host.DataInTransitEncryptionInfo(enabled=True),
+            "remoteDITInfos": [host.DataInTransitEncryptionInfo(enabled=True, serverClusterUuid=C2)],
             "encryptionInfo": host.EncryptionInfo(enabled=True, kekId="k1"),
             "dataEfficiencyInfo": pexa.DataEfficiencyConfig(dedupEnabled=True),
             "datastoreInfo": pexa.DatastoreConfig(datastores=[pexa.RemoteDatastoreConfig(
                 uuid="0d000000-0000-0000-0000-000000000001", name="shared", clusterUuid=C2)])}
-        for mode, *accepted in ("Mode_Compute", "faultDomainInfo", "datastoreInfo"), ("Mode_None", "dataEfficiencyInfo"):
+        for mode, *accepted in (("Mode_Compute", "faultDomainInfo", "datastoreInfo", "remoteDITInfos"),
+                                ("Mode_None", "dataEfficiencyInfo")):
             changes["faultDomainInfo"] = ConfigInfo.FaultDomainInfo(name="site of " + mode)
             self.assertEqual(outcome(update(ConfigInfoEx(mode=mode, clusterInfo=ClusterInfo(uuid=C2)))), "success")
             for name, change in changes.items():

@@ -144,9 +144,8 @@ void CheckEncryption(const ConfigInfoEx& requested, const Logger& logger) {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
 }
 
-bool ChangesTransitEncryption(const ConfigInfoEx& requested) {
-    const auto& info = requested.dataInTransitEncryptionInfo;
-    return info && (info->enabled.GetValueOr(false) || info->rekeyInterval.GetValueOr(0) != 0);
+bool IsAnyOn(const Kor::Pexa::Host::DataInTransitEncryptionInfo* info) {
+    return info != nullptr && (info->enabled.GetValueOr(false) || info->rekeyInterval.GetValueOr(0) != 0);
 }
 
 bool ChangesDataEfficiency(const ConfigInfoEx& requested, const KelmCtl::Pexa::PexaInfo& kernel) {
@@ -177,7 +176,7 @@ void CheckMembersSettings(const ConfigInfo& requested, const PresentRole& presen
     if (extended != nullptr && (toBeClient || isClient)) {
         refuse(extended->encryptionInfo && extended->encryptionInfo->enabled.GetValueOr(true),
                "encryptionInfo on a client");
-        refuse(ChangesTransitEncryption(*extended), "dataInTransitEncryptionInfo on a client");
+        refuse(IsAnyOn(extended->dataInTransitEncryptionInfo.Get()), "dataInTransitEncryptionInfo on a client");
         refuse(ChangesDataEfficiency(*extended, kernel), "dataEfficiencyInfo on a client");
     }
     if (toBeClient || (isClient && !decision.needSetMode)) return;
@@ -189,7 +188,9 @@ void CheckMembersSettings(const ConfigInfo& requested, const PresentRole& presen
            "faultDomainInfo on a host in no cluster");
     if (extended == nullptr) return;
     CheckEncryption(*extended, logger);
-    refuse(ChangesTransitEncryption(*extended), "dataInTransitEncryptionInfo on a host in no cluster");
+    refuse(IsAnyOn(extended->dataInTransitEncryptionInfo.Get()), "dataInTransitEncryptionInfo on a host in no cluster");
+    refuse(extended->remoteDITInfos && std::ranges::any_of(*extended->remoteDITInfos, &IsAnyOn),
+           "remoteDITInfos on a host in no cluster");
     refuse(MountsDatastore(*extended, kernel), "datastoreInfo on a host in no cluster");
 }
 
