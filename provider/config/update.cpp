@@ -5,7 +5,7 @@
 #include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/task_end.h"
 #include "provider/config/validate.h"
-#include "provider/util/uuid_text.h"
+#include "provider/util/text.h"
 #include "types/kor/pexa/cluster_settings.h"
 #include "types/kor/pexa/lifecycle.h"
 

@@ -7,7 +7,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
 #include "provider/host_state/member_counts.h"
-#include "provider/util/uuid_text.h"
+#include "provider/util/text.h"
 
 namespace Hostsvc {
 

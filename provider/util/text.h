@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/directory/pexa_uuid.h"
+
 namespace Hostsvc {
 
 /// How many characters a text in UTF-8 has.
@@ -18,6 +20,12 @@ inline std::string JoinNames(const std::vector<std::string>& names) {
     std::string text;
     for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
     return text;
+}
+
+/// A uuid as the kernel tells its clusters, with which they are compared. What is no uuid stays as it is.
+inline std::string NormalizeUuid(const std::string& text) {
+    PEXAUUID uuid;
+    return PexaUuidFromText(text, uuid) ? PexaUuidToText(uuid) : text;
 }
 
 }  // namespace Hostsvc
