@@ -95,6 +95,9 @@ class Machines(scenario.Scenario):
         self.assertEqual(self.fault_of("QueryVmMetadata", None, "/x"), "InvalidArgument Bad datastore URL: /x")
         self.assertEqual(self.fault_of("UpdateVmMetadata", [change("update", VM.replace(U, CLUSTER), "x")], 1000),
                          "NotFound")
+        for cut in change("update", VM, "prio=3\0;x"), change("update", VM.replace(".zelt", "\0.zelt"), "prio=3"):
+            self.assertRegex(self.fault_of("UpdateVmMetadata", [cut], 1000), "^InvalidArgument vmMetadata: .* null character")
+        self.assertEqual(self.metadata([VM], None), {VM: "prio=1"})
         self.call("UpdateVmMetadata", [change("remove", VM)], 1000)
         self.assertEqual(self.metadata(None, None), {other: "prio=2"})
         self.assertEqual(len(self.call("ClearVmMetadata", 1000)), 1)

@@ -100,6 +100,9 @@ PEXAUUID ValidateInput(const Logger& logger, const VmMetadataInput& input, const
         Ardel::ThrowInvalidArgument("Unrecognized operation: " + input.operation);
     }
     const std::string& vmId = input.vmMetadata->vmId;
+    if ((vmId + input.vmMetadata->metadata.GetValueOr("")).find('\0') != std::string::npos) {
+        Ardel::ThrowInvalidArgument("vmMetadata: what follows a null character would be lost");
+    }
     logger.Log(Welmo::LEVEL_TRIVIA, "MDMgr : %1: Action: '%2', VMID: '%3'", "ValidateInput", input.operation, vmId);
     const std::string home = PexaQuilmUtil::QuilmUtil().ResolveVmPath(vmId, datastores);
     PEXAUUID object;
