@@ -223,6 +223,34 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
         self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
 
+    def test_a_metadata_node_stays_one(self):
+        """What an update won't do there is refused; and a witness doesn't become one."""
+        def witness_config(*clusters, **properties):
+            return [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName=name, **properties)
+                    for uuid, name in clusters]
+
+        role = "InvalidArgument witnessHostConfig.metadataMode"
+        both = (C1, "left"), (C2, "left")
+        for is_metadata, further, krenn_as_read in (True, "NotSupported", role), (False, "success", "success"):
+            with self.subTest(is_metadata=is_metadata):
+                first = witness_config(both[0], metadataMode=is_metadata)
+                for _ in range(2):
+                    self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=first))), "success")
+                for config, expected in (
+                        (ConfigInfoEx(enabled=True, witnessHostConfig=witness_config(both[0], metadataMode=not is_metadata)),
+                         role),
+                        (ConfigInfoEx(witnessHostConfig=client.call("pexaSystem", "GetConfig").witnessHostConfig), "success"),
+                        (ConfigInfoEx(witnessHostConfig=witness_config((C1, "right"))), further),
+                        (ConfigInfoEx(enabled=True, witnessHostConfig=witness_config(*both)), further)):
+                    self.assertEqual(outcome(update(config)), expected)
+                read = client.call("pexaSystem", "GetConfig").witnessHostConfig
+                self.assertEqual(outcome(update(ConfigInfoEx(pexaKrennEnabled=True, witnessHostConfig=read))), krenn_as_read)
+                read[0].metadataMode = is_metadata
+                self.assertEqual(outcome(update(ConfigInfoEx(pexaKrennEnabled=True, witnessHostConfig=read))), "success")
+                self.assertEqual({node["type"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"]},
+                                 {2 if is_metadata else 1})
+                self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
+
     def test_nobody_leaves_while_data_moves_off_the_host(self):
         self.assertEqual(outcome(update(membership(True))), "success")
         self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1"))[1])

@@ -136,6 +136,27 @@ void CheckWitnessReload(const ConfigInfo& requested, const PresentRole& present,
     }
 }
 
+/// A witness stays one, and a metadata node as it is, until it leaves its clusters. Configurations that were read don't
+/// say which it is.
+void CheckWitnessRole(const ConfigInfoEx& requested, const PresentRole& present, const UpdateDecision& decision,
+                      const KelmCtl::Pexa::PexaInfo& kernel, const Logger& logger) {
+    if (decision.needLeave || !requested.witnessHostConfig || requested.witnessHostConfig->empty()) return;
+    const bool isNamed = requested.witnessHostConfig->front()->metadataMode.IsSet();
+    if ((isNamed || decision.NeedsReload()) && decision.toBeNodeType != present.nodeType) {
+        RefuseValue(logger, "A witness or metadata node changes into the other only by leaving its clusters",
+                    "witnessHostConfig.metadataMode");
+    }
+    if (present.nodeType != METADATA_NODE || decision.NeedsReload()) return;
+    for (const auto* cluster : *requested.witnessHostConfig) {
+        const std::string& uuid = cluster->subClusterUuid;
+        const std::string& name = cluster->preferredFaultDomainName;
+        const bool isMember = uuid == present.clusterUuid || std::ranges::count(present.furtherClusters, uuid) != 0;
+        if (isMember && (name.empty() || name == kernel.GetInfoFaultDomain().GetWitnessPreferredFdName(uuid))) continue;
+        RefuseFeature(logger, "A metadata node changes its clusters only by leaving them",
+                      "another witnessHostConfig on a metadata node");
+    }
+}
+
 /// A host in no cluster has nothing to encrypt, and forgets all keys when it joins one.
 void CheckEncryption(const ConfigInfoEx& requested, const Logger& logger) {
     if (!requested.encryptionInfo || !requested.encryptionInfo->enabled.GetValueOr(true)) return;
@@ -243,6 +264,9 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
     }
     if (const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested)) {
         CheckWitness(*extended, present, decision, logger);
+        if (present.isEnabled && present.nodeType != DATA_NODE) {
+            CheckWitnessRole(*extended, present, decision, kernel, logger);
+        }
         if (decision.needSetMode) CheckMode(*extended, logger);
         if (extended->deconvergedNetConfig && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
             CheckDeconvergedNetwork(*extended, present, decision.needSetMode, kernel.GetDeconvergedNetwork(), logger);
