@@ -223,6 +223,16 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
         self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
 
+    def test_a_witness_comes_back_to_only_one_of_its_clusters(self):
+        """With another architecture. The same request doesn't pretend to mend that."""
+        witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
+        self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness))), "success")
+        control("fail", call="PexaInfo.JoinCluster", what="PexaCtlException", skip=1)
+        for enabled, expected in (None, "SystemError"), (None, "InvalidArgument enabled"), (True, "success"):
+            config = ConfigInfoEx(enabled=enabled, pexaKrennEnabled=True, witnessHostConfig=witness)
+            self.assertEqual(outcome(update(config)), expected)
+        self.assertEqual(client.call("pexaSystem", "GetConfig").witnessHostConfig, witness)
+
     def test_a_metadata_node_stays_one(self):
         """What an update won't do there is refused; and a witness doesn't become one."""
         def witness_config(*clusters, **properties):

@@ -157,6 +157,17 @@ void CheckWitnessRole(const ConfigInfoEx& requested, const PresentRole& present,
     }
 }
 
+/// A witness that came back to only some of its clusters with another architecture joins the others when it is enabled.
+void CheckWitnessReturn(const ConfigInfoEx& requested, const PresentRole& present, const UpdateDecision& decision,
+                        const Logger& logger) {
+    if (!decision.witnessRefresh || decision.NeedsReload() || !requested.pexaKrennEnabled.IsSet()) return;
+    for (const auto* cluster : *requested.witnessHostConfig) {
+        const std::string& uuid = cluster->subClusterUuid;
+        if (uuid == present.clusterUuid || std::ranges::count(present.furtherClusters, uuid) != 0) continue;
+        RefuseValue(logger, "A witness joins a further cluster only when it is enabled there", "enabled");
+    }
+}
+
 /// A host in no cluster has nothing to encrypt, and forgets all keys when it joins one.
 void CheckEncryption(const ConfigInfoEx& requested, const Logger& logger) {
     if (!requested.encryptionInfo || !requested.encryptionInfo->enabled.GetValueOr(true)) return;
@@ -266,6 +277,7 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
         CheckWitness(*extended, present, decision, logger);
         if (present.isEnabled && present.nodeType != DATA_NODE) {
             CheckWitnessRole(*extended, present, decision, kernel, logger);
+            CheckWitnessReturn(*extended, present, decision, logger);
         }
         if (decision.needSetMode) CheckMode(*extended, logger);
         if (extended->deconvergedNetConfig && KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
