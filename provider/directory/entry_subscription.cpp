@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "platform/runtime/on_exit.h"
+
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
@@ -12,12 +14,11 @@ public:
 
     KELM_ReturnStatus Subscribe() {
         IncRef();
+        Welmo::OnExit release([this] { DecRef(); });
         const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, &OnEvent, this);
-        if (status != KELM_OK) {
-            DecRef();
-        } else if (_isDropped) {  // meanwhile, perhaps before there was something to end
-            Unsubscribe();
-        }
+        if (status != KELM_OK) return status;
+        release.Dismiss();
+        if (_isDropped) Unsubscribe();  // meanwhile, perhaps before there was something to end
         return status;
     }
     void Unsubscribe() {
@@ -56,10 +57,12 @@ KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, Callback
         if (_record && !_record->IsEnded()) return KELM_EXISTS;
         _record.Swap(former);
     }
+    Welmo::OnExit forget([&] {
+        const ScopedLock guard(_lock);
+        if (_record == record) _record = nullptr;
+    });
     const KELM_ReturnStatus status = record->Subscribe();
-    if (status == KELM_OK) return status;
-    const ScopedLock guard(_lock);
-    if (_record == record) _record = nullptr;
+    if (status == KELM_OK) forget.Dismiss();
     return status;
 }
 

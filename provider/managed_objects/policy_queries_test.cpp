@@ -147,5 +147,15 @@ TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
         });
 }
 
+TEST_F(PolicyQueries, ChangesAreFollowedAlthoughTheSubscriptionFailedAtFirst) {
+    EmptyCache();
+    Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "POLICY", [] { throw std::runtime_error("no thread"); });
+    EXPECT_ANY_THROW(List());
+    EXPECT_EQ(List(), "1 2 3");
+    DrivenClock::Settle();
+    SetPolicy(1, "");
+    EXPECT_EQ(List(), "2 3");
+}
+
 }  // namespace
 }  // namespace Hostsvc
