@@ -233,6 +233,14 @@ class Configuration(scenario.Scenario):
             self.assertEqual(outcome(update(config)), expected)
         self.assertEqual(client.call("pexaSystem", "GetConfig").witnessHostConfig, witness)
 
+    def test_a_script_takes_a_witness_out_of_one_of_its_clusters(self):
+        witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
+        self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness))), "success")
+        self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C1)
+        provider.LeaveCluster()
+        ardelbridge.advance_time(0)
+        self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C2)
+
     def test_a_metadata_node_stays_one(self):
         """What an update won't do there is refused; and a witness doesn't become one."""
         def witness_config(*clusters, **properties):

@@ -105,8 +105,8 @@ PyObject* PyStartCleanupStaleQuilmEntries(PyObject*) {
     Py_RETURN_NONE;
 }
 
-// These go to the kernel directly, past the provider, which hears only that the host has joined a cluster: one that is
-// in maintenance is so there, too.
+// These go to the kernel directly, past the provider, which hears only that the host has joined a cluster or left one:
+// a host in maintenance is so there, too, and a witness that has left one of its clusters forgets it.
 
 PyObject* PyJoinCluster(PyObject* arguments) {
     constexpr uint32_t kDiskGroups = 1;
@@ -120,7 +120,10 @@ PyObject* PyJoinCluster(PyObject* arguments) {
 }
 
 PyObject* PyLeaveCluster(PyObject*) {
-    Unlocked([] { GetPlugin()->LeaveCluster(false); });
+    Unlocked([] {
+        GetPlugin()->LeaveCluster(false);
+        if (GetModule().isInDaemon) Welmo::System::RunGuarded("LeaveCluster", &RequestRefresh);
+    });
     Py_RETURN_NONE;
 }
 
