@@ -66,6 +66,26 @@ os.kill(os.getpid(), signal.SIGKILL)
 """)
                 self.assertEqual(self.run_daemon(10, REBUILDING_SERVICE + after), (groups, 0))
 
+    def test_a_removed_group_does_not_come_back_from_a_rebuild(self):
+        """That a daemon left before it took the group apart. The next one fails to look at it, and ends early too."""
+        lost, back = (f'control("{control}", name="naa.ssd0")\n' for control in ("pullDisk", "returnDisk"))
+        kill = "import sys\nsys.stdout.flush()\nos.kill(os.getpid(), signal.SIGKILL)\n"
+        for before, after in ("", ""), (lost, back):
+            with self.subTest(before=before):
+                make_host(self.root)
+                self.run_daemon(0, REBUILDING_SERVICE + 'rebuild("PexaInfoDisk.RemoveDiskGroup")\n' + before + kill)
+                self.run_daemon(10, REBUILDING_SERVICE + """
+ardelbridge.advance_time(0)
+for mapping in provider.GetConfig().storageInfo.diskMapping:
+    start("remove", provider.RemoveDiskMapping, [mapping], None, 0)
+ardelbridge.advance_time(1)
+""" + kill, before="""
+from ardelbridge import control
+control("fail", call="PexaInfoDisk.QueryDisks", what="PexaCtlException", times=1)
+""")
+                self.assertEqual(self.run_daemon(20, REBUILDING_SERVICE + after + "ardelbridge.advance_time(80)\nshow()\n"),
+                                 ([""], 0))
+
     def test_a_host_is_in_maintenance_or_in_service_again(self):
         self.run_daemon(0, MAINTENANCE + f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)

@@ -103,8 +103,6 @@ public:
     bool IsReserved(const std::string& disk) const;
     /// Throws a fault that names the first of these disks that is reserved.
     void CheckNotReserved(const std::vector<std::string>& disks) const;
-    /// Whether this process was told to remove the group of this cache disk.
-    bool HasRemovedGroup(const std::string& cacheDisk) const;
     /// Forms a group of these disks, the cache disk first, that were one before, reserved or not. Those that are
     /// missing or in use are left out. Returns its disks: none when the cache disk or all others had to be left out.
     std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode);
@@ -219,7 +217,6 @@ private:
     Welmo::System::MutexValue _keyServersLock;
     mutable Welmo::System::MutexValue _reservedLock;
     std::multiset<std::string> _reserved GUARDED_BY(_reservedLock);
-    std::set<std::string> _removedGroups GUARDED_BY(_reservedLock);  // by their cache disks
 };
 
 /// Creates the process's engine over the kernel's information object; false when there is none. A second call ends the

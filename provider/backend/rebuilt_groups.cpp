@@ -35,11 +35,6 @@ void PexaManagerImpl::CheckNotReserved(const std::vector<std::string>& disks) co
     }
 }
 
-bool PexaManagerImpl::HasRemovedGroup(const std::string& cacheDisk) const {
-    const ScopedLock guard(_reservedLock);
-    return _removedGroups.contains(cacheDisk);
-}
-
 std::vector<std::string> PexaManagerImpl::FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode) {
     PexaSynchronized turn(_changeLock);
     try {

@@ -107,10 +107,6 @@ Ref<MethodFault> PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const 
                                         description);
                               return MakeDiskMappingNotFound(description);
                           }
-                          {
-                              const Welmo::System::ScopedLock guard(_reservedLock);
-                              _removedGroups.insert(cacheDisk);
-                          }
                           _info->GetInfoDisk().RemoveDiskGroup(cacheDisk, mode, reason.empty() ? "User" : reason, step);
                           return nullptr;
                       });

@@ -249,33 +249,54 @@ void DiskRebuild::Stop() {
     _records->Stop();
 }
 
-void DiskRebuild::FinishEarlierRebuilds() {
-    try {
-        if (!_areRecordsRead) _unfinished = _records->ReadEarlier();
-        _areRecordsRead = true;
-    } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to read which disk groups are being rebuilt: %1", e);
-    }
+void DiskRebuild::ReadEarlierRebuilds() {
+    if (!_areRecordsRead) _unfinished = _records->ReadEarlier();
+    _areRecordsRead = true;
+}
+
+std::exception_ptr DiskRebuild::DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver) {
+    std::exception_ptr failure;
     std::erase_if(_unfinished, [&](RebuiltGroup& group) {
         try {
-            if (!FinishEarlierRebuild(group)) return false;
+            if (!isOver(group)) return false;
         } catch (const std::exception& e) {
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to finish the rebuild of a disk group: %1", e);
+            failure = std::current_exception();
             return false;
         }
         _records->Remove(group.id);
         return true;
     });
+    return failure;
+}
+
+void DiskRebuild::ForgetGroupsThatStand() {
+    const Welmo::System::ScopedLock guard(_earlierLock);
+    ReadEarlierRebuilds();
+    const std::exception_ptr failure = DropEarlierRebuilds([&](RebuiltGroup& group) {
+        std::size_t missing = 0;
+        return IsOver(group, missing);
+    });
+    if (failure) std::rethrow_exception(failure);
+}
+
+void DiskRebuild::FinishEarlierRebuilds() {
+    const Welmo::System::ScopedLock guard(_earlierLock);
+    try {
+        ReadEarlierRebuilds();
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to read which disk groups are being rebuilt: %1", e);
+    }
+    DropEarlierRebuilds([&](RebuiltGroup& group) { return FinishEarlierRebuild(group); });
     if (_areRecordsRead && _unfinished.empty()) return;
     _finishLater.Request([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
 }
 
-bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
+bool DiskRebuild::IsOver(RebuiltGroup& group, std::size_t& missing) const {
     if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return true;
     const std::string cacheDisk = group.disks.front().name;
     std::vector<PexaDiskRecord> records;
     _parts.kernel->GetInfoDisk().QueryDisks({}, records, false);
-    std::size_t missing = 0;
     // What somebody has claimed or wiped since is no longer this group's, also when it is free again.
     std::erase_if(group.disks, [&](const RebuiltGroup::Disk& disk) {
         const auto record = std::ranges::find(records, disk.name, &PexaDiskRecord::name);
@@ -283,8 +304,13 @@ bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
         return (record != records.end() && record->state != PexaDiskRecord::ELIGIBLE) ||
                _parts.backend->IsReserved(disk.name) || _parts.wipes->GetLastStart(disk.name) != disk.lastWipe;
     });
-    if (group.disks.size() < 2 || group.disks.front().name != cacheDisk) return true;
-    if (_parts.backend->HasRemovedGroup(cacheDisk)) return true;  // it still stood when this daemon began
+    return group.disks.size() < 2 || group.disks.front().name != cacheDisk;
+}
+
+bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
+    const std::string cacheDisk = group.disks.front().name;
+    std::size_t missing = 0;
+    if (IsOver(group, missing)) return true;
     if (missing > 0 && Welmo::Clock::MonotonicMicros() - _start < kLongestAbsence) return false;
     if (!_parts.loadKeys()) return false;
     Names disks;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <exception>
 
 #include "provider/disks/disk_groups.h"
 #include "provider/disks/rebuild_records.h"
@@ -37,6 +38,9 @@ public:
     /// failed is thrown once the group stands again. The task's cancel stops it only as long as the group is there.
     void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                           const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
+    /// To be called before disks are removed: a group that stands now doesn't come back from an earlier daemon's
+    /// rebuild. Throws what the kernel and the configuration store do.
+    void ForgetGroupsThatStand();
     /// Throws for a disk that this host hasn't. Ends the task in error when the kernel refuses, and throws nothing
     /// then.
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
@@ -60,16 +64,22 @@ private:
     void FinishEarlierRebuilds();
     /// True: nothing is left to do for this group.
     bool FinishEarlierRebuild(RebuiltGroup& group);
+    void ReadEarlierRebuilds() REQUIRES(_earlierLock);
+    /// Returns what went wrong, which is logged; null for nothing.
+    std::exception_ptr DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver)
+        REQUIRES(_earlierLock);
+    /// Leaves out what is no longer this group's, and counts what is away. True: it stands, or too little is left.
+    bool IsOver(RebuiltGroup& group, std::size_t& missing) const;
 
     const Parts _parts;
     const Welmo::Ref<RebuildRecords> _records;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::atomic<bool> _isStopping{false};
 
-    // Of an earlier daemon's rebuilds. Only FinishEarlierRebuilds uses them, which runs once at a time.
     std::int64_t _start = 0;
-    bool _areRecordsRead = false;
-    std::vector<RebuiltGroup> _unfinished;
+    Welmo::System::MutexValue _earlierLock;  // held while a group is formed again; comes before the backend's
+    bool _areRecordsRead GUARDED_BY(_earlierLock) = false;
+    std::vector<RebuiltGroup> _unfinished GUARDED_BY(_earlierLock);  // by an earlier daemon
     DelayedWork _finishLater{15s};
 };
 
