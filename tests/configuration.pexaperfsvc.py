@@ -182,6 +182,7 @@ class Configuration(scenario.Scenario):
             "dataInTransitEncryptionInfo": host.DataInTransitEncryptionInfo(enabled=True),
             "remoteDITInfos": [host.DataInTransitEncryptionInfo(enabled=True, serverClusterUuid=C2)],
             "encryptionInfo": host.EncryptionInfo(enabled=True, kekId="k1"),
+            "witnessHostConfig": [pexa.WitnessHostConfig(subClusterUuid=C1, preferredFaultDomainName="left")],
             "dataEfficiencyInfo": pexa.DataEfficiencyConfig(dedupEnabled=True),
             "datastoreInfo": pexa.DatastoreConfig(datastores=[pexa.RemoteDatastoreConfig(
                 uuid="0d000000-0000-0000-0000-000000000001", name="shared", clusterUuid=C2)])}

@@ -64,7 +64,8 @@ void HostUpdate::Apply(const Request& request) {
     if (extended->dataEfficiencyInfo) UpdateDataEfficiency(*extended);
     const bool isEnabled = IsEnabledAfter(decision, request.present);
     if (isEnabled && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
-    _settings.UpdateRemoteTransitEncryption(*extended);
+    // Who leaves has just forgotten the others, and may still send what was read before.
+    if (isEnabled) _settings.UpdateRemoteTransitEncryption(*extended);
     if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
     // Last: new keys may be in force, and the update still fail, because disk groups need the old ones.
     if (extended->encryptionInfo) {

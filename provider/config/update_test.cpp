@@ -197,7 +197,14 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
         {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 256); }, ""},
         {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 257); }, "InvalidArgument faultDomainInfo.name"},
 
-        {FREE, "Mode_None", AddWitnessConfig, ""},
+        {FREE, "Mode_None", AddWitnessConfig,
+         "NotSupported: witnessHostConfig on a host in no cluster is not supported"},
+        {FREE, "Mode_None",
+         [](auto& config) {
+             AddWitnessConfig(config);
+             config.enabled = true;
+         },
+         ""},
         {DATA, "Mode_None", AddWitnessConfig,
          "NotSupported: witnessHostConfig on a host that has data is not supported"},
         {FREE, "Mode_None",

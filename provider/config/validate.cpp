@@ -205,7 +205,10 @@ void CheckMembersSettings(const ConfigInfo& requested, const PresentRole& presen
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
     const bool toBeClient = decision.toBeMode == MODE_MODE_COMPUTE;
     const bool isClient = present.mode == MODE_MODE_COMPUTE && !decision.needEnable;
+    const bool isWitnessAsked =
+        extended != nullptr && extended->witnessHostConfig && !extended->witnessHostConfig->empty();
     if (extended != nullptr && (toBeClient || isClient)) {
+        refuse(isWitnessAsked, "witnessHostConfig on a client");
         refuse(extended->encryptionInfo && extended->encryptionInfo->enabled.GetValueOr(true),
                "encryptionInfo on a client");
         refuse(IsAnyOn(extended->dataInTransitEncryptionInfo.Get()), "dataInTransitEncryptionInfo on a client");
@@ -220,6 +223,7 @@ void CheckMembersSettings(const ConfigInfo& requested, const PresentRole& presen
            "faultDomainInfo on a host in no cluster");
     if (extended == nullptr) return;
     CheckEncryption(*extended, logger);
+    refuse(isWitnessAsked, "witnessHostConfig on a host in no cluster");
     refuse(IsAnyOn(extended->dataInTransitEncryptionInfo.Get()), "dataInTransitEncryptionInfo on a host in no cluster");
     refuse(extended->remoteDITInfos && std::ranges::any_of(*extended->remoteDITInfos, &IsAnyOn),
            "remoteDITInfos on a host in no cluster");

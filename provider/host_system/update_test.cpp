@@ -175,6 +175,11 @@ TEST_F(UpdateTest, WhoLeavesForgetsTheClustersThatItUsed) {
                 {.cluster = kOther, .peer = SimulatedHost::SERVER_CLUSTER, .enabled = true},
                 {.cluster = kOther, .peer = SimulatedHost::CLIENT_CLUSTER}};
         });
+        // As a client that sends back what it has read.
+        const Ref<TransitEncryption::Info> other(new TransitEncryption::Info);
+        other->serverClusterUuid = kOther;
+        other->enabled = true;
+        leaving->remoteDITInfos = new Ardel::DataArray<TransitEncryption::Info>{other.Get()};
         EXPECT_EQ(Update(leaving), "success");
         EXPECT_TRUE(World::Get().Read()->agents.empty());
         EXPECT_TRUE(World::Get().Read()->settings.telviSites.empty());
