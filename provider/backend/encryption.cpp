@@ -1,7 +1,6 @@
 #include "provider/backend/encryption.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "provider/backend/backend_log.h"
 #include "provider/backend/key_servers.h"
@@ -47,18 +46,6 @@ std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string&
     return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : present;
 }
 
-/// A server that comes without settings keeps its own: they are secret, and missing where somebody who may not see them
-/// has read the configuration that is asked for now.
-void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& present) {
-    const auto identify = [](const KmsInfo& server) {
-        return std::tie(server.keyProviderId, server.name, server.address, server.port);
-    };
-    for (KmsInfo& server : servers) {
-        const auto known = std::ranges::find(present, identify(server), identify);
-        if (!server.settings && known != present.end()) server.settings = known->settings;
-    }
-}
-
 /// In one step, or in two: while it is `changing`, groups that are still encrypted keep their keys, and need the
 /// servers.
 void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
@@ -95,25 +82,6 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
 }
 
 }  // namespace
-
-std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
-                                          bool replace) {
-    if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {
-        LogFailure(Log(), "Error updating client key and cert: %1", [&] {
-            kernel.UpdateKmsClientKeyAndCert(wanted.clientKey.GetValue(), wanted.clientCert.GetValue(), replace);
-        });
-    }
-    if (wanted.kmsServerCerts.IsSet()) {
-        LogFailure(Log(), "Failed to update KMS certs: %1",
-                   [&] { kernel.UpdateKmsServerCerts(wanted.kmsServerCerts.GetValue(), replace); });
-    }
-    if (!wanted.kmsList.IsSet()) return {};
-    return LogFailure(Log(), "Error updating KMS: %1", [&] {
-        std::vector<KmsInfo> servers = wanted.kmsList.GetValue();
-        KeepSettings(servers, kernel.GetKmsInfo(true));
-        return kernel.UpdateKms(servers, replace);
-    });
-}
 
 void UpdateErasing(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
     const bool isNeeded = kernel.IsEraseDisksBeforeUseNeeded();

@@ -23,11 +23,6 @@ struct EncryptionUpdateSpec {
     Welmo::Optional<std::string> kekVerifier, dekVerifier, oldDekVerifier, iv;
 };
 
-/// Tells the kernel of the key servers in the request. Returns the other clusters of them that the host still knows, if
-/// the request names any. Throws PexaCtlException.
-std::vector<std::string> UpdateKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel,
-                                          const EncryptionUpdateSpec& wanted, bool replace);
-
 /// Whether new disks are to be erased first, if the request says so. That needs no key. Throws PexaCtlException.
 void UpdateErasing(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted);
 

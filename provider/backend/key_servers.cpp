@@ -1,9 +1,12 @@
 #include "provider/backend/key_servers.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "platform/kernel_control/group_keys.h"
 #include "platform/runtime/on_exit.h"
+#include "provider/backend/backend_log.h"
+#include "provider/backend/log_failure.h"
 #include "provider/util/text.h"
 
 namespace Pexasvc {
@@ -11,6 +14,42 @@ namespace Pexasvc {
 using HostCtl::Pexa::KmsInfo;
 using Hostsvc::JoinNames;
 using KelmCtl::Pexa::PexaInfoEncrypt;
+
+namespace {
+
+/// A server that comes without settings keeps its own: they are secret, and missing where somebody who may not see them
+/// has read the configuration that is asked for now.
+void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& present) {
+    const auto identify = [](const KmsInfo& server) {
+        return std::tie(server.keyProviderId, server.name, server.address, server.port);
+    };
+    for (KmsInfo& server : servers) {
+        const auto known = std::ranges::find(present, identify(server), identify);
+        if (!server.settings && known != present.end()) server.settings = known->settings;
+    }
+}
+
+/// Returns the other clusters of key servers that the host still knows, if the request names any.
+std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
+                                          bool replace) {
+    if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {
+        LogFailure(Log(), "Error updating client key and cert: %1", [&] {
+            kernel.UpdateKmsClientKeyAndCert(wanted.clientKey.GetValue(), wanted.clientCert.GetValue(), replace);
+        });
+    }
+    if (wanted.kmsServerCerts.IsSet()) {
+        LogFailure(Log(), "Failed to update KMS certs: %1",
+                   [&] { kernel.UpdateKmsServerCerts(wanted.kmsServerCerts.GetValue(), replace); });
+    }
+    if (!wanted.kmsList.IsSet()) return {};
+    return LogFailure(Log(), "Error updating KMS: %1", [&] {
+        std::vector<KmsInfo> servers = wanted.kmsList.GetValue();
+        KeepSettings(servers, kernel.GetKmsInfo(true));
+        return kernel.UpdateKms(servers, replace);
+    });
+}
+
+}  // namespace
 
 std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
                                           bool replace, const std::function<void()>& change) {

@@ -122,6 +122,10 @@ bool StaysOutside(const ConfigInfo& requested, const PresentRole& present, const
     return !present.isEnabled && !decision.needEnable && !decision.NeedsReload() && !leavesAgain;
 }
 
+bool IsIn(const PresentRole& present, const std::string& cluster) {
+    return cluster == present.clusterUuid || std::ranges::count(present.furtherClusters, cluster) != 0;
+}
+
 /// A witness leaves its clusters for another architecture, and only the request says what it is in each of them.
 void CheckWitnessReload(const ConfigInfo& requested, const PresentRole& present, const Logger& logger) {
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
@@ -150,8 +154,10 @@ void CheckWitnessRole(const ConfigInfoEx& requested, const PresentRole& present,
     for (const auto* cluster : *requested.witnessHostConfig) {
         const std::string& uuid = cluster->subClusterUuid;
         const std::string& name = cluster->preferredFaultDomainName;
-        const bool isMember = uuid == present.clusterUuid || std::ranges::count(present.furtherClusters, uuid) != 0;
-        if (isMember && (name.empty() || name == kernel.GetInfoFaultDomain().GetWitnessPreferredFdName(uuid))) continue;
+        if (IsIn(present, uuid) &&
+            (name.empty() || name == kernel.GetInfoFaultDomain().GetWitnessPreferredFdName(uuid))) {
+            continue;
+        }
         RefuseFeature(logger, "A metadata node changes its clusters only by leaving them",
                       "another witnessHostConfig on a metadata node");
     }
@@ -162,8 +168,7 @@ void CheckWitnessReturn(const ConfigInfoEx& requested, const PresentRole& presen
                         const Logger& logger) {
     if (!decision.witnessRefresh || decision.NeedsReload() || !requested.pexaKrennEnabled.IsSet()) return;
     for (const auto* cluster : *requested.witnessHostConfig) {
-        const std::string& uuid = cluster->subClusterUuid;
-        if (uuid == present.clusterUuid || std::ranges::count(present.furtherClusters, uuid) != 0) continue;
+        if (IsIn(present, cluster->subClusterUuid)) continue;
         RefuseValue(logger, "A witness joins a further cluster only when it is enabled there", "enabled");
     }
 }

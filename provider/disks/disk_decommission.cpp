@@ -1,11 +1,11 @@
 #include "provider/disks/disk_decommission.h"
-#include "provider/directory/entries.h"
 
 #include "platform/base_types/faults.h"
 #include "platform/kernel_control/advanced_options.h"
 #include "platform/kernel_control/decommission.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/backend/decommission_fault.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
 
 namespace Hostsvc {

@@ -1,9 +1,9 @@
 #include "provider/disks/disk_decommission.h"
-#include "provider/directory/entries.h"
 
 #include "platform/kernel_control/decommission.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
 #include "provider/testing/host.h"
 

@@ -249,14 +249,10 @@ void DiskRebuild::Stop() {
     _records->Stop();
 }
 
-void DiskRebuild::ReadEarlierRebuilds() {
-    if (!_areRecordsRead) _unfinished = _records->ReadEarlier();
-    _areRecordsRead = true;
-}
-
 std::exception_ptr DiskRebuild::DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver) {
+    if (!_unfinished) _unfinished = _records->ReadEarlier();
     std::exception_ptr failure;
-    std::erase_if(_unfinished, [&](RebuiltGroup& group) {
+    std::erase_if(*_unfinished, [&](RebuiltGroup& group) {
         try {
             if (!isOver(group)) return false;
         } catch (const std::exception& e) {
@@ -272,31 +268,28 @@ std::exception_ptr DiskRebuild::DropEarlierRebuilds(const std::function<bool(Reb
 
 void DiskRebuild::ForgetGroupsThatStand() {
     const Welmo::System::ScopedLock guard(_earlierLock);
-    ReadEarlierRebuilds();
-    const std::exception_ptr failure = DropEarlierRebuilds([&](RebuiltGroup& group) {
-        std::size_t missing = 0;
-        return IsOver(group, missing);
-    });
+    const std::exception_ptr failure =
+        DropEarlierRebuilds([&](RebuiltGroup& group) { return !CountMissing(group).has_value(); });
     if (failure) std::rethrow_exception(failure);
 }
 
 void DiskRebuild::FinishEarlierRebuilds() {
     const Welmo::System::ScopedLock guard(_earlierLock);
     try {
-        ReadEarlierRebuilds();
+        DropEarlierRebuilds([&](RebuiltGroup& group) { return FinishEarlierRebuild(group); });
+        if (_unfinished->empty()) return;
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to read which disk groups are being rebuilt: %1", e);
     }
-    DropEarlierRebuilds([&](RebuiltGroup& group) { return FinishEarlierRebuild(group); });
-    if (_areRecordsRead && _unfinished.empty()) return;
     _finishLater.Request([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
 }
 
-bool DiskRebuild::IsOver(RebuiltGroup& group, std::size_t& missing) const {
-    if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return true;
+std::optional<std::size_t> DiskRebuild::CountMissing(RebuiltGroup& group) const {
+    if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return std::nullopt;
     const std::string cacheDisk = group.disks.front().name;
     std::vector<PexaDiskRecord> records;
     _parts.kernel->GetInfoDisk().QueryDisks({}, records, false);
+    std::size_t missing = 0;
     // What somebody has claimed or wiped since is no longer this group's, also when it is free again.
     std::erase_if(group.disks, [&](const RebuiltGroup::Disk& disk) {
         const auto record = std::ranges::find(records, disk.name, &PexaDiskRecord::name);
@@ -304,14 +297,15 @@ bool DiskRebuild::IsOver(RebuiltGroup& group, std::size_t& missing) const {
         return (record != records.end() && record->state != PexaDiskRecord::ELIGIBLE) ||
                _parts.backend->IsReserved(disk.name) || _parts.wipes->GetLastStart(disk.name) != disk.lastWipe;
     });
-    return group.disks.size() < 2 || group.disks.front().name != cacheDisk;
+    if (group.disks.size() < 2 || group.disks.front().name != cacheDisk) return std::nullopt;
+    return missing;
 }
 
 bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
     const std::string cacheDisk = group.disks.front().name;
-    std::size_t missing = 0;
-    if (IsOver(group, missing)) return true;
-    if (missing > 0 && Welmo::Clock::MonotonicMicros() - _start < kLongestAbsence) return false;
+    const std::optional<std::size_t> missing = CountMissing(group);
+    if (!missing) return true;
+    if (*missing > 0 && Welmo::Clock::MonotonicMicros() - _start < kLongestAbsence) return false;
     if (!_parts.loadKeys()) return false;
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <exception>
+#include <optional>
 
 #include "provider/disks/disk_groups.h"
 #include "provider/disks/rebuild_records.h"
@@ -64,12 +65,12 @@ private:
     void FinishEarlierRebuilds();
     /// True: nothing is left to do for this group.
     bool FinishEarlierRebuild(RebuiltGroup& group);
-    void ReadEarlierRebuilds() REQUIRES(_earlierLock);
-    /// Returns what went wrong, which is logged; null for nothing.
+    /// Reads their records first, and throws when that fails. Returns what else went wrong, which is logged; null for
+    /// nothing.
     std::exception_ptr DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver)
         REQUIRES(_earlierLock);
-    /// Leaves out what is no longer this group's, and counts what is away. True: it stands, or too little is left.
-    bool IsOver(RebuiltGroup& group, std::size_t& missing) const;
+    /// Leaves out what is no longer this group's, and counts what is away. Nothing: it stands, or too little is left.
+    std::optional<std::size_t> CountMissing(RebuiltGroup& group) const;
 
     const Parts _parts;
     const Welmo::Ref<RebuildRecords> _records;
@@ -78,8 +79,7 @@ private:
 
     std::int64_t _start = 0;
     Welmo::System::MutexValue _earlierLock;  // held while a group is formed again; comes before the backend's
-    bool _areRecordsRead GUARDED_BY(_earlierLock) = false;
-    std::vector<RebuiltGroup> _unfinished GUARDED_BY(_earlierLock);  // by an earlier daemon
+    std::optional<std::vector<RebuiltGroup>> _unfinished GUARDED_BY(_earlierLock);  // by an earlier daemon, once read
     DelayedWork _finishLater{15s};
 };
 

@@ -1,5 +1,4 @@
 #include "provider/objects/metadata_objects.h"
-#include "provider/directory/entries.h"
 
 #include <algorithm>
 #include <set>
@@ -13,6 +12,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/decommission_entry.h"
+#include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
 #include "provider/directory/object_state.h"
 #include "provider/objects/object_policy.h"
