@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "provider/cluster/personality.h"
 #include "provider/config/kernel_change.h"
+#include "provider/config/update_decision.h"
 #include "types/kor/pexa/remote_clusters.h"
 
 namespace Hostsvc {

@@ -3,8 +3,8 @@
 
 #include "provider/cluster/membership.h"
 #include "provider/cluster/network.h"
-#include "provider/cluster/personality.h"
 #include "provider/config/settings.h"
+#include "provider/config/update_decision.h"
 #include "provider/encryption/object_conversion.h"
 #include "provider/encryption/update.h"
 #include "provider/objects/policy_cache.h"

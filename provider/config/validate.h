@@ -3,7 +3,7 @@
 
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/runtime/log.h"
-#include "provider/cluster/personality.h"
+#include "provider/config/update_decision.h"
 
 namespace Hostsvc {
 

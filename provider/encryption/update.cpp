@@ -1,11 +1,11 @@
 #include "provider/encryption/update.h"
 
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/backend/key_servers.h"
-#include "provider/cluster/personality.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/deferred_work.h"
@@ -15,6 +15,7 @@ namespace Hostsvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using KelmCtl::Pexa::PexaInfoEncrypt;
+using enum KelmCtl::Pexa::Personality;
 using Welmo::Ref;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 

@@ -1,4 +1,4 @@
-#include "provider/cluster/personality.h"
+#include "provider/config/update_decision.h"
 
 #include "types/kor/pexa/host/configuration.h"
 #include "types/kor/pexa/lifecycle.h"

@@ -1,4 +1,4 @@
-#include "provider/cluster/personality.h"
+#include "provider/config/update_decision.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ using Welmo::Ref;
 const std::string kPresent = "0c000000-0000-0000-0000-000000000001";
 const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 
-TEST(Personality, FollowsFromTheRequestAndThePresentRole) {
+TEST(UpdateDecisionTest, FollowsFromTheRequestAndThePresentRole) {
     constexpr int kUnset = -1;
     constexpr int32_t kNone = PERSONALITY_NONE;
     constexpr int32_t kGroups = PERSONALITY_DISK_GROUPS;
@@ -57,7 +57,7 @@ TEST(Personality, FollowsFromTheRequestAndThePresentRole) {
     }
 }
 
-TEST(Personality, AWitnessJoinsTheClustersItIsGiven) {
+TEST(UpdateDecisionTest, AWitnessJoinsTheClustersItIsGiven) {
     const Ref<ConfigInfoEx> requested(new ConfigInfoEx);
     requested->enabled = true;
     for (const std::string& uuid : {kPresent, kOther}) {
