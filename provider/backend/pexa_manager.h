@@ -146,8 +146,9 @@ public:
     /// and the faults of the host agent.
     void QueryDisksForPexa(const std::vector<std::string>& names, Welmo::Ref<HostDisks>& hostDisks,
                            Welmo::Ref<DiskResults>& results);
-    /// The host's disk groups. Asks the host agent when no host disks are given. When the groups or their disks could
-    /// not be read, needCacheRefresh becomes true: the answer is incomplete, and not to be kept.
+    /// The host's disk groups. Asks the host agent when no host disks are given. A group whose cache disk isn't among
+    /// them is left out; other disks have a placeholder. When something could not be read, or there is no host disk at
+    /// all, needCacheRefresh becomes true: the answer is incomplete, and not to be kept.
     void GetStorageInfo(HostDisks* hostDisks, Welmo::Ref<Kor::Pexa::Host::ConfigInfo::StorageInfo>& storageInfo,
                         bool& needCacheRefresh);
     /// Fills in the cluster, the network and the fault domain; creates the object when there is none. False: a part

@@ -315,8 +315,8 @@ TEST_F(PexaManager, DescribesItsStorage) {
     EXPECT_EQ(read(given.Get()), expected);
     EXPECT_EQ((*given)[3]->operationalState->front(), "ok") << "the caller's disk was changed";
 
-    read(Disks({"s1", "h1"}).Get());
-    EXPECT_TRUE(needCacheRefresh) << "a disk group is missing";
+    EXPECT_EQ(read(Disks({"s1", "h3"}).Get()), "s1: pexa:" + Uuid("h1") + "=error pexa:" + uuid + "=error");
+    EXPECT_FALSE(needCacheRefresh) << "what the host agent doesn't list keeps nothing else back";
     CallGate::Reset();
     EXPECT_EQ(read(Disks({}).Get()), "");
     EXPECT_TRUE(needCacheRefresh);

@@ -56,13 +56,13 @@ public:
         return info;
     }
 
-    /// Something could not be read, or a present disk is missing in the host agent's list.
+    /// Something could not be read, or the host agent lists no disk at all.
     bool IsIncomplete() const { return _isIncomplete; }
 
 private:
     Ref<ScsiDisk> DescribePresent(const std::string& name) {
         if (const ScsiDisk* disk = FindScsiDiskByName(name, _hostDisks)) return TrimScsiDiskCopy(*disk);
-        _isIncomplete = true;
+        if (_hostDisks.empty()) _isIncomplete = true;
         return nullptr;
     }
 
