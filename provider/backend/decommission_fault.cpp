@@ -44,6 +44,7 @@ void MakeDecommissionFault(KELM_ReturnStatus status, Ref<MethodFault>& fault) {
             return;
         default:
             fault = MakeMessageFault("generalError");
+            fault->faultMessages->front()->message = std::string(KelmStatusToString(status));
     }
 }
 

@@ -324,8 +324,12 @@ TEST_F(MaintenanceTest, ASilentDirectoryEndsIt) {
 TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
     BecomeWitness();
     Start();
-    CallGate::Fail("PexaUtil.WitnessUpdateDecomState", "", KELM_FAILURE);
-    EXPECT_EQ(Describe(Enter("noAction")), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
+    CallGate::Fail("PexaUtil.WitnessUpdateDecomState", "", KELM_TIMEOUT);
+    const Ref<Kor::Task> refused = Enter("noAction");
+    EXPECT_EQ(Describe(refused), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
+    Ref<Kor::TaskInfo> info;
+    refused->GetInfo(info);
+    EXPECT_EQ(info->error->faultMessages->front()->message.GetValueOr(""), "Timeout");
     EXPECT_EQ(Describe(), "in service") << "no kernel carries out a cancel here";
     SetEntry("", DECOM_CANCEL_REQUESTED);  // as another host may have asked for one
     EXPECT_EQ(Describe(Enter("noAction")), "success");
