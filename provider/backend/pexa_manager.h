@@ -124,9 +124,10 @@ public:
     // The storage pool. What the kernel refuses is returned, as above.
 
     using PoolDisks = KelmCtl::Pexa::PexaInfo::PoolDisks;
-    /// New disks join, all or none; disks of the pool that have returned are mounted again, with their data. Throws
-    /// PexaCtlException, and for a name that the host doesn't know, after the others were added, PexaDiskFault. Calls
-    /// the function whenever disks were added, whatever becomes of the others.
+    /// Disks of the pool that have returned are mounted again, with their data; then new disks join, all or none.
+    /// Throws PexaCtlException. Returned disks that wait too long for their turn, and a name that the host doesn't
+    /// know, keep no other disk back: afterwards throws Timedout or PexaDiskFault, or for several failures one
+    /// PexaFault. Calls the function whenever disks were added, whatever becomes of the others.
     void AddStoragePoolDisks(const PoolDisks& disks, const std::string& task, const std::function<void()>& uponAdded);
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveStoragePoolDisks(const std::string& uuid,
                                                                         const std::string& mode,

@@ -7,10 +7,12 @@
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
 #include "provider/backend/pexa_manager.h"
+#include "provider/backend/timed_lock.h"
 
 namespace Pexasvc {
 
 using Ardel::MethodFault;
+using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::EqualSequentialProgress;
 using HostCtl::Pexa::PexaDiskRecord;
 using HostCtl::Pexa::SequentialProgressStep;
@@ -19,6 +21,14 @@ using Welmo::Ref;
 namespace {
 
 constexpr const char* kUnmountFailure = "Error unmounting storage pool disk: %1";
+
+void ExplainTimeout(MethodFault& fault, const std::string& disk) {
+    const std::string reason = "Disk " + disk +
+                               " had to wait too long for another change of this host's disks, such as moving data "
+                               "off one";
+    fault.GetFaultMessages()->push_back(
+        MakePexaMessage(fault._GetTypeInfo().name, {{"disk", disk}, {"reason", reason}}));
+}
 
 }  // namespace
 
@@ -57,14 +67,31 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
         change(SequentialProgressStep(step++, progress));
         uponAdded();
     };
+    Ref<MethodFault> failures;
     if (!lost.empty() || !returned.empty()) {
-        const Welmo::System::ScopedLock turn(_changeLock);  // however long: others' data may be moved for hours
-        add(lost, [&](const auto& part) { _info->AddLostStoragePoolDisks(lost, part, false, true); });
-        add(returned, [&](const auto& part) { _info->ReaddStoragePoolDisks(returned, part, false, true); });
+        try {
+            PexaSynchronized turn(_changeLock);
+            add(lost, [&](const auto& part) { _info->AddLostStoragePoolDisks(lost, part, false, true); });
+            add(returned, [&](const auto& part) { _info->ReaddStoragePoolDisks(returned, part, false, true); });
+        } catch (const Kor::Fault::Timedout::Exception& e) {
+            const Ref<MethodFault> late = e.GetFault();
+            for (const std::string& uuid : lost) ExplainTimeout(*late, MakePexaDiskName(uuid));
+            _info->GetInfoDisk().QueryDisks(names, records, false);  // others may have mounted some by now
+            for (const PexaDiskRecord& record : records) {
+                if (record.reason2 == PexaDiskRecord::OFF) ExplainTimeout(*late, record.name);
+            }
+            if (!late->GetFaultMessages()->empty()) failures = late;
+        }
     }
-    // The kernel alone decides about new disks. It may have to erase them first, which takes hours.
-    add(fresh, [&](const auto& part) { _info->AddStoragePoolDisks(fresh, part); });
-    if (unknown) MakeUnknownDiskFault(*unknown)->Raise();
+    try {
+        // The kernel alone decides about new disks. It may have to erase them first, which takes hours.
+        add(fresh, [&](const auto& part) { _info->AddStoragePoolDisks(fresh, part); });
+    } catch (const PexaCtlException& e) {
+        if (!failures) throw;
+        AccumulateDiskOpFault(MapPexaCtlExceptionToFault(e).Get(), failures);
+    }
+    if (unknown) AccumulateDiskOpFault(MakeUnknownDiskFault(*unknown).Get(), failures);
+    if (failures) failures->Raise();
 }
 
 Ref<MethodFault> PexaManagerImpl::RemoveStoragePoolDisks(const std::string& uuid, const std::string& mode,
