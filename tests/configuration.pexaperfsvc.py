@@ -72,6 +72,7 @@ class Configuration(scenario.Scenario):
 
     def tearDown(self):
         self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
+        self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": []}))
         ardelbridge.advance_time(60)
         super().tearDown()
 
@@ -130,6 +131,36 @@ class Configuration(scenario.Scenario):
                           for nic in kernel_state()["nics"]],
                          [("kelm1", False, True, "224.1.2.3", "FF19:0:0:0:0:1:2:3"),
                           ("kelm2", True, True, "224.1.2.9", "FF19:0:0:0:0:1:2:9")])
+
+    def test_interfaces_that_are_not_named_lose_the_storage_traffic(self):
+        """But the host keeps it, unless the ports say what they carry."""
+        plain, typed = ConfigInfo.NetworkInfo.PortConfig, types.Kor.Pexa.Host.PortConfigEx
+
+        def traffic():
+            return {nic["name"]: "p" * nic["pexa"] + "w" * nic["witness"] for nic in kernel_state()["nics"]}
+
+        for ports, carried in (
+                ([plain(device="kelm1")], {"kelm1": "p", "kelm2": "w", "kelm3": "w"}),
+                ([plain(device="kelm3")], {"kelm2": "w", "kelm3": "pw"}),
+                ([typed(device="kelm1", trafficTypes=["witness"]), plain(device="kelm3")],
+                 {"kelm1": "w", "kelm2": "w", "kelm3": "pw"}),
+                ([typed(device="kelm4", trafficTypes=["pexa"])], {"kelm2": "w", "kelm3": "w", "kelm4": "p"}),
+                ([typed(device="kelm3", trafficTypes=["witness"])], {"kelm2": "w", "kelm3": "w"})):
+            with self.subTest(carried):
+                self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": [
+                    {"kelmnicName": "kelm1"}, {"kelmnicName": "kelm2", "witnessTraffic": True},
+                    {"kelmnicName": "kelm3", "pexaTraffic": False, "witnessTraffic": True}]}))
+                before = traffic()
+                config = ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=ports))
+                control("fail", call="PexaInfoNetwork.AddKelmNic", disk="kelm3", what="PexaCtlException")
+                if outcome(update(config)) != "success":
+                    self.assertEqual(traffic(), before)
+                    self.assertEqual(outcome(update(config)), "success")
+                control("reset")
+                self.assertEqual(traffic(), carried)
+        # A host without that traffic gets none.
+        config = ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=[plain(device="kelm3")]))
+        self.assertEqual((outcome(update(config)), traffic()), ("success", carried))
 
     def test_what_a_port_leaves_out_stays(self):
         """In both forms of a port, and the kernel isn't told again what it knows."""

@@ -116,7 +116,7 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
     CheckNamesDiffer(configs);
     try {
         const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
-        const std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
+        std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
         Log().Log(Welmo::LEVEL_VERBOSE, "Dump IP config from PexaInfo:%1", present.size());
         // All addresses are read before the first change.
         std::vector<PexaKelmNicConfig2> wanted;
@@ -134,6 +134,11 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
             isChanged = true;
             Log().Log(Welmo::LEVEL_INFO, "Done adding network port %1", nic.GetKelmnicName());
         }
+        // Those that carry the storage traffic come first: the host isn't cut off when something fails on the way.
+        std::ranges::partition(present, [&](const PexaKelmNicConfig2& nic) {
+            const auto next = FindByName(wanted, nic.GetKelmnicName());
+            return next != wanted.end() && next->pexaTraffic;
+        });
         for (const PexaKelmNicConfig2& nic : present) {
             const std::string& name = nic.GetKelmnicName();
             const auto next = FindByName(wanted, name);

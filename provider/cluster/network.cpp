@@ -182,9 +182,10 @@ void Network::DeselectPexaKelmnic(const std::string& name, const std::string& tr
 void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
     std::vector<std::shared_ptr<PexaNicConfig>> present;
     std::vector<std::shared_ptr<PexaNicConfig>> wanted;
+    std::vector<std::shared_ptr<PexaNicConfig>> withoutTypes;  // whose ports don't name their traffic
     ChangeInterfaces([&] {
         RefreshPexaInfo(present);
-        bool hasTraffic = false;
+        const bool hadStorageTraffic = std::ranges::any_of(present, &PexaNicConfig::pexaTraffic);
         for (const auto* port : *network.GetPort()) {
             const auto known = std::ranges::find(present, port->device, &PexaNicConfig::kelmnicName);
             if (known != present.end()) {
@@ -194,12 +195,14 @@ void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
                 wanted.push_back(std::make_shared<PexaNicConfig>());
                 wanted.back()->kelmnicName = port->device;
             }
-            hasTraffic |= ApplyPort(*port, *wanted.back());
+            if (!ApplyPort(*port, *wanted.back())) withoutTypes.push_back(wanted.back());
         }
-        // Ports that don't name their traffic are only about the product's own.
+        if (hadStorageTraffic && std::ranges::none_of(wanted, &PexaNicConfig::pexaTraffic)) {
+            for (const std::shared_ptr<PexaNicConfig>& nic : withoutTypes) nic->pexaTraffic = true;
+        }
         for (const std::shared_ptr<PexaNicConfig>& other : present) {
             other->pexaTraffic = false;
-            if (!hasTraffic && (other->witnessTraffic || other->pexaExternalTraffic)) wanted.push_back(other);
+            if (other->witnessTraffic || other->pexaExternalTraffic) wanted.push_back(other);
         }
         return _backend->UpdateNetwork(wanted);
     });

@@ -45,8 +45,8 @@ public:
     void DeselectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics);
 
     /// Makes the interfaces those of the requested ports, whose traffic types FindTraffic knows. What a port doesn't
-    /// name stays as it is, or gets its standard value on a new interface. Where no port names its traffic, the others
-    /// lose that of the product, else all.
+    /// name stays as it is, or gets its standard value on a new interface. The others lose the storage traffic; where
+    /// that would cut the host off, those whose ports don't name their traffic carry it.
     void UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) REQUIRES(theProviderLock);
     void UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs)
         REQUIRES(theProviderLock);
