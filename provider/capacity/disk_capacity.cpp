@@ -73,8 +73,9 @@ const DiskCapacityCacheEntry* DiskGroupCapacity::FindDisk(const PEXAUUID& uuid) 
     return disk == _disks.end() ? nullptr : &disk->second;
 }
 
-bool DiskGroupCapacity::IsClusterEncrypted() const {
-    return std::ranges::any_of(_groups, [](const auto& group) { return group.second.isClusterEncrypted; });
+bool DiskGroupCapacity::HasGroupFrom(bool isClusterEncrypted) const {
+    return std::ranges::any_of(
+        _groups, [&](const auto& group) { return group.second.isClusterEncrypted == isClusterEncrypted; });
 }
 
 template <class Change>

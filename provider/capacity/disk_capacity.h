@@ -66,8 +66,8 @@ class DiskGroupCapacity {
 public:
     const DiskCapacityCacheEntry* FindDisk(const PEXAUUID& uuid) const;
     bool HasGroup(const PEXAUUID& uuid) const { return _groups.contains(uuid); }
-    /// It was when one of the groups came.
-    bool IsClusterEncrypted() const;
+    /// Whether one of the groups came while the cluster was encrypted, or while it was not.
+    bool HasGroupFrom(bool isClusterEncrypted) const;
 
     void AddGroup(const PEXAUUID& uuid, bool isClusterEncrypted, bool isHealthy);
     /// Replaces a disk of the same uuid. Its group is there.

@@ -262,13 +262,15 @@ void HostCapacityTracker::StartStatistics() {
     _statisticsTimer.Request([self = Ref<HostCapacityTracker>(this)] {
         self->StartStatistics();
         self->PrintCapacityStats();
-        self->CountPlainDisksAgain();
+        self->FollowClusterEncryption();
     });
 }
 
-void HostCapacityTracker::CountPlainDisksAgain() {
-    const bool wasEncrypted = _cache.Read([](const Cache& cache) { return cache.disks.IsClusterEncrypted(); });
-    if (wasEncrypted && !PexaIsEncryptedCluster()) RestoreCapacityCache();
+void HostCapacityTracker::FollowClusterEncryption() {
+    const auto [hasPlain, hasEncrypted] = _cache.Read(
+        [](const Cache& cache) { return std::pair(cache.disks.HasGroupFrom(false), cache.disks.HasGroupFrom(true)); });
+    if (!hasPlain && !hasEncrypted) return;
+    if (PexaIsEncryptedCluster() ? hasPlain : hasEncrypted) RestoreCapacityCache();
 }
 
 void HostCapacityTracker::PrintCapacityStats() {

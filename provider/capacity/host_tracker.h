@@ -102,7 +102,7 @@ public:
     explicit HostCapacityTracker(const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     void UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event);
-    /// Every 300 s from now on, logs the statistics and looks whether the cluster is still encrypted.
+    /// Every 300 s from now on, logs the statistics and looks whether the cluster is encrypted.
     void StartStatistics();
     void Stop() override;
 
@@ -117,8 +117,8 @@ private:
     template <class Info>
     Change ReadUpdate(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
     void PrintCapacityStats();
-    /// Once the cluster isn't encrypted any more: no event tells of that.
-    void CountPlainDisksAgain();
+    /// Plain disks count only in a cluster that isn't encrypted, and no event tells when that changes.
+    void FollowClusterEncryption();
 
     UpdateStatistics _statistics;
     Hostsvc::DelayedWork _statisticsTimer{300s};

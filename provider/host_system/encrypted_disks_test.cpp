@@ -198,7 +198,7 @@ TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
     });
 }
 
-TEST_F(EncryptedDisks, DisksCountAgainAfterEncryptionWasTurnedOff) {
+TEST_F(EncryptedDisks, PlainDisksCountWhileTheClusterIsNotEncrypted) {
     Join(1);
     ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
     Encrypt();
@@ -225,11 +225,11 @@ TEST_F(EncryptedDisks, DisksCountAgainAfterEncryptionWasTurnedOff) {
     DrivenClock::Settle();
     EXPECT_GT(getCapacity(), 0U);
 
+    // The kernel may say so long after this host's own part.
     setEncrypted(true);
-    Get<PexaCapacity::Trackers>().host->RestoreCapacityCache();
-    DrivenClock::Settle();
+    DrivenClock::Advance(300 * kSecond);
     EXPECT_EQ(getCapacity(), 0U);
-    setEncrypted(false);  // after this host's own part
+    setEncrypted(false);
     DrivenClock::Advance(300 * kSecond);
     EXPECT_GT(getCapacity(), 0U);
 }
