@@ -9,6 +9,27 @@ PERIOD = 300
 
 
 class Idle(scenario.Scenario):
+    def test_calls_are_answered_while_an_update_takes_long(self):
+        control("set", name="mode", value="Mode_None")
+        provider.RefreshPexaSystem()
+        ardelbridge.advance_time(1)
+        client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
+        control("hold", call="PexaInfo.JoinCluster")
+        client.call("pexaSystem", "Update", types.Kor.Pexa.Host.ConfigInfo(enabled=True))
+        provider.QueueThrottledNotify("looks whether there is storage", provider.RefreshPexaSystem, 1)
+        ardelbridge.advance_time(1)
+        answers = []
+        provider.QueueThrottledNotify("another call", lambda: answers.append(
+            client.call("ha-pexa-internal-system", "QueryQuilm", None)), 1)
+        ardelbridge.advance_time(1)
+        self.assertEqual(len(answers), 1)
+        control("release", call="PexaInfo.JoinCluster")
+        ardelbridge.advance_time(10)
+        client.call("pexaSystem", "Update", types.Kor.Pexa.Host.ConfigInfo(enabled=False))
+        ardelbridge.advance_time(60)
+        control("set", name="mode", value="Mode_Storage")
+        provider.RefreshPexaSystem()
+
     def test_the_daemon_stops_when_it_has_nothing_to_do(self):
         self.run_task(provider.AddDisks, disks("s1 h1 h2"))
         ardelbridge.advance_time(10 * PERIOD)

@@ -21,7 +21,7 @@ constexpr std::chrono::seconds kPeriod = 300s;
 struct Monitor {
     Welmo::System::MutexValue lock;
     std::atomic<bool> isStorageEnabled{false};
-    int callsWhileOff GUARDED_BY(lock) = 0;
+    std::atomic<int> callsWhileOff{0};
     /// The check that waits for its time. A check that was cancelled too late finds another number.
     Ref<Welmo::System::ScheduledItem> item GUARDED_BY(lock);
     std::uint64_t itemNumber GUARDED_BY(lock) = 0;
@@ -74,12 +74,13 @@ bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
         return false;
     }
     Hostsvc::WorkUnderWay& underWay = GetModule().underWay;
+    const int calls = monitor.callsWhileOff;
     const int tasks = Pexa::PyPexaMOProviderUtil::GetRunningTaskCount();
-    Log().Log(Welmo::LEVEL_INFO, "Inprogress ops %1, called APIs %2, running Tasks %3", underWay.GetCount(),
-              monitor.callsWhileOff, tasks);
-    if (isKnown && monitor.callsWhileOff == 0 && tasks == 0 && underWay.RefuseIfNone()) return true;
-    Log().Log(Welmo::LEVEL_INFO, "PEXA API called %1 times within %2 seconds. Rescheduling YORX monitor thread.",
-              monitor.callsWhileOff, kPeriod.count());
+    Log().Log(Welmo::LEVEL_INFO, "Inprogress ops %1, called APIs %2, running Tasks %3", underWay.GetCount(), calls,
+              tasks);
+    if (isKnown && calls == 0 && tasks == 0 && underWay.RefuseIfNone()) return true;
+    Log().Log(Welmo::LEVEL_INFO, "PEXA API called %1 times within %2 seconds. Rescheduling YORX monitor thread.", calls,
+              kPeriod.count());
     ScheduleCheckLocked(monitor);
     return false;
 }
@@ -128,7 +129,6 @@ void ScheduleYorxMonitor() {
 void CountCallForYorxMonitor(const char* name) {
     Monitor& monitor = GetMonitor();
     if (monitor.isStorageEnabled) return;
-    const ScopedLock guard(monitor.lock);
     Log().Log(Welmo::LEVEL_VERBOSE, "%1 is called %2 times without PEXA enabled", name, monitor.callsWhileOff++);
 }
 
