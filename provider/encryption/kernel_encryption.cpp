@@ -53,7 +53,7 @@ void ValidateEnabledEncryptionConfig(const EncryptionConfig& config, const Logge
     if (config.kmsClusterId.empty() && config.hostKeyId.empty() && config.kekId.empty() && config.kekVerifier.empty()) {
         logger.Log(Welmo::LEVEL_INFO, "Using all zero kek");
     } else {
-        RequireConfigured(config.kmsClusterId, "kms cluster id");
+        if (!config.usesCloudKms) RequireConfigured(config.kmsClusterId, "kms cluster id");
         if (!config.isInCldx) RequireConfigured(config.hostKeyId, "host key id");
         RequireConfigured(config.kekId, "kek id");
         RequireConfigured(config.kekVerifier, "kek verifier");
@@ -172,6 +172,7 @@ EncryptionConfig KernelEncryption::Read() const {
 #undef ENCRYPTION_SETTING
     config.dekGenerationId = _kernel.GetDekGenerationId();
     config.isInCldx = _kernel.IsInCldx();
+    config.usesCloudKms = _kernel.IsEncryptionUseCloudKms();
     return config;
 }
 

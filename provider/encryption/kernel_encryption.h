@@ -12,7 +12,8 @@ struct EncryptionConfig {
 #include "platform/kernel_control/encryption_settings.def"
 #undef ENCRYPTION_SETTING
     uint32_t dekGenerationId = 0;
-    bool isInCldx = false;  // where a host needs no key of its own
+    bool isInCldx = false;      // where a host needs no key of its own
+    bool usesCloudKms = false;  // which has no key servers to name
 };
 
 // Rules. They throw PexaCtlException.

@@ -82,7 +82,8 @@ protected:
         if (step.operation != PexaEncrOperation::DeepRekey) wanted.syncing = false;
         wanted.dekGenerationId = step.generation;
         if (wanted.enabled.GetValue()) {
-            const std::vector<HostCtl::Pexa::KmsInfo> servers = {{.name = "one", .keyProviderId = step.kms}};
+            std::vector<HostCtl::Pexa::KmsInfo> servers;
+            if (*step.kms != 0) servers.push_back({.name = "one", .keyProviderId = step.kms});
             ClusterKeysInfo keys;
             kernel->GetInfoEncrypt().GenerateClusterKeys(kCluster, step.kekId, "host key", step.kms,
                                                          {.servers = servers}, {}, step.operation, keys);
@@ -239,6 +240,18 @@ TEST_F(EncryptionUpdateTest, GoesThroughItsWholeLife) {
     EXPECT_EQ(key + cert, "");
     EXPECT_TRUE(World::Get().Read()->encryption.servers.empty());
     ExpectDataAfterReboot();
+}
+
+TEST_F(EncryptionUpdateTest, ACloudsKeysComeWithoutKeyServers) {
+    ChangeHost([](Host& state) { state.cloudKms = true; });
+    for (Step step : kSteps) {
+        SCOPED_TRACE(step.name);
+        step.kms = "";
+        EXPECT_EQ(Take(step), "");
+        ExpectDataAfterReboot();
+        Convert();
+    }
+    EXPECT_EQ(Describe(), "off:; published; disks");
 }
 
 TEST_F(EncryptionUpdateTest, TheOldKeyStaysForTheObjectsOfOtherHosts) {
