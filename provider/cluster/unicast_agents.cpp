@@ -100,13 +100,13 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
             }
         }
         for (const Record& agent : wanted) {
+            const bool needsCluster = !isTransitEncrypted || scope == SERVER_CLUSTERS;
+            if (has(present, agent) || (needsCluster && !IsClusterKnown(agent.clusterUuid))) continue;
             const PexaIpAddress address = ParsePexaIpAddress(agent.address);
             if (agent.port > kLastPort) {
                 Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(
                     Welmo::Format("Invalid port for %1: %2", agent.address, static_cast<int32_t>(agent.port)));
             }
-            const bool needsCluster = !isTransitEncrypted || scope == SERVER_CLUSTERS;
-            if (has(present, agent) || (needsCluster && !IsClusterKnown(agent.clusterUuid))) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding unicast agents %1:%2 for node %3 in cluster %4", agent.address,
                          agent.port, agent.hostUuid, agent.clusterUuid);
             additions.push_back({agent, address});

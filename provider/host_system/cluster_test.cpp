@@ -608,13 +608,15 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
     own.clusterUuid = kCluster;
     UnicastAgents::Record ownInCapitals = good;
     ownInCapitals.clusterUuid = "0C000000-0000-0000-0000-000000000001";
+    UnicastAgents::Record ofNobody = malformed;
+    ofNobody.clusterUuid = "0c000000-0000-0000-0000-000000000009";
     UnicastAgents::Record next = good;
     next.address = "10.0.0.3";
     for (const UnicastAgents::Record& bad : {malformed, withoutPort, own, ownInCapitals}) {
         EXPECT_EQ(update({next, bad}), "SystemError");
         EXPECT_EQ(World::Get().Read()->agents.front().address, "10.0.0.2");
     }
-    EXPECT_EQ(update({}), "");
+    EXPECT_EQ(update({ofNobody}), "");  // it isn't to be added
     EXPECT_TRUE(World::Get().Read()->agents.empty());
 }
 
