@@ -146,14 +146,19 @@ void Network::CheckSelection(const std::string& name, const std::string& traffic
     }
 }
 
+void Network::PostSelection() {
+    _state->InvalidateAllLocked();
+    NotifyNetworkUpdate();
+    _announcements->NotifyHostConfigUpdate();
+}
+
 void Network::SelectPexaKelmnic(const std::string& name, const std::string& trafficType, Ref<Nics>& nics) {
     try {
         const ProviderGuard guard(_lock);
         CheckSelection(name, trafficType);
         if (_backend->AddKelmnic(name, trafficType)) {
             _logger->Log(Welmo::LEVEL_INFO, "Posting update traffic type %1 for Pexa kelmnic %2", trafficType, name);
-            _state->InvalidateAllLocked();
-            NotifyNetworkUpdate();
+            PostSelection();
         }
     } catch (const HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error updating PEXA traffic type %1 for kelmnic %2 with host exception: %3",
@@ -168,8 +173,7 @@ void Network::DeselectPexaKelmnic(const std::string& name, const std::string& tr
         const ProviderGuard guard(_lock);
         if (_backend->RemoveKelmnic(name, trafficType)) {
             _logger->Log(Welmo::LEVEL_INFO, "Posting revoke traffic type %1 from Pexa kelmnic %2", trafficType, name);
-            _state->InvalidateAllLocked();
-            NotifyNetworkUpdate();
+            PostSelection();
         }
     } catch (const HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error revoking PEXA traffic type %1 from kelmnic %2 with host exception: %3",

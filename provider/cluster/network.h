@@ -11,6 +11,7 @@
 #include "platform/object_framework/values.h"
 #include "provider/agent_connection/notifications.h"
 #include "provider/backend/pexa_manager.h"
+#include "provider/host_state/announcements.h"
 #include "provider/host_state/host_state.h"
 
 namespace Hostsvc {
@@ -26,9 +27,15 @@ public:
 
     Network(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
             const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend,
-            const Welmo::Ref<HostState>& state, const Welmo::Ref<NotificationList>& notices,
-            const Welmo::Ref<Welmo::Service::Logger>& logger)
-        : _lock(providerLock), _kernel(kernel), _backend(backend), _state(state), _notices(notices), _logger(logger) {}
+            const Welmo::Ref<HostState>& state, const Welmo::Ref<Announcements>& announcements,
+            const Welmo::Ref<NotificationList>& notices, const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _lock(providerLock),
+          _kernel(kernel),
+          _backend(backend),
+          _state(state),
+          _announcements(announcements),
+          _notices(notices),
+          _logger(logger) {}
 
     void StartLocked() override REQUIRES(theProviderLock) { RefreshKelmnicInfo(); }
     void RefreshLocked() override REQUIRES(theProviderLock) { NotifyNetworkUpdate(); }
@@ -53,6 +60,8 @@ public:
 
 private:
     void CheckSelection(const std::string& name, const std::string& trafficType) const REQUIRES(theProviderLock);
+    /// After a change that no update of the configuration tells the host agent of.
+    void PostSelection() REQUIRES(theProviderLock);
     /// The change tells whether there was one.
     void ChangeInterfaces(const std::function<bool()>& change);
     void NotifyNetworkUpdate();
@@ -62,6 +71,7 @@ private:
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Pexasvc::PexaManagerImpl> _backend;
     const Welmo::Ref<HostState> _state;
+    const Welmo::Ref<Announcements> _announcements;
     const Welmo::Ref<NotificationList> _notices;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::atomic<int> _refreshRequests{0};  // 0: none waits or runs

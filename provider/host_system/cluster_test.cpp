@@ -517,8 +517,9 @@ TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
     const std::string external = selected[0] != 0 ? "kelm2" : "kelm3";
     for (const char* own : {"pexa", "witness"}) EXPECT_EQ(Select(external, own), 0);
     DrivenClock::Advance(kSecond);
-    const Ref<Ardel::Any> announced = agent->State().updates.at("pexasystem.nics");
-    EXPECT_NE(announced->ToString().find(external), std::string::npos);
+    for (const char* property : {"pexasystem.nics", "config.pexaHostConfig"}) {
+        EXPECT_NE(agent->State().updates.at(property)->ToString().find(external), std::string::npos) << property;
+    }
 
     EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig({}); }), "");
     EXPECT_TRUE(World::Get().Read()->nics.empty());

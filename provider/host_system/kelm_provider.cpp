@@ -92,7 +92,7 @@ PexaSystemKelmProvider::PexaSystemKelmProvider(
       _announcements(_components.Add<Announcements>(
           _lock, _state, _clusterQueries, [stale = _staleEntries] { stale->StartCleanupStaleQuilmEntries(); },
           _notifications, logger)),
-      _network(_components.Add<Network>(_lock, _pexaInfo, _backend, _state, _notifications, logger)),
+      _network(_components.Add<Network>(_lock, _pexaInfo, _backend, _state, _announcements, _notifications, logger)),
       _metadataObjects(_components.Add<MetadataObjects>(_pexaInfo, logger)),
       _decommissioning(_components.Add<DiskDecommission>(logger)),
       _taskProgress(new TaskProgress(logger)),
