@@ -1,6 +1,5 @@
 """The daemon's extension module in a script of its own, without a daemon."""
 import os
-import shutil
 import subprocess
 import sys
 import tempfile
@@ -9,7 +8,7 @@ import unittest
 CONFIG = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable))) + "/lib/pexamgmt-config.xml"
 
 SCRIPT = """
-import atexit, os, shutil, sys
+import atexit, os, sys
 def call_after_the_end():
     try:
         provider.QueryHostStatus()
@@ -25,7 +24,8 @@ for text in (None, "<config><log>"):
         import PyPexaMOProvider
     except RuntimeError as error:
         print(error)
-shutil.copy(sys.argv[1], config)
+with open(sys.argv[1]) as good, open(config, "w") as file:
+    file.write(good.read().replace("/var/log/", "/var/log/pexa/"))
 import PyPexaMOProvider as provider
 print(provider.PIS_IGNORE_DOBM_COMPMGRS_STATS)
 try:
@@ -47,7 +47,7 @@ class PlainScript(unittest.TestCase):
             self.assertRegex(broken, "pexamgmt-config.xml can't be read")
             self.assertEqual(rest, ["0", "Only the management daemon can add disks",
                                     "SystemError KELM_SHUTTING_DOWN"])
-            self.assertEqual(os.listdir(root + "/var/log"), ["pexamgmt-tools.log"])
+            self.assertEqual(os.listdir(root + "/var/log/pexa"), ["pexamgmt-tools.log"])
 
 
 if __name__ == "__main__":

@@ -53,15 +53,13 @@ constexpr const char* kConfigFile = "/etc/orvanta/pexa/pexamgmt-config.xml";
 
 // Written by the import and the exit routine, under the interpreter lock.
 bool sOwnsApplication = false;
-bool sHasEndedApplication = false;
 bool sIsObjectLibraryOpen = false;
 
-/// For a script outside the daemon. Its log is its own.
+/// For a script outside the daemon.
 void StartApplication() {
     const Ref<Service::Config> config = Service::CreateScratchConfig();
     Service::ConfigNode& root = *config->GetRoot();
     root.Set("log/directory", "/var/log/");
-    root.Set("log/name", "pexamgmt-tools");
     root.Set("log/outputToFiles", true);
     root.Set("log/compressOnRoll", true);
     root.Set("log/outputToSyslog", false);
@@ -72,7 +70,8 @@ void StartApplication() {
     root.Set("welmo/crashhandling/enforceOwnPanic", false);
     const Ref<Service::Config> file = Service::CreateXmlFileConfig(kConfigFile);
     file->Load();
-    root.Merge(file->GetRoot(), false);
+    root.Merge(file->GetRoot(), true);
+    root.Set("log/name", "pexamgmt-tools");  // the daemon alone rolls its own file
     Service::SetAppInfo("PyPexaMOProvider", "0.1", std::to_string(gBuildNumberNumeric), 0);
     Service::InitApp(config.Get());
     sOwnsApplication = true;
@@ -81,7 +80,6 @@ void StartApplication() {
 
 void EndApplication() {
     if (!sOwnsApplication) return;
-    sHasEndedApplication = true;
     PexaMgmt::QuaydConnection::DisconnectInstance();
     Service::GetApp()->Shutdown();
 }
@@ -197,7 +195,6 @@ void RegisterExitFunction() {
 }
 
 void Start(PyObject* pyModule) {
-    if (sHasEndedApplication) throw Welmo::InvalidStateException("An earlier import has failed in this process");
     if (!Service::IsAppInitialized()) StartApplication();
     Module& module = GetModule();
     if (!module.logger) {
@@ -269,7 +266,6 @@ PyMODINIT_FUNC PyInit_PyPexaMOProvider() {
     } catch (const std::exception& e) {
         failure = e.what();
     }
-    EndApplication();
     PyErr_SetString(PyExc_RuntimeError, failure.c_str());
     return nullptr;
 }
