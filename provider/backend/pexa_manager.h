@@ -85,6 +85,8 @@ class PexaManagerImpl : public Welmo::ObjectImpl {
 public:
     explicit PexaManagerImpl(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info) : _info(info) {}
 
+    // Disks are claimed: add_disks.cpp
+
     /// Takes back groups whose cache disk is given and has returned. Then forms disk groups of those of the disks that
     /// are eligible, or adds them to groups that have room. Every mapping is tried; then throws the fault of those that
     /// failed, and InsufficientDisks when nothing can be formed of the eligible ones.
@@ -95,7 +97,8 @@ public:
     /// Adds all eligible disks. Having none is no failure.
     void AddEligibleDisks(const std::string& task);
 
-    // A disk group that is rebuilt is taken apart for a while. Its disks are free then, but for nobody else.
+    // A disk group that is rebuilt is taken apart for a while. Its disks are free then, but for nobody else:
+    // rebuilt_groups.cpp
 
     /// From now on nobody may claim these disks, until they are released as often.
     void ReserveDisks(const std::vector<std::string>& disks);
@@ -107,7 +110,8 @@ public:
     /// missing or in use are left out. Returns its disks: none when the cache disk or all others had to be left out.
     std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode);
 
-    // What the kernel refuses, and what doesn't exist, is returned as the item's fault and isn't thrown.
+    // Disks go. What the kernel refuses, and what doesn't exist, is returned as the item's fault and isn't thrown:
+    // remove_disks.cpp
 
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveDisks(const std::string& disk, const std::string& mode,
                                                              const OperationItem& item);
@@ -121,7 +125,7 @@ public:
     /// Unmounts each mapping without moving data. Every one is tried; then throws the fault of those that failed.
     void UnmountDiskMappings(DiskMappings* mappings, const std::string& task, Welmo::Ref<DiskMapResults>& results);
 
-    // The storage pool. What the kernel refuses is returned, as above.
+    // The storage pool. What the kernel refuses is returned, as above: storage_pool.cpp
 
     using PoolDisks = KelmCtl::Pexa::PexaInfo::PoolDisks;
     /// Disks of the pool that have returned are mounted again, with their data; then new disks join, all or none.
@@ -142,6 +146,8 @@ public:
                                                                                const std::string& reason,
                                                                                const OperationItem& item);
 
+    // What there is: pexa_manager.cpp, storage_info.cpp, host_config.cpp
+
     /// The present state of the disks of these names, or of all when there are none. Without host disks, or when a
     /// present disk is missing among them, the host agent is asked, and they become its answer. Throws PexaCtlException
     /// and the faults of the host agent.
@@ -156,7 +162,8 @@ public:
     /// could not be read, and stays as it is.
     bool GetConfigInfoEx(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& configInfo);
 
-    // The kernel network interfaces that carry the product's traffic, of the types that FindTraffic knows.
+    // The kernel network interfaces that carry the product's traffic, of the types that FindTraffic knows:
+    // network_interfaces.cpp
 
     /// Appends those there are. With refresh the kernel looks at them anew first.
     void GetNicConfigs(std::vector<PexaNicConfig>& records, bool refresh) const;
@@ -169,13 +176,15 @@ public:
     /// False: it doesn't carry it.
     bool RemoveKelmnic(const std::string& name, const std::string& trafficType);
 
-    // Encryption. These throw PexaCtlException.
+    // Encryption. These throw PexaCtlException: encryption.cpp
 
     /// All of it; every field is set. With refresh the kernel looks at itself anew first.
     [[nodiscard]] EncryptionUpdateSpec GetEncryptionInfo(bool refresh) const;
     /// For disk groups. Turning encryption on, or changing keys, is complete with the claim that is returned.
     /// A failure leaves the keys that were in force, and turning off is refused while it would lose a group.
     [[nodiscard]] ClaimUnmountedDGReq UpdateEncryption(const EncryptionUpdateSpec& wanted);
+
+    // What was left undone: pexa_manager.cpp, encryption.cpp
 
     /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
     /// mount. False: try again later.
