@@ -4,7 +4,6 @@ an answer or in a fault that says what is wrong, and so does each task.
 import json
 import os
 import re
-import subprocess
 
 import ardelbridge
 from ardelbridge import MoRef, control, types
@@ -62,10 +61,9 @@ PLAUSIBLE = {
 
 def read_schema():
     """The API's types by their names, as the built libraries register them."""
-    program = os.path.dirname(os.readlink("/proc/self/exe")) + "/print-api-schema"
-    printed = subprocess.check_output([program, "libardel", "libkor-types", "libpexamgmt-types"])
-    return {capitalize(type["schema"]): type for library in json.loads(printed)["libraries"]
-            for type in library["types"]}
+    with open(os.environ["PEXA_ROOT"] + "/api-schema.json") as file:
+        return {capitalize(type["schema"]): type for library in json.load(file)["libraries"]
+                for type in library["types"]}
 
 
 def capitalize(name):
