@@ -85,10 +85,11 @@ TEST_F(PendingCallTest, AnAnswerThatStaysAwayIsGivenUp) {
 }
 
 TEST_F(PendingCallTest, ALateAnswerCountsForNothing) {
-    // That of the first write comes a second after the second one has begun.
+    // The first write is answered a second after the second one has begun, which takes 10 s more.
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS);
     directory.Push([] { Welmo::Clock::Sleep(61 * kSecond); });
     EXPECT_EQ(Update(), KELM_TIMEOUT);
+    directory.Push([] { Welmo::Clock::Sleep(10 * kSecond); });
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_FAILURE);
     EXPECT_EQ(Update(), KELM_FAILURE);
     DrivenClock::Advance(60 * kSecond);

@@ -478,6 +478,7 @@ TEST_F(ClusterTest, WhatADepartedHostLeftIsDeletedWhateverFailsOnTheWay) {
     };
     const auto depart = [] {
         ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 2, .gb = 1}); });
+        DrivenClock::Advance(120 * kSecond);  // the pass that its coming asked for would make up for a failure
         ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "b"); });
         DrivenClock::Settle();
         CallGate::Reset();
