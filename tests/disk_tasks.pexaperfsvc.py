@@ -197,6 +197,10 @@ class Groups(DiskTasks):
             task = call("TrimPexaDisks", trimmed(names), None)
             ardelbridge.advance_time(1)
             self.assertRegex(end(task), expected)
+        control("fail", call="PexaInfoDisk.TrimDisks", what="PexaStorageException")
+        task = call("TrimPexaDisks", trimmed("h1"), None)
+        ardelbridge.advance_time(1)
+        self.assertRegex(client.call(task, "GetInfo").error.reason, "failure of PexaInfoDisk.TrimDisks")
         self.fail_each_call("RebuildDiskGroup", lambda: (mode("evacuateAllData"), "s1", None, "fullDisk", None),
                             free={name: (None, False) for name in disk_states()})
 
