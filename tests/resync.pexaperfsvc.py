@@ -3,7 +3,7 @@ import ardelbridge
 from ardelbridge import control, types
 
 import scenario
-from scenario import deletion, kernel_state, pool_disks, provider, uuid
+from scenario import deletion, kernel_state, pool_disks, provider
 
 CLUSTER = "0c000000-0000-0000-0000-000000000001"
 SOCKET = "/var/run/orvanta/pexamgmtd.sock"
@@ -37,13 +37,17 @@ class Resync(scenario.Scenario):
         control("set", name="personality", value=2)
         provider.JoinCluster(CLUSTER, 0, "", 0)
         control("addNode", cluster=CLUSTER, name="b", disks=1, gb=1000)
-        self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1")))[1])
+        self.add_disk("h1")
         control("set", name="resyncRate", value=MB)
+
+    def add_disk(self, name):
+        self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks(name)))[1])
 
     def tearDown(self):
         for object in kernel_state()["objects"]:
             control("removeObject", uuid=object["uuid"])
-        self.assertIsNone(self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, deletion(uuid("h1")), 0))[1])
+        pool = deletion(*[disk["storageUuid"] for disk in kernel_state()["disks"] if disk["pool"]])
+        self.assertIsNone(self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, pool, 0))[1])
         control("removeNode", name="b")
         provider.LeaveCluster()
         control("set", name="personality", value=0)
@@ -151,8 +155,11 @@ class Resync(scenario.Scenario):
         self.addCleanup(control, "set", name="IsPexa2ResyncEtaMonitorVornelEnabled", value=False)
         control("set", name="resyncRate", value=2 * MB)
 
+        def figures(name):
+            return [disk[name] for disk in kernel_state()["resyncStats"]["disks"]]
+
         def weighted_rate():
-            return [disk["weightedAvgRecWriteBytesPerSec"] for disk in kernel_state()["resyncStats"]["disks"]]
+            return figures("weightedAvgRecWriteBytesPerSec")
 
         provider.RefreshPexaSystem()
         ardelbridge.advance_time(130)
@@ -162,6 +169,14 @@ class Resync(scenario.Scenario):
         self.assertEqual(weighted_rate(), [200000])
         ardelbridge.advance_time(300)
         self.assertEqual(weighted_rate(), [380000])
+
+        self.add_disk("h2")
+        control("removeObject", uuid=object_uuid(1))
+        control("addObject", uuid=object_uuid(2), on="b h1 h2")
+        for name in "h1", "h2":
+            control("setCopy", uuid=object_uuid(2), on=name, field="bytesToSync", value=1000 * MB)
+        ardelbridge.advance_time(300)
+        self.assertEqual(sorted(figures("activeObjects")), [0, 1])  # it counts once
 
 
 if __name__ == "__main__":
