@@ -163,7 +163,7 @@ void DiskEvacuation::ScheduleDecomAbortTimer(const EntryEvent& event) {
     const bool isGone = event.status == KELM_NOT_FOUND || event.status == KELM_IS_DISABLED;
     const std::int64_t wait = isGone ? 0 : ReadAbortWait(*_logger);
     const ScopedLock guard(_lock);
-    if (_reason || _disk.IsZero() || (event.entry != nullptr && event.entry->uuid != _disk)) return;
+    if (_reason || _disk.IsZero() || (isGone && event.entry != nullptr && event.entry->uuid != _disk)) return;
     CancelAbortTimerLocked();
     if (isGone) return _logger->Log(Welmo::LEVEL_INFO, "Canceling timer");
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(

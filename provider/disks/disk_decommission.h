@@ -39,8 +39,8 @@ public:
     /// whose cancel may be left, zero for none: the host may have left its cluster, and find it there when it returns.
     PEXAUUID End();
 
-    /// An event of a disk's record, on the directory's queue: while that of the disk in work doesn't change for
-    /// "PexaDecomAbortWaitTime" seconds, the operation times out.
+    /// An event of any disk's record, on the directory's queue: the operation times out "PexaDecomAbortWaitTime"
+    /// seconds after the last one, but not once the record of the disk in work is gone.
     void ScheduleDecomAbortTimer(const EntryEvent& event);
     /// At the daemon's end: nobody waits for the directory any more.
     void GiveUp();

@@ -164,7 +164,8 @@ TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
     for (const Case& c : {
              Case{"the disk's record changes", [](auto&) { Write(kDisk, kMoving); }, ""},
              Case{"events were lost", [](auto&) { Quilm::Directory::Get().LoseEvents(ToUuid(kCluster)); }, ""},
-             Case{"another disk's record changes", [](auto&) { Write(kOther, kMoving); }, "Timedout"},
+             Case{"another disk's record changes", [](auto&) { Write(kOther, kMoving); }, ""},
+             Case{"another disk's record is gone", [](auto&) { PexaUtil::DeleteDiskDecomEntry(kOther); }, "Timedout"},
              Case{"the record is gone", [](auto&) { PexaUtil::DeleteDiskDecomEntry(kDisk); }, ""},
              Case{"the kernel has refused it", [](DiskEvacuation& operation) { operation.EndDisk(); }, ""},
          }) {
@@ -173,6 +174,7 @@ TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
         const Ref<DiskEvacuation> next(new DiskEvacuation(Logger::sDefaultLogger));
         records->Begin(next);
         next->BeginDisk(kDisk);
+        Write(kOther, kMoving);
         Write(kDisk, kMoving);
         for (int i = 0; i < 3; ++i) {
             DrivenClock::Advance(50 * kSecond);
