@@ -65,9 +65,10 @@ def neighbour(name):
     return next(node["uuid"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"] if node["name"] == name)
 
 
-def set_phase(name, phase):
-    """As the neighbour and its kernel would write it."""
-    control("putEntry", type="NODE_DECOM_STATE", uuid=neighbour(name), owner=neighbour(name), decomState=phase)
+def set_phase(name, phase, job_type=0):
+    """As the neighbour and its kernel would write it; without a name, as another tool would for this host."""
+    uuid = neighbour(name) if name else A
+    control("putEntry", type="NODE_DECOM_STATE", uuid=uuid, owner=uuid, decomState=phase, decomJobType=job_type)
     ardelbridge.advance_time(0)
 
 
@@ -264,6 +265,14 @@ class Maintenance(scenario.Scenario):
         self.assertRegex(outcome(task), "Fault")
         provider.JoinCluster(CLUSTER, 0, "", 0)
         ardelbridge.advance_time(10)
+        self.assertEqual(host(), "in service")
+
+    def test_another_tool_takes_the_host_out(self):
+        set_phase("", 1, 2)
+        ardelbridge.advance_time(100)
+        self.assertEqual([entry["decomState"] for entry in own_entries()], [6])
+        provider.RefreshPexaSystem()
+        ardelbridge.advance_time(0)
         self.assertEqual(host(), "in service")
 
     def test_two_clients(self):

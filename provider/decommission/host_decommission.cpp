@@ -283,6 +283,7 @@ HostDecommissionInfo HostDecommission::GetHostDecommissionConfig() const {
     DecommissionState state{};
     _kernel->GetInfoCluster().GetHostDecommissionConfig(state, info.mode, info.version);
     if (state == DecommissionState::Decommissioned) info.state = HostDecommissionState::Decommissioned;
+    ToHostDecommissionState(MakeDecommissionRecord(info), info);
     return info;
 }
 
@@ -423,7 +424,9 @@ void HostDecommission::RestoreUnlessDisabled() {
 void HostDecommission::FollowOwnEntry() {
     _followOwnEntry.Request([self = Ref<HostDecommission>(this)] {
         Welmo::OnExit again([&] { self->FollowOwnEntry(); });
-        self->RestoreUnlessDisabled();
+        if (self->GetHostDecommissionConfig().state == HostDecommissionState::Decommissioned) {
+            self->RestoreUnlessDisabled();
+        }
         again.Dismiss();
     });
 }

@@ -12,8 +12,9 @@
 namespace Hostsvc {
 
 /// The persisted configuration says whether the host is in service, and changes only when an operation succeeds. The
-/// host's entry in the directory follows: after a start, a join, and each operation that failed, it is brought in line,
-/// again every 10 s until it is.
+/// host's entry in the directory follows: after a refresh, a join, and each operation that failed, it is brought in
+/// line, again every 10 s until it is. In between, others may take a host that is in service out of it, but not put one
+/// back that is in maintenance.
 ///
 /// One operation runs at a time, on the thread of its caller, who holds no lock. It writes the entry and waits for what
 /// the kernel makes of it, woken by the directory's events. No lock that others need is held while it writes, waits or
@@ -59,8 +60,8 @@ public:
     void EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task);
     void RecommissionNode(Kor::Task* task);
 
-    /// An event of any host's entry. When it may have been this host's, it is brought in line again: somebody else may
-    /// have removed or reset it. May be called on the directory's queue.
+    /// An event of any host's entry. When it may have been this host's, and the host is in maintenance, it is brought
+    /// in line again: somebody else may have removed or reset it. May be called on the directory's queue.
     void PostNodeDecommEntryUpdate(const EntryEvent& event);
     /// Brings the entry in line, soon. May be called under any lock.
     void RestoreDecommissionState();
@@ -105,6 +106,7 @@ private:
     void SetAndPromote(HostDecommissionState newState, HostDecommissionMode mode,
                        const Welmo::Ref<DecommissionRequest>& request);
     void CheckHostDecommissionState(HostDecommissionState expected) const;
+    /// In the words that the host's entry has for it.
     HostDecommissionInfo GetHostDecommissionConfig() const;
     void SetHostDecommissionConfig(const HostDecommissionInfo& info) const;
 

@@ -54,7 +54,9 @@ KELM_ReturnStatus ToHostDecommissionState(const QuilmDecomStateEntry& record, Ho
 }
 
 uint32_t ToJobType(HostDecommissionMode mode) {
-    return mode == HostDecommissionMode::None ? 0 : static_cast<uint32_t>(mode) - 1;
+    return mode == HostDecommissionMode::EnsureAccessibility ? 1
+           : mode == HostDecommissionMode::EvacuateAllData   ? 2
+                                                             : 0;
 }
 
 QuilmDecomStateEntry MakeDecommissionRecord(const HostDecommissionInfo& info) {

@@ -281,7 +281,7 @@ TEST_F(MaintenanceTest, ACancelThatTheKernelNeverAnswersIsGivenUp) {
     DrivenClock::Advance(1780 * kSecond);
     EXPECT_EQ(Describe(next), "running 0");
     EXPECT_THAT(GetMessage(GetInfo(next)->description), HasSubstr("The storage kernel still cleans up"));
-    DrivenClock::Advance(20 * kSecond);
+    DrivenClock::Advance(30 * kSecond);
     EXPECT_EQ(Describe(next), "success");
 }
 
@@ -482,6 +482,17 @@ TEST_F(MaintenanceHost, AfterARebootItIsInMaintenanceAgain) {
     EXPECT_EQ(Describe(), "in maintenance 3");
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
+}
+
+TEST_F(MaintenanceHost, AStateThatTheEntryCantExpressIsWrittenOnce) {
+    Start();
+    for (const std::uint32_t mode : {0U, 7U}) {
+        ChangeHost([&](Host& state) { state.decommission = {.state = 1, .mode = mode, .version = 0}; });
+        CallGate::Reset();
+        SetEntry("", DECOM_NONE);
+        DrivenClock::Advance(60 * kSecond);
+        EXPECT_EQ(std::ranges::count(CallGate::Calls(), "QUILM_UpdateEntry NODE_DECOM_STATE"), 1) << mode;
+    }
 }
 
 /// Every platform call of an operation fails once, or never answers. Its task ends; success means the new state and a
