@@ -269,6 +269,17 @@ class Maintenance(scenario.Scenario):
 
     def test_another_tool_takes_the_host_out(self):
         set_phase("", 1, 2)
+        ardelbridge.advance_time(40)
+        refused = evacuate()
+        ardelbridge.advance_time(0)
+        self.assertEqual(outcome(refused), "InvalidArgument badParam(Not Decommissioned, Decommission In Progress)")
+        control("fail", call="QUILM_FindFullEntryByQuery", disk="NODE_DECOM_STATE", what=0xbad0021)
+        unread = enter(EVACUATE)
+        ardelbridge.advance_time(0)
+        self.assertEqual(outcome(unread), "PexaFault generalError()")
+        self.assertEnds(enter(EVACUATE), 60, "success", EVACUATE)
+        self.assertEnds(leave(), 0, "success", "in service")
+        set_phase("", 1, 2)
         ardelbridge.advance_time(100)
         self.assertEqual([entry["decomState"] for entry in own_entries()], [6])
         provider.RefreshPexaSystem()

@@ -28,6 +28,15 @@ constexpr std::int64_t kPatience = 1800 * kSecond;
     fault->Raise();
 }
 
+/// What this host's entry says; without one it is in service. Throws when the entry can't be read.
+HostDecommissionInfo ReadState(QuilmFullEntry& entry, DecommissionRecord& record) {
+    HostDecommissionInfo info;
+    const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
+    if (status == KELM_OK) ToHostDecommissionState(*record, info);
+    return info;
+}
+
 /// Clients have a text for the key; the message says more.
 Ref<Ardel::LocalizableMessage> Explain(const char* key, const std::string& message) {
     Ref<Ardel::LocalizableMessage> explained = MakeDecommissionMessage(key);
@@ -168,10 +177,11 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
                  HostDecommissionModeToString(mode));
     const Welmo::OnExit describe(
         [&] { _progress->PostDescription(request->task, MakeDecommissionMessage("emptyDescription")); });
-    Silence silence;
-    Welmo::OnExit cleanUp([&] { CleanUp(silence.IsTooLong()); });
     try {
-        isLeaving ? Decommission(mode, *request, silence) : Recommission();
+        if (isLeaving) return Decommission(mode, *request);
+        Welmo::OnExit cleanUp([&] { CleanUp(false); });
+        Recommission();
+        cleanUp.Dismiss();
     } catch (const MethodFault::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to set decommission state: %1", e);
         throw;
@@ -179,16 +189,18 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to set decommission state: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
     }
-    cleanUp.Dismiss();
 }
 
-void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence) {
+void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request) {
     request.wasInService = GetHostDecommissionConfig().state == HostDecommissionState::NotDecommissioned;
-    WaitForCancels(request);
-    const std::optional<std::uint32_t> present = Begin(mode, request);
-    const std::uint32_t version = present ? *present : AwaitEnd(request, silence);
+    const HostDecommissionInfo present = WaitForCancels(request);
+    Silence silence;
+    Welmo::OnExit cleanUp([&] { CleanUp(silence.IsTooLong()); });
+    const std::optional<std::uint32_t> done = Begin(mode, present, request);
+    const std::uint32_t version = done ? *done : AwaitEnd(request, silence);
     request.Finish();
     SetHostDecommissionConfig({HostDecommissionState::Decommissioned, mode, version});
+    cleanUp.Dismiss();
 }
 
 void HostDecommission::Recommission() {
@@ -268,13 +280,24 @@ void HostDecommission::SetAndPromote(HostDecommissionState newState, HostDecommi
 }
 
 void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected) const {
-    const HostDecommissionState present = GetHostDecommissionConfig().state;
+    const HostDecommissionState present = GetHostDecommissionState();
     if (present == expected) return;
     Ref<MethodFault> fault;
     MakeDecommissionFault(KELM_BAD_PARAM, fault);
     fault->GetFaultMessages()->push_back(
         MakeBadParamMessage(HostDecommissionStateToString(expected), HostDecommissionStateToString(present)));
     PromoteFaultCause(fault)->Raise();
+}
+
+HostDecommissionState HostDecommission::GetHostDecommissionState() const {
+    HostDecommissionInfo present;
+    if (_state->IsPexaEnabled()) {
+        QuilmFullEntry entry;
+        DecommissionRecord record;
+        present = ReadState(entry, record);
+    }
+    return present.state != HostDecommissionState::NotDecommissioned ? present.state
+                                                                     : GetHostDecommissionConfig().state;
 }
 
 HostDecommissionInfo HostDecommission::GetHostDecommissionConfig() const {
@@ -295,23 +318,20 @@ void HostDecommission::SetHostDecommissionConfig(const HostDecommissionInfo& inf
         info.version);
 }
 
-void HostDecommission::WaitForCancels(DecommissionRequest& request) {
+HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& request) {
     const std::int64_t begin = Welmo::Clock::MonotonicMicros();
     while (true) {
         const std::uint64_t events = CountEvents();
         CheckStopped(request);
         QuilmFullEntry entry;
         DecommissionRecord record;
-        std::string host;
-        KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
-        const bool isOwn = status == KELM_OK && IsKernelCancelling(*entry, *record);
-        if (!isOwn && (status == KELM_OK || status == KELM_NOT_FOUND)) status = _entry->FindForeignCancel(host);
-        if (status == KELM_SHUTTING_DOWN) Fail(status);
-        if (status == KELM_OK && !isOwn && host.empty()) return;
+        const HostDecommissionInfo present = ReadState(entry, record);
+        const bool isOwn = present.state == HostDecommissionState::Cancelling && IsKernelCancelling(*entry, *record);
+        const std::string host = isOwn ? "" : _entry->FindForeignCancel();
+        if (!isOwn && host.empty()) return present;
         const std::string reason =
-            status != KELM_OK ? std::string("The cluster's directory can't be read: ") + KelmStatusToString(status)
-            : isOwn           ? "The storage kernel still cleans up after an earlier request, which was cancelled"
-                              : "Host " + host + " still cleans up after a request to evacuate it, which was cancelled";
+            isOwn ? "The storage kernel still cleans up after an earlier request, which was cancelled"
+                  : "Host " + host + " still cleans up after a request to evacuate it, which was cancelled";
         if (Welmo::Clock::MonotonicMicros() - begin > kPatience) {
             TimeOut(host.empty() ? "generalError" : "concurrentDecom", reason);
         }
@@ -321,23 +341,18 @@ void HostDecommission::WaitForCancels(DecommissionRequest& request) {
     }
 }
 
-std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode, DecommissionRequest& request) {
-    QuilmFullEntry entry;
-    DecommissionRecord record;
-    KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
-    if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
-    HostDecommissionInfo present;
-    if (status == KELM_OK && ToHostDecommissionState(*record, present) == KELM_OK && present.mode == mode) {
+std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode, const HostDecommissionInfo& present,
+                                                     DecommissionRequest& request) {
+    if (present.mode == mode) {
         const bool isDone = present.state == HostDecommissionState::Decommissioned;
         if (isDone && (!_entry->IsWitness() || RestoreInAll(present))) return present.version;
-        // What a daemon before this one began goes on where nobody resets it.
-        if (present.state == HostDecommissionState::InProgress && PexaUtil::IsAutoRestoreDecomStateDisabled())
-            return {};
+        // What somebody else has begun goes on; on a witness nobody would see to it.
+        if (present.state == HostDecommissionState::InProgress && !_entry->IsWitness()) return {};
     }
     QuilmDecomStateEntry wanted{};
     wanted.decomState = DECOM_REQUESTED;
     wanted.decomJobType = ToJobType(mode);
-    status = _entry->Publish(wanted, "");
+    const KELM_ReturnStatus status = _entry->Publish(wanted, "");
     if (status == KELM_OK) return {};
     CheckStopped(request);  // the directory may have been silent for long
     Fail(status);

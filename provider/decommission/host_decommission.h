@@ -80,12 +80,14 @@ private:
         std::int64_t since = 0;
     };
 
-    void Decommission(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence);
+    void Decommission(HostDecommissionMode mode, DecommissionRequest& request);
     void Recommission();
     void CheckStopped(DecommissionRequest& request) const;
-    void WaitForCancels(DecommissionRequest& request);
+    /// What the host's entry says after them.
+    HostDecommissionInfo WaitForCancels(DecommissionRequest& request);
     /// The version, when the host is out of service already in this mode. Else it is on the way.
-    std::optional<std::uint32_t> Begin(HostDecommissionMode mode, DecommissionRequest& request);
+    std::optional<std::uint32_t> Begin(HostDecommissionMode mode, const HostDecommissionInfo& present,
+                                       DecommissionRequest& request);
     std::uint32_t AwaitEnd(DecommissionRequest& request, Silence& silence);
     void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
                                  const Silence& silence) const;
@@ -106,6 +108,8 @@ private:
     void SetAndPromote(HostDecommissionState newState, HostDecommissionMode mode,
                        const Welmo::Ref<DecommissionRequest>& request);
     void CheckHostDecommissionState(HostDecommissionState expected) const;
+    /// Also what others have begun or done.
+    HostDecommissionState GetHostDecommissionState() const;
     /// In the words that the host's entry has for it.
     HostDecommissionInfo GetHostDecommissionConfig() const;
     void SetHostDecommissionConfig(const HostDecommissionInfo& info) const;

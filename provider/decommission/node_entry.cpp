@@ -84,10 +84,10 @@ std::string NodeEntry::GetHostName(const PEXAUUID& node) {
     return isKnown ? record->hostname : PexaUuidToText(node);
 }
 
-KELM_ReturnStatus NodeEntry::FindForeignCancel(std::string& host) const {
+std::string NodeEntry::FindForeignCancel() const {
     const PexaQuilmUtil::QuilmUtil directory;
     PEXAUUID self{};
-    if (const KELM_ReturnStatus status = QUILM_GetSelfUUID(&self)) return status;
+    if (QUILM_GetSelfUUID(&self) != KELM_OK) return "";
     PEXAUUID owner{};
     const KELM_ReturnStatus status = VisitDecommissionEntries(
         AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
@@ -97,8 +97,11 @@ KELM_ReturnStatus NodeEntry::FindForeignCancel(std::string& host) const {
             if (isOngoing) owner = entry.owner;
             return !isOngoing;
         });
-    host = owner.IsZero() ? "" : GetHostName(owner);
-    return status;
+    if (status != KELM_OK) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to read other hosts' decommission state: %1",
+                     KelmStatusToString(status));
+    }
+    return owner.IsZero() ? "" : GetHostName(owner);
 }
 
 }  // namespace Hostsvc

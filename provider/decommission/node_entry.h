@@ -23,8 +23,9 @@ public:
     /// Reads the entry of the host's first cluster. On a witness, to whom the kernel tells nothing, it moves on first.
     KELM_ReturnStatus Follow(QuilmFullEntry& entry, DecommissionRecord& record) const;
 
-    /// The name of another host that is alive and whose cancel the kernel still carries out; empty for none.
-    KELM_ReturnStatus FindForeignCancel(std::string& host) const;
+    /// The name of another host that is alive and whose cancel the kernel still carries out; empty for none, and when
+    /// the entries can't be read.
+    std::string FindForeignCancel() const;
 
     bool IsWitness() const;
     /// Nobody waits for a write any more.
