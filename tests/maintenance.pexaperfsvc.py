@@ -267,6 +267,23 @@ class Maintenance(scenario.Scenario):
         ardelbridge.advance_time(10)
         self.assertEqual(host(), "in service")
 
+    def test_a_request_that_finds_the_host_outside(self):
+        for begin, moves_data in ((lambda: enter(EVACUATE), True), (enter, True), (evacuate, True),
+                                  (lambda: enter(NO_ACTION), False)):
+            control("hold", call="PexaInfo.LeaveCluster")
+            client.call("pexaSystem", "Update", types.Kor.Pexa.Host.ConfigInfo(enabled=False))
+            ardelbridge.advance_time(0)
+            task = begin()
+            ardelbridge.advance_time(0)
+            self.assertRegex(outcome(task), "^running")
+            control("release", call="PexaInfo.LeaveCluster")
+            ardelbridge.advance_time(0)
+            self.assertEqual(outcome(task), "PexaFault generalError()" if moves_data else "success")
+            if moves_data:
+                self.assertRegex(explanation(task), f"within cluster {CLUSTER}, which the host has left$")
+            provider.JoinCluster(CLUSTER, 0, "", 0)
+            ardelbridge.advance_time(60)
+
     def test_another_tool_takes_the_host_out(self):
         set_phase("", 1, 2)
         ardelbridge.advance_time(40)

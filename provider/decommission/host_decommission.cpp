@@ -144,7 +144,8 @@ bool HostDecommission::Silence::IsTooLong() const {
     return since != 0 && Welmo::Clock::MonotonicMicros() - since > kPatience;
 }
 
-HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::MaintenanceSpec* specification) {
+HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::MaintenanceSpec* specification,
+                                                      const DecommissionRequest& request) {
     const bool isWitness = _entry->IsWitness();
     const std::optional<HostDecommissionMode> named = ToHostDecommissionMode(specification, isWitness);
     Ref<Kor::Pexa::Host::ClusterStatus> status;
@@ -153,10 +154,11 @@ HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::Maintenan
         _cluster->QueryHostStatus(status, "");
     }
     const std::size_t members = status && status->memberUuids ? status->memberUuids->size() : 0;
-    const HostDecommissionMode mode = named ? *named
-                                      : members > 1 && !isWitness
-                                          ? ToDefaultMode(ReadDefaultHostDecommissionModeOption(*_logger))
-                                          : HostDecommissionMode::NoAction;
+    HostDecommissionMode mode = named.value_or(HostDecommissionMode::NoAction);
+    // How many members a cluster had that the host has left meanwhile, nobody knows.
+    if (!named && !isWitness && (members > 1 || !request.cluster.FindObstacle().empty())) {
+        mode = ToDefaultMode(ReadDefaultHostDecommissionModeOption(*_logger));
+    }
     _logger->Log(Welmo::LEVEL_INFO, "Number of nodes in cluster: %1. Decommission mode: %2", members,
                  HostDecommissionModeToString(mode));
     return {mode, members};
@@ -168,7 +170,7 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
     const Welmo::OnExit complete([&] { _progress->Complete(request->task.Get()); });
     if (!_state->IsPexaEnabled()) {
         _logger->Log(Welmo::LEVEL_INFO, "PEXA not enabled");
-        if (isLeaving) return;
+        if (isLeaving) return CheckCluster(mode, *request);
         _logger->Log(Welmo::LEVEL_INFO, "Turning off persisted decommissioning state in teku.conf");
         return SetHostDecommissionConfig({});
     }
@@ -191,9 +193,19 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
     }
 }
 
+void HostDecommission::CheckCluster(HostDecommissionMode mode, const DecommissionRequest& request) {
+    const std::string obstacle = mode == HostDecommissionMode::NoAction ? "" : request.cluster.FindObstacle();
+    if (obstacle.empty()) return;
+    Ref<MethodFault> fault;
+    MakeDecommissionFault(KELM_FAILURE, fault);
+    fault->faultMessages->front()->message = obstacle;
+    fault->Raise();
+}
+
 void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request) {
     request.wasInService = GetHostDecommissionConfig().state == HostDecommissionState::NotDecommissioned;
     const HostDecommissionInfo present = WaitForCancels(request);
+    CheckCluster(mode, request);
     Silence silence;
     Welmo::OnExit cleanUp([&] { CleanUp(silence.IsTooLong()); });
     const std::optional<std::uint32_t> done = Begin(mode, present, request);
@@ -245,9 +257,9 @@ void HostDecommission::EvacuateNode(const Kor::Host::MaintenanceSpec* specificat
                                     Kor::Task* task) {
     HostDecommissionMode mode = HostDecommissionMode::None;
     try {
-        mode = ChooseMode(specification).mode;
-        CheckHostDecommissionState(HostDecommissionState::NotDecommissioned);
         const Ref<DecommissionRequest> request(new DecommissionRequest(task, timeoutSeconds));
+        mode = ChooseMode(specification, *request).mode;
+        CheckHostDecommissionState(HostDecommissionState::NotDecommissioned);
         if (task != nullptr) {
             Pexa::PyPexaMOProviderUtil::FollowTaskCancel(
                 task, [self = Ref<HostDecommission>(this), request](Kor::Task*, const std::string&) {

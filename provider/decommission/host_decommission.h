@@ -42,9 +42,9 @@ public:
         HostDecommissionMode mode;
         std::size_t members;  // of the cluster
     };
-    /// The mode that the specification names, or else the one for this cluster. Throws InvalidArgument for a mode that
-    /// this host can't have.
-    Choice ChooseMode(const Kor::Host::MaintenanceSpec* specification);
+    /// The mode that the specification names, or else the one for the request's cluster. Throws InvalidArgument for a
+    /// mode that this host can't have.
+    Choice ChooseMode(const Kor::Host::MaintenanceSpec* specification, const DecommissionRequest& request);
 
     /// Returns when the host is in the new state, Decommissioned or NotDecommissioned. Failures are faults, and leave
     /// it in the one that it had; so does the reason for which a request to take it out of service is stopped. Nothing
@@ -82,6 +82,8 @@ private:
 
     void Decommission(HostDecommissionMode mode, DecommissionRequest& request);
     void Recommission();
+    /// Throws when the data was to be moved within a cluster that the host has left.
+    static void CheckCluster(HostDecommissionMode mode, const DecommissionRequest& request);
     void CheckStopped(DecommissionRequest& request) const;
     /// What the host's entry says after them.
     HostDecommissionInfo WaitForCancels(DecommissionRequest& request);

@@ -45,7 +45,7 @@ void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* spe
         FollowTaskCancel(task, [self = Ref<MaintenanceMode>(this), request](Kor::Task*, const std::string& name) {
             self->CancelOrFailEMMTask(name, request);
         });
-        choice = _host->ChooseMode(specification);
+        choice = _host->ChooseMode(specification, *request);
         _host->SetHostDecommissionState(HostDecommissionState::Decommissioned, choice.mode, request);
     });
     if (fault) {

@@ -7,6 +7,7 @@
 #include "platform/base_types/tasks.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/locks.h"
+#include "provider/host_state/request_cluster.h"
 
 namespace Hostsvc {
 
@@ -37,6 +38,7 @@ public:
     }
 
     const Welmo::Ref<Kor::Task> task;
+    const RequestCluster cluster;
     std::uint64_t turn = 0;    // which operation of this host it became, from 1
     bool wasInService = true;  // the host, before it
 

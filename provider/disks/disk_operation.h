@@ -9,7 +9,7 @@
 #include "platform/runtime/thread_pool.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/disks/disk_decommission.h"
-#include "provider/disks/request_cluster.h"
+#include "provider/host_state/request_cluster.h"
 
 namespace Hostsvc {
 

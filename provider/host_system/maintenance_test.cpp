@@ -434,6 +434,17 @@ TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
     DrivenClock::Advance(10 * kSecond);
     EXPECT_EQ(Describe(entering).substr(0, 9), "PexaFault");
     EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
+
+    ChangeHost([](Host& state) { SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1); });
+    SetEntry("b", DECOM_CLEANING_UP);
+    const Ref<Kor::Task> waiting = Enter();
+    ChangeHost([](Host& state) {
+        SimulatedHost::LeaveCluster(state, kCluster);
+        SimulatedHost::JoinCluster(state, kOtherCluster, SimulatedHost::DATA_NODE, "", 1);
+    });
+    DrivenClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(waiting), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
+    EXPECT_THAT(GetMessage(GetInfo(waiting)->error->faultMessages->front()), HasSubstr(kCluster));
 }
 
 TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {

@@ -13,7 +13,7 @@
 #include "provider/backend/pexa_manager.h"
 #include "provider/cluster/network.h"
 #include "provider/decommission/phonehome.h"
-#include "provider/disks/request_cluster.h"
+#include "provider/host_state/request_cluster.h"
 #include "provider/util/provider_lock.h"
 #include "types/kor/cluster/configuration.h"
 #include "types/kor/cluster/objects.h"

@@ -1,4 +1,4 @@
-#include "provider/disks/request_cluster.h"
+#include "provider/host_state/request_cluster.h"
 
 namespace Hostsvc {
 
