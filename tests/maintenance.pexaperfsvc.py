@@ -285,6 +285,9 @@ class Maintenance(scenario.Scenario):
             ardelbridge.advance_time(60)
 
     def test_another_tool_takes_the_host_out(self):
+        control("set", name="missingGb", value=500)
+        self.assertEnds(enter(EVACUATE), 0, "PexaFault precheck.existingHosts(500)", "in service")
+        control("set", name="missingGb", value=0)
         set_phase("", 1, 2)
         ardelbridge.advance_time(40)
         refused = evacuate()

@@ -416,7 +416,7 @@ void HostDecommission::CleanUp(bool isKernelSilent) {
         const ScopedLock guard(_lock);
         if (_isStopped) return;  // the next start sees to it
     }
-    const Welmo::OnExit later([&] { RestoreLater(); });
+    Welmo::OnExit later([&] { RestoreLater(); });
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     if (info.state == HostDecommissionState::Decommissioned) {
         RestoreInAll(info);
@@ -434,6 +434,8 @@ void HostDecommission::CleanUp(bool isKernelSilent) {
             _entry->PublishCancel(*record);
             return;
         }
+        // The kernel has ended it: what comes next is somebody else's.
+        if (present.state == HostDecommissionState::NotDecommissioned) later.Dismiss();
     }
     _entry->Publish({}, "");
 }
