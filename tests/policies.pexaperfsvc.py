@@ -157,7 +157,7 @@ class Rules(Policies):
             self.assertEqual(find(filter), [(None, None, [O1])])
         self.assertEqual(find(width, nowhere), [(None, None, [O1, O1])])
         gold = ("P", 'Gold "(\\', [O2])
-        for filter in (rule("gavroProfileName", "PexaString", gold[1]), rule("CSN", "uint64", "7"),
+        for filter in (rule("gavroProfileName", "PexaString", 'Gold \\"(\\\\'), rule("CSN", "uint64", "7"),
                        rule("gavroProfileGenerationNumber", "int64", "3")):
             self.assertIn(O2, find(filter)[0][2])
         wide = rule("stripeWidth", "uint32", "20")

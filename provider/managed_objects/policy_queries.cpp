@@ -23,28 +23,18 @@ using Welmo::Ref;
 
 namespace {
 
-/// As policies have texts.
-std::string Quote(const std::string& content) {
-    std::string text = "\"";
-    for (const char character : content) {
-        if (character == '"' || character == '\\') text += '\\';
-        text += character;
-    }
-    return text + '"';
-}
-
-/// What the text of a policy has in it that has this rule.
+/// What the text of a policy has in it that has this rule. The name and the value are given as they stand there.
 std::string BuildExpression(const std::string& policy, const std::string& type, const std::string& value) {
     static const std::map<std::string, std::string> kNumbers = {{"uint32", "i"}, {"uint64", "l"}, {"int64", "l+"}};
     std::string text;
     if (const auto number = kNumbers.find(type); number != kNumbers.end()) {
         text = number->second + value;
     } else if (type == "PexaString" || type == "PexaUuid") {
-        text = Quote(value);
+        text = '"' + value + '"';
     } else {
         Ardel::ThrowNotSupported("Policies with values of the type " + type);
     }
-    return '(' + Quote(policy) + ' ' + text + ')';
+    return "(\"" + policy + "\" " + text + ')';
 }
 
 std::vector<std::string> BuildExpressions(const Ardel::DataArray<PexaObjectPolicyFilterSpec>& specs) {
