@@ -95,6 +95,8 @@ class Placement(scenario.Scenario):
                 ([1], vms, sizes):
             with self.assertRaisesRegex(types.Ardel.RuntimeFault, "Type Mismatch"):
                 provider.QueryPexaBlncStats(*arguments)
+        more = provider.QueryPexaBlncStats(members, vms, sizes + pairs((FOREIGN, None)))
+        self.assertEqual(more.stats, provider.QueryPexaBlncStats(members, vms, sizes).stats)
         with self.assertRaises(TypeError):
             provider.QueryPexaBlncStats(members, vms)
         control("fail", call="Pexa_GetCapacityWithCondition", what=5)

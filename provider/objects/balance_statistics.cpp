@@ -30,9 +30,9 @@ struct Machine {
     const Texts* objects = nullptr;
 };
 
-/// Refuses what doesn't fit together.
+/// Refuses what doesn't fit together, but for sizes beyond the last machine.
 std::vector<Machine> ReadMachines(const BalanceStatistics::Pairs& vms, const BalanceStatistics::Pairs& sizes) {
-    if (vms.size() != sizes.size()) Ardel::ThrowInvalidArgument("sizes");
+    if (vms.size() > sizes.size()) Ardel::ThrowInvalidArgument("sizes");
     std::vector<Machine> machines(vms.size());
     for (size_t i = 0; i < machines.size(); ++i) {
         const Ardel::KeyAnyValue* vm = vms[i];

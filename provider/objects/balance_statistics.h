@@ -27,7 +27,7 @@ public:
         : _kernel(kernel), _clusterQueries(clusterQueries), _readLocality(readLocality), _logger(logger) {}
 
     /// `vms` has the objects of each machine by its uuid, `sizes` in the same order its bytes. Lists that don't fit
-    /// together are refused as InvalidArgument.
+    /// together are refused as InvalidArgument; sizes beyond the last machine don't count.
     Welmo::Ref<Kor::Pexa::Host::BlncStats> QueryPexaBlncStats(const std::vector<std::string>& members, const Pairs& vms,
                                                               const Pairs& sizes, int splitPosition) const;
 
