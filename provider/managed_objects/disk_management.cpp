@@ -7,6 +7,7 @@
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/object_state.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
@@ -68,7 +69,8 @@ void PexaDiskManagementSystemImpl::PexaQueryNamespaceUuids(Ref<Names>& uuids) {
     const Ref<Names> found(new Names);
     HeaderWalk names(AllEntries(QUILM_TYPE_DOBM_NAME));
     while (names.Next()) found->push_back(PexaUuidToText(names->uuid));
-    const KELM_ReturnStatus status = names.GetStatus();
+    KELM_ReturnStatus status = names.GetStatus();
+    if (status == KELM_OK) status = CheckClusterReady({});
     if (status == KELM_SHUTTING_DOWN) {
         found->clear();  // in no cluster, perhaps since this began
     } else if (status != KELM_OK) {

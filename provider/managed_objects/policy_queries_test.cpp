@@ -2,6 +2,7 @@
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/objects.h"
+#include "provider/managed_objects/disk_management.h"
 #include "provider/managed_objects/system_ex.h"
 #include "provider/testing/provider_host.h"
 #include "types/kor/host/object_health.h"
@@ -114,6 +115,9 @@ TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
     EXPECT_THROW(system->QueryObjectsNeedUpgrade(99, {}, {}, old), Ardel::Fault::SystemError::Exception);
     Ref<Ardel::DataArray<Kor::KeyValue>> folders;
     EXPECT_THROW(system->GetTopLevelDirectories({}, folders), Ardel::Fault::SystemError::Exception);
+    const Ref<PexaDiskManagementSystemImpl> disks(new PexaDiskManagementSystemImpl("disks", provider, nullptr));
+    Ref<Ardel::Array<std::string>> named;
+    EXPECT_THROW(disks->PexaQueryNamespaceUuids(named), Ardel::Fault::SystemError::Exception);
     Quilm::Directory::Get().SetClusterReady(cluster, true);
     EXPECT_EQ(List() + ", " + Search(), "1 2 3, 1 2 3");
 }
