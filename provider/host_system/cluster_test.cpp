@@ -2,12 +2,14 @@
 #include <algorithm>
 #include <set>
 
+#include "platform/directory/expression.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
 #include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/entries.h"
 #include "provider/testing/provider_host.h"
 
@@ -429,6 +431,15 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
     const std::string second = describe();
     EXPECT_EQ(second.find("00000000-0000"), std::string::npos) << "a failed answer was kept";
     EXPECT_NE(second, first);
+
+    QUILMEntryHeader membership = Quilm::Test::Header(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP,
+                                                      SimulatedHost::ToUuid(kCluster), SimulatedHost::ToUuid(kCluster));
+    membership.flags = 0;
+    Quilm::Directory::Get().WriteEntry(
+        SimulatedHost::ToUuid(kCluster), membership,
+        ExpressionWriter().List(3).Uuid(SimulatedHost::ToUuid(kOther)).Integer(1).List(0).Bytes());
+    DrivenClock::Settle();
+    EXPECT_EQ(describe(), "1 of " + kOther) << "whoever wrote it may have gone";
 
     // Another datastore is mounted while the agent is being told of the first, which fails.
     CallGate::Fail("HostAgent.UpdatePexaProperty", "datastore.info", [] {

@@ -227,8 +227,9 @@ bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, 
                                  Event uponEvent) {
     const KELM_ReturnStatus status =
         subscription.Subscribe(AllEntries(type, cluster), [self = Self(), uponEvent](const EntryEvent& event) {
-            if (event.status == KELM_NOT_FOUND && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
-            if (event.status == KELM_OK && !event.entry->IsHealthy()) return;
+            const bool isUnfit =
+                event.status == KELM_NOT_FOUND || (event.status == KELM_OK && !event.entry->IsHealthy());
+            if (isUnfit && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
             (self.Get()->*uponEvent)(event.cluster, event.status);
         });
     if (status == KELM_OK || status == KELM_EXISTS) return true;
