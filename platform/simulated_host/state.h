@@ -187,6 +187,7 @@ struct DedupStore {
 struct Namespace {
     std::string datastore{};  // container id without "pexa:"
     std::string name{};
+    bool mounted = true;
     uint64_t reclaimable = 0;
     uint32_t figure = 0;
     bool autoUnmap = false;
@@ -415,7 +416,7 @@ void VisitFields(Object& record, Visitor&& visit) {
     FIELDS(policy, current, haMetadata, locality, stats);
 }
 FIELDS_OF(DedupStore, cluster, uuid, chunkObjects, hashObjects)
-FIELDS_OF(Namespace, datastore, name, reclaimable, figure, autoUnmap, bandwidth)
+FIELDS_OF(Namespace, datastore, name, mounted, reclaimable, figure, autoUnmap, bandwidth)
 FIELDS_OF(DiskResyncStats, disk, statsTimestamp, avgRecWriteBytesPerSec, weightedAvgRecWriteBytesPerSec,
           activeBytesToSync, activeObjects, activeETA, pendingBytesToSync, pendingObject)
 FIELDS_OF(ResyncStats, statsTimestamp, queuedBytesToSync, queuedObject, disks)

@@ -41,7 +41,6 @@ void NamespaceReclaimWorker::PollAndReclaimNamespaces() {
         if (std::exchange(_isFirstPoll, false)) {
             for (const std::string& name : mounted) _switchedOn[name] = false;
         }
-        std::erase_if(_switchedOn, [&](const auto& item) { return std::ranges::count(mounted, item.first) == 0; });
         const auto old = _switchedOn;
         for (const auto& [name, isOn] : old) {
             if (std::ranges::count(current, name, &NamespaceItem::name) == 0) DisableNamespaceAutoUnmap(name);
@@ -95,7 +94,8 @@ void NamespaceReclaimWorker::EnableNamespaceAutoUnmap(const std::string& name) {
 }
 
 void NamespaceReclaimWorker::DisableNamespaceAutoUnmap(const std::string& name) {
-    if (PexaUtil::DisableNamespaceAutoUnmap(_containerId, name) == KELM_OK) {
+    const KELM_ReturnStatus status = PexaUtil::DisableNamespaceAutoUnmap(_containerId, name);
+    if (status == KELM_OK || status == KELM_NOT_FOUND) {  // off, or deleted
         _switchedOn.erase(name);
         return;
     }

@@ -30,7 +30,7 @@ KELM_ReturnStatus PexaUtil::GetMountedNamespaces(const std::string& datastore, s
     const World::Snapshot state = World::Get().Read();
     namespaces.clear();
     for (const Namespace& known : state->namespaces) {
-        if (known.datastore == datastore) namespaces.push_back(known.name);
+        if (known.datastore == datastore && known.mounted) namespaces.push_back(known.name);
     }
     return KELM_OK;
 }
