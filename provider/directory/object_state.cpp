@@ -52,8 +52,7 @@ bool MayBeReached(const PEXAUUID& object) {
     QuilmFullEntry entry;
     const KELM_ReturnStatus status = FindConfigStatus(object, {}, entry);
     if (status != KELM_OK) return status != KELM_NOT_FOUND;
-    if (!entry->IsHealthy())
-        return !entry->owner.IsZero();  // the owner has just died; what nobody owns has no next one
+    if (!entry->IsHealthy() && !entry->owner.IsZero()) return true;  // the owner has just died
     QuilmPayload<PexaConfigurationPolicyState> record;
     return record.Read(*entry) != KELM_OK || ObjectPolicyState::FromWord(record->state).CanBeReached();
 }

@@ -40,7 +40,7 @@ KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus i
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry);
 
 /// False for an object of the host's first cluster that is gone, or is known to be out of reach. True also while nobody
-/// can tell: between two owners, or when the directory doesn't answer.
+/// can tell: when its owner has died, or the directory doesn't answer. Between two owners its last state still holds.
 bool MayBeReached(const PEXAUUID& object);
 
 /// Whether another node takes the object of the host's first cluster over. After a failure nobody can tell.

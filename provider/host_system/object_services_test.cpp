@@ -142,6 +142,19 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
     EXPECT_EQ(count(old), 2) << "their owner has died, and nobody answers for them yet";
     DrivenClock::Advance(20 * kSecond);
     EXPECT_EQ(count(old), 0);
+
+    restore();
+    const auto setOwner = [](const std::string& node) {
+        ChangeHost([&](Host& state) {
+            for (SimulatedHost::Object& object : state.objects) MoveObject(state, object, node);
+        });
+    };
+    setOwner(SimulatedHost::kNobody);
+    run();
+    EXPECT_EQ(count(old), 2) << "they are between two owners";
+    setOwner(World::Get().Read()->nodeUuid);
+    DrivenClock::Advance(26 * kSecond);
+    EXPECT_EQ(count(old), 0);
 }
 
 TEST_F(ObjectServices, HostsInMaintenanceAreNoFaultDomainsAndChangeNoPolicies) {

@@ -115,6 +115,11 @@ TEST_F(ResyncSummary, SaysThatNothingIsLeftOnlyWhenThatIsKnown) {
     EXPECT_EQ(CountLeft(), "1 1 1") << "its owner has died, and nobody takes it over yet";
     SetAlive("b", false);
     EXPECT_EQ(CountLeft(), "1 1 1") << "d takes it over";
+    Change([](Host& state) { MoveObject(state, SimulatedHost::GetObject(state, Object(1)), SimulatedHost::kNobody); });
+    EXPECT_EQ(CountLeft(), "1 1 1") << "it is between two owners";
+    SetAlive("d", false);
+    EXPECT_EQ(CountLeft(), "0 0 0") << "it is out of reach";
+    SetAlive("d", true);
 
     Directory::Get().SetClusterReady(ToUuid(kCluster), false);
     EXPECT_EQ(CountLeft(), "fault fault 1") << "there may be more";
