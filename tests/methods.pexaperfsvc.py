@@ -182,7 +182,7 @@ class Methods(scenario.Scenario):
         self.assertEqual(self.call_all(Arguments(plausible)), set("""
             AddDisks RemoveDisk UnmountDiskMapping UnmountDiskMappingEx RecommissionNode CreateDedupStore
             ConvertObjectsForEncryption GetDobmObjectStats GetTopLevelDirectories UpdateVmMetadata VmMonitorWatchObjects
-            VmMonitorUnwatchObjects""".split()) | WITHOUT_DISKS)
+            VmMonitorUnwatchObjects QuerySyncingPexaObjects QuerySyncingPexaObjectsSummary""".split()) | WITHOUT_DISKS)
         self.call_all_with_little()
         self.assertFalse(provider.QueryHostStatus().clusterUuid)
         for method, *arguments in ("ClearVmMetadata", 1000), ("GetTopLevelDirectories", None), \

@@ -64,6 +64,10 @@ KELM_ReturnStatus QueryHostSyncingObjects(HostResyncStats& stats) {
         return status;
     }
     const QueuedWork queued = ReadQueuedWork("");
+    if (queued.status != KELM_OK) {
+        MainLog().Log(Welmo::LEVEL_ERROR, "Error with getting queued resync stats");
+        return queued.status;
+    }
     stats.queuedBytesToSync = queued.bytes;
     stats.queuedObject = queued.objects;
     stats.statsTimestamp = static_cast<uint64_t>(Welmo::Clock::UtcMicros() / kSecond);

@@ -28,7 +28,7 @@ struct HostResyncStats {
     std::map<std::string, DiskResyncStats> disks;  // of this host that stand alone, by uuid
 };
 
-/// Fails when the objects can't be read. A disk whose rate can't be read has rate 0.
+/// Fails when the objects, or what is queued, can't be read. A disk whose rate can't be read has rate 0.
 KELM_ReturnStatus QueryHostSyncingObjects(HostResyncStats& stats);
 
 }  // namespace PexaResync

@@ -179,7 +179,7 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
         if (const KELM_ReturnStatus failure = record.Read(*nodes)) {
             MainLog().Log(Welmo::LEVEL_ERROR, "Failed ExprMsh_UmshSingleQuilmSlackSpaceResyncBytes %1",
                           KelmStatusToString(failure));
-            queued.isWhole = false;
+            queued.status = failure;
             continue;
         }
         for (uint32_t i = 0; i < record->numEntries; ++i) {
@@ -190,7 +190,7 @@ QueuedWork ReadQueuedWork(const std::string& resyncType) {
         }
     }
     if (const KELM_ReturnStatus status = nodes.GetStatus()) {
-        queued.isWhole = false;
+        queued.status = status;
         MainLog().Log(Welmo::LEVEL_ERROR, "Failed to find full object entry %1", KelmStatusToString(status));
     }
     return queued;
@@ -201,19 +201,10 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     const Filter filter(given);
     const PexaQuilmUtil::QuilmUtil directory;
     Walk walk(filter);
-    PEXAUUID damaged{};
-    const KELM_ReturnStatus status = VisitQuilmObjects(
-        false,
-        [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
-            walk.Add(entry, root);
-            return true;
-        },
-        &damaged);
-    if (status == KELM_SHUTTING_DOWN) return Describe(Walk(filter), {});  // in no cluster, perhaps since this began
-    if (status != KELM_OK) {
-        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query syncing objects: ") +
-                                                            KelmStatusToString(status));
-    }
+    CheckObjectsWereRead(VisitQuilmObjects(false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
+        walk.Add(entry, root);
+        return true;
+    }));
 
     if (filter.Wants("active")) {
         for (const auto& [uuid, group] : walk.groups) {
@@ -226,15 +217,16 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     }
     const int64_t bandwidth = _bandwidth.Smooth();
     Total queued;
-    std::string unread = DescribeDamaged(damaged);
     if (filter.Wants("queued")) {
         const QueuedWork work = ReadQueuedWork(filter.resyncType);
         queued.objects = static_cast<int64_t>(work.objects);
         queued.bytes = static_cast<int64_t>(work.bytes);
         if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
-        if (!work.isWhole) unread = "what is queued can't be read";
+        if (work.status != KELM_OK && walk.objectCount + queued.objects == 0) {
+            Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query what is queued: ") +
+                                                                KelmStatusToString(work.status));
+        }
     }
-    CheckNothingIsLeft(walk.objectCount + queued.objects, unread);
     if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;
 
     walk.topComponents.Write();

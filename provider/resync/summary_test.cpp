@@ -13,6 +13,7 @@
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/world.h"
+#include "provider/resync/host_statistics.h"
 #include "provider/resync/syncing_objects.h"
 
 namespace PexaResync {
@@ -129,9 +130,19 @@ TEST_F(ResyncSummary, SaysThatNothingIsLeftOnlyWhenThatIsKnown) {
     EXPECT_EQ(CountLeft(), "0 0 0");
 
     Write(QUILM_TYPE_DOBM_OBJECT, Object(1), b, {1, 2, 3});
-    EXPECT_EQ(CountLeft(), "fault fault fault") << "its layout is damaged";
+    EXPECT_EQ(CountLeft(), "0 0 0") << "its layout is damaged";
     Add(2, "d naa.cap0", kMb);
-    EXPECT_EQ(CountLeft(), "1 1 fault");
+    EXPECT_EQ(CountLeft(), "1 1 0");
+
+    HostResyncStats stats;
+    EXPECT_EQ(QueryHostSyncingObjects(stats), KELM_OK);
+    Write(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES, Object(9), Object(9), {1, 2, 3});
+    EXPECT_NE(QueryHostSyncingObjects(stats), KELM_OK) << "there may be more in the queue";
+    EXPECT_EQ(CountLeft(), "1 1 0");
+    Change([](Host& state) { RemoveObject(state, Object(2)); });
+    EXPECT_EQ(CountLeft(), "fault 0 0");
+    Change([](Host& state) { LeaveCluster(state, kCluster); });
+    EXPECT_EQ(CountLeft(), "fault fault fault");
 }
 
 TEST_F(ResyncSummary, CountsWhatTheClusterHasToDo) {

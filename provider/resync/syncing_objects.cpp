@@ -116,14 +116,10 @@ Ref<PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t
     return state;
 }
 
-void CheckNothingIsLeft(int64_t objectCount, const std::string& unread) {
-    if (objectCount == 0 && !unread.empty()) {
-        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to query syncing objects: " + unread);
-    }
-}
-
-std::string DescribeDamaged(const PEXAUUID& object) {
-    return object.IsZero() ? "" : "the layout of object " + PexaUuidToText(object) + " is damaged";
+void CheckObjectsWereRead(KELM_ReturnStatus status) {
+    if (status == KELM_OK) return;
+    const char* reason = status == KELM_SHUTTING_DOWN ? "the host is in no cluster" : KelmStatusToString(status);
+    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query syncing objects: ") + reason);
 }
 
 namespace {
@@ -162,17 +158,8 @@ private:
 
 void QuerySyncingPexaObjects(SyncingObjectPageQuery& query) {
     PageBuilder page(query);
-    PEXAUUID damaged{};
-    const KELM_ReturnStatus status = VisitQuilmObjects(
-        false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) { return page.Add(entry, root); },
-        &damaged);
-    if (status == KELM_OK) return CheckNothingIsLeft(query.syncingObjectCount, DescribeDamaged(damaged));
-    if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
-        query = {.start = query.start, .limit = query.limit, .includeSummary = query.includeSummary};
-        return;
-    }
-    Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query syncing objects: ") +
-                                                        KelmStatusToString(status));
+    CheckObjectsWereRead(VisitQuilmObjects(
+        false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) { return page.Add(entry, root); }));
 }
 
 void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, SyncingObjectPageQuery& query) {
@@ -181,20 +168,15 @@ void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, Syncin
         if (!PexaUuidFromText(uuids[i], objects[i])) Ardel::ThrowInvalidArgument("uuid: " + uuids[i]);
     }
     PageBuilder page(query);
-    PEXAUUID damaged{};
     bool goesOn = true;
     for (std::size_t i = 0; i < uuids.size() && goesOn; ++i) {
-        bool isRead = false;
-        const KELM_ReturnStatus status = VisitQuilmObject(objects[i], [&](const auto& entry, const PexaDobmNode& root) {
-            isRead = true;
-            return goesOn = page.Add(entry, root);
-        });
-        if (status == KELM_OK && !isRead) damaged = objects[i];
-        if (status == KELM_OK || status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) continue;
+        const KELM_ReturnStatus status = VisitQuilmObject(
+            objects[i], [&](const auto& entry, const PexaDobmNode& root) { return goesOn = page.Add(entry, root); });
+        if (status == KELM_OK || status == KELM_NOT_FOUND) continue;
+        if (status == KELM_SHUTTING_DOWN) CheckObjectsWereRead(status);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to query object: " + uuids[i] +
                                                             ", status: " + KelmStatusToString(status));
     }
-    CheckNothingIsLeft(query.syncingObjectCount, DescribeDamaged(damaged));
 }
 
 }  // namespace PexaResync

@@ -43,11 +43,9 @@ private:
 Welmo::Ref<Kor::Pexa::Host::PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t bytesToSync,
                                                                       const DiskContext* disk);
 
-/// Who waits until nothing is left to synchronise acts on it: throws SystemError when nothing was found, but something
-/// could not be read. `unread` says what, and is empty when all was.
-void CheckNothingIsLeft(int64_t objectCount, const std::string& unread);
-/// The same of an object whose layout is damaged; zero for none.
-std::string DescribeDamaged(const PEXAUUID& object);
+/// Who waits until nothing is left to synchronise acts on it: throws SystemError when the objects could not be read, as
+/// on a host in no cluster.
+void CheckObjectsWereRead(KELM_ReturnStatus status);
 
 /// A page of the syncing objects that aren't known to be out of reach, and their totals.
 struct SyncingObjectPageQuery {
@@ -61,7 +59,7 @@ struct SyncingObjectPageQuery {
     Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>> objects{
         new Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>};
 };
-/// Throw SystemError when the directory can't be read, and as CheckNothingIsLeft does.
+/// Throw SystemError when the directory can't be read. An object whose layout is damaged is passed over.
 void QuerySyncingPexaObjects(SyncingObjectPageQuery& query);
 /// Of these objects. Throws InvalidArgument for a text that is no uuid; one without an object is passed over.
 void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, SyncingObjectPageQuery& query);
