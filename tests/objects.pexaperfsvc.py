@@ -24,8 +24,8 @@ def set_stale(object, bytes, on="b d"):
 
 
 def fitness():
-    found, = (entry["fitness"] for entry in entries("NODE_FITNESS") if entry["owner"] == A)
-    return found
+    """None before it was published."""
+    return next((entry["fitness"] for entry in entries("NODE_FITNESS") if entry["owner"] == A), None)
 
 
 def policies():
@@ -59,6 +59,9 @@ class Objects(scenario.Scenario):
         self.stretch("", "bd")
         control("addObject", uuid=LEANING, on="h1 b d")
         control("addObject", uuid=OTHER, on="h2 b d")
+        ardelbridge.advance_time(10)
+        self.assertIsNone(fitness(), "the last refresh came before the witness")
+        provider.RefreshPexaSystem()
         for bytes, expected in (10**6, 1), (0, 0), (10**6, 1):
             set_stale(LEANING, bytes)
             for second in range(5):  # others change all the time
@@ -78,6 +81,13 @@ class Objects(scenario.Scenario):
         control("setObject", uuid=FOREIGN, field="owner", value=A)
         ardelbridge.advance_time(1 + 5)
         self.assertEqual(fitness(), known + 1)
+
+        control("removeNode", name="w")
+        provider.RefreshPexaSystem()
+        ardelbridge.advance_time(5)
+        control("removeObject", uuid=FOREIGN)
+        ardelbridge.advance_time(5)
+        self.assertEqual(fitness(), known + 1, "the witness has gone")
 
     def add_datastore_objects(self):
         for number, name in enumerate(DATASTORE_OBJECTS):

@@ -1,5 +1,6 @@
 #include "provider/cluster/subscriptions.h"
 
+#include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/host_roles.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/decommission_entry.h"
@@ -92,10 +93,15 @@ bool DirectorySubscriptions::Subscribe() {
         _self = self;
     }
     if (_kernel->GetNodeType() != KelmCtl::Pexa::DATA_NODE) return true;
+    const bool isStretched = KelmCtl::Pexa::PexaUtil::IsInStretchedClusterModeVsi();
     _logger->Log(Welmo::LEVEL_INFO, "Subscribe membership update on data node");
     bool isComplete = true;
     for (std::size_t i = 0; i < kRowCount; ++i) {
         const Row& row = kRows[i];
+        if (row.entryType == QUILM_TYPE_DOBM_OBJECT && !isStretched) {
+            _subscriptions[i].Unsubscribe();
+            continue;
+        }
         QuilmQuery query = row.ofThisHost ? OwnEntries(row.entryType) : AllEntries(row.entryType);
         if (row.entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query = WithMarks(query, 0x28);
         // Subscriptions keep this object.

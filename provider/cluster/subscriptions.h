@@ -14,9 +14,10 @@
 
 namespace Hostsvc {
 
-/// While the product is enabled, a data node follows its first cluster. What has ended is subscribed again at once, and
-/// what can't be, because the cluster's directory is away or for any other reason, after 30 s. Events arrive on the
-/// directory's queue; nothing here takes the provider lock there.
+/// While the product is enabled, a data node follows its first cluster, and its own objects where that is stretched
+/// since the last refresh. What has ended is subscribed again at once, and what can't be, because the cluster's
+/// directory is away or for any other reason, after 30 s. Events arrive on the directory's queue; nothing here takes
+/// the provider lock there.
 class DirectorySubscriptions : public Component {
 public:
     /// What follows an event elsewhere, on the directory's queue.
