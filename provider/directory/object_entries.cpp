@@ -9,13 +9,14 @@
 namespace {
 
 /// What the visitor answers.
-bool VisitEntry(const QUILMEntryHeader& entry, const QuilmObjectVisitor& visit, PEXAUUID* damaged = nullptr) {
+bool VisitEntry(const QUILMEntryHeader& entry, const QuilmObjectVisitor& visit,
+                std::vector<PEXAUUID>* damaged = nullptr) {
     PexaDobmNode* root = nullptr;
     if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, entry.Payload(), entry.payloadLength, &root) != KELM_OK) {
         Welmo::Service::Logger::sDefaultLogger->Log(
             Welmo::LEVEL_ERROR, "resynceta: Umarshalling issue with object: %1, buffer size: %2, revision: %3",
             PexaUuidToText(entry.uuid), entry.payloadLength, entry.revision);
-        if (damaged != nullptr) *damaged = entry.uuid;
+        if (damaged != nullptr) damaged->push_back(entry.uuid);
         return true;
     }
     const Welmo::OnExit release([&] { PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root); });
@@ -24,7 +25,7 @@ bool VisitEntry(const QUILMEntryHeader& entry, const QuilmObjectVisitor& visit, 
 
 }  // namespace
 
-KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit, PEXAUUID* damaged) {
+KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit, std::vector<PEXAUUID>* damaged) {
     const PexaQuilmUtil::QuilmUtil directory;
     EntryWalk objects(ofThisHost ? OwnEntries(QUILM_TYPE_DOBM_OBJECT) : AllEntries(QUILM_TYPE_DOBM_OBJECT));
     while (objects.Next()) {

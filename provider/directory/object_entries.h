@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "platform/directory/entry.h"
 #include "platform/directory/object_configuration.h"
@@ -10,8 +11,9 @@
 using QuilmObjectVisitor = std::function<bool(const QUILMEntryHeader& entry, const PexaDobmNode& root)>;
 
 /// Visits all objects of the host's first cluster, or only those that this host owns. One whose layout is damaged is
-/// logged and passed over; `damaged` gets the last one, if there is any. Returns what the walk failed with, or KELM_OK;
-/// it fails too while the directory isn't ready.
-KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit, PEXAUUID* damaged = nullptr);
+/// logged and passed over; `damaged` gets these. Returns what the walk failed with, or KELM_OK; it fails too while the
+/// directory isn't ready.
+KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit,
+                                    std::vector<PEXAUUID>* damaged = nullptr);
 /// The same for one object, whoever owns it, or only if this host does. KELM_NOT_FOUND: there is none.
 KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool ofThisHost = false);

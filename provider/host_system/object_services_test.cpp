@@ -277,6 +277,25 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
                 EXPECT_EQ(fitness(), 1U);
             });
     }
+
+    const PEXAUUID self = SimulatedHost::ToUuid(World::Get().Read()->nodeUuid);
+    Quilm::Directory::Get().WriteEntry(
+        SimulatedHost::ToUuid(kCluster),
+        Quilm::Test::Header(QUILM_TYPE_DOBM_OBJECT, SimulatedHost::ToUuid(kObject), self), {1, 2, 3});
+    DrivenClock::Advance(3 * kSecond);
+    EXPECT_EQ(fitness(), 1U) << "a damaged object keeps its place";
+    Quilm::Directory::Get().LoseEvents(SimulatedHost::ToUuid(kCluster));
+    DrivenClock::Advance(3 * kSecond);
+    ChangeHost([](Host& state) {
+        SimulatedHost::Object other = SimulatedHost::GetObject(state, kObject);
+        other.uuid = "0e000000-0000-0000-0000-000000000002";
+        state.objects.push_back(other);
+    });
+    DrivenClock::Advance(3 * kSecond);
+    EXPECT_EQ(fitness(), 2U) << "others are counted beside it";
+    ChangeHost([](Host& state) { RemoveObject(state, kObject); });
+    DrivenClock::Advance(3 * kSecond);
+    EXPECT_EQ(fitness(), 1U);
 }
 
 TEST_F(ObjectServices, MachinesHaveTheOldOrTheNewNotes) {

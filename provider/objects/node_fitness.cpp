@@ -103,11 +103,14 @@ void NodeFitness::ComputeObjectAvailabilityScores() {
 
 NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) {
     std::set<PEXAUUID> leaning;
-    const KELM_ReturnStatus status =
-        VisitQuilmObjects(true, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
+    std::vector<PEXAUUID> damaged;
+    const KELM_ReturnStatus status = VisitQuilmObjects(
+        true,
+        [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
             if (LeansAway(root, faultDomain)) leaning.insert(entry.uuid);
             return true;
-        });
+        },
+        &damaged);
     if (status == KELM_SHUTTING_DOWN) {
         _logger->Log(Welmo::LEVEL_INFO, "Stop object full scan when Pexa is disabled");
         return {};
@@ -116,6 +119,9 @@ NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) 
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to traverse local DOBM_OBJECT: %1 ", KelmStatusToString(status));
         return {.isAll = true};
     }
+    for (const PEXAUUID& uuid : damaged) {
+        if (_leaning.contains(uuid)) leaning.insert(uuid);
+    }
     _leaning = std::move(leaning);
     return {};
 }
@@ -123,7 +129,7 @@ NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) 
 NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) {
     Changes unread;
     for (const PEXAUUID& uuid : objects) {
-        bool isLeaning = false;
+        bool isLeaning = _leaning.contains(uuid);  // stays so while its layout is damaged
         const KELM_ReturnStatus status = VisitQuilmObject(
             uuid,
             [&](const QUILMEntryHeader&, const PexaDobmNode& root) {
@@ -132,7 +138,7 @@ NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, co
             },
             true);
         if (status == KELM_OK || status == KELM_NOT_FOUND) {
-            if (isLeaning) {
+            if (isLeaning && status == KELM_OK) {
                 _leaning.insert(uuid);
             } else {
                 _leaning.erase(uuid);

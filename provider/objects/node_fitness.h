@@ -17,7 +17,7 @@ namespace Hostsvc {
 bool LeansAway(const PexaDobmNode& root, const PEXAUUID& faultDomain);
 
 /// Follows the objects that this host owns: what has changed is looked at 2 s later, together, and the count published
-/// each time. What can't be read or published comes again.
+/// each time. What can't be read or published comes again; an object whose layout is damaged counts as it did before.
 class NodeFitness : public Component {
 public:
     NodeFitness(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
