@@ -126,6 +126,8 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
                 inventory = ReadInventory(*hostDisks);
                 std::erase_if(inventory.disks, isNotGiven);
                 std::erase_if(inventory.disks, isTaken);
+                // Beside a group that has returned, disks that find no place stay free.
+                if (PlanDiskGroups(inventory.disks, inventory.groups).groups.empty()) return Ref(new DiskMapResults);
             }
             const Ref<DiskMappings> mappings = PlanMappings(inventory.disks, inventory.groups, *hostDisks);
             Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the given %2 disks for PEXA",

@@ -89,7 +89,7 @@ public:
 
     /// Takes back groups whose cache disk is given and has returned. Then forms disk groups of those of the disks that
     /// are eligible, or adds them to groups that have room. Every mapping is tried; then throws the fault of those that
-    /// failed, and InsufficientDisks when nothing can be formed of the eligible ones.
+    /// failed, and InsufficientDisks when no group has returned and nothing can be formed of the eligible ones.
     void AddDisks(HostDisks* disks, const std::string& task, Welmo::Ref<DiskMapResults>& results);
     /// The same with the given mappings as they are.
     void InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode, const std::string& task,

@@ -179,7 +179,7 @@ TEST_F(PexaManager, TakesAReturnedGroupBackWithItsData) {
 }
 
 TEST_F(PexaManager, NewDisksJoinAGroupThatIsTakenBackWithThem) {
-    SetHost({"s1", "h1", "h2", "h3", "h4", "h5", "h6", "h7", "h8"}, {{"s1", {"h1"}}});
+    SetHost({"s1", "s2", "h1", "h2", "h3", "h4", "h5", "h6", "h7", "h8"}, {{"s1", {"h1"}}});
     const auto comeBack = [](Host& state) {
         SimulatedHost::PullDisk(state, "s1");
         SimulatedHost::ReturnDisk(state, "s1");
@@ -188,9 +188,12 @@ TEST_F(PexaManager, NewDisksJoinAGroupThatIsTakenBackWithThem) {
     EXPECT_EQ(Add({"s1", "h2", "h3", "h4", "h5", "h6", "h7"}), "");
     EXPECT_EQ(Groups(), "s1: h1 h2 h3 h4 h5 h6 h7");
     EXPECT_EQ(results->size(), 2U);
-    ChangeHost(comeBack);
-    EXPECT_EQ(Add({"s1", "h8"}), "PexaFault: kor.quayd.pexaDiskOperation.hybridExceed");
-    EXPECT_EQ(Groups(), "s1: h1 h2 h3 h4 h5 h6 h7") << "the group is mounted all the same";
+    for (const char* withoutPlace : {"h8", "s2"}) {
+        ChangeHost(comeBack);
+        EXPECT_EQ(Add({"s1", withoutPlace}), "");
+        EXPECT_EQ(Groups(), "s1: h1 h2 h3 h4 h5 h6 h7");
+        EXPECT_EQ(results->size(), 1U);
+    }
 }
 
 TEST_F(PexaManager, LeavesAReturnedGroupAsItIsThatIsMountedMeanwhile) {
