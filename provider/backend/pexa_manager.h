@@ -65,7 +65,7 @@ struct OperationItem {
     std::string task{};  // as SOAP text; empty for none
     uint32_t count = 1;  // of the operation's items
     uint32_t index = 0;
-    /// Called when the turn has come, before anything changes, with the disk whose data is moved, by storage uuid: of a
+    /// Called when the turn has come, right before the change, with the disk whose data is moved, by storage uuid: of a
     /// group its cache disk; empty for one that the kernel doesn't know. Throws once the operation was stopped. Returns
     /// why the disk must stay as it is; empty when nothing is against it.
     std::function<std::string(const std::string& disk)> begin{};
@@ -195,10 +195,11 @@ public:
 
 private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
-    /// Changes a disk, or the group of this cache disk, when its turn has come. What the kernel refuses is logged, and
-    /// the item's fault.
-    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeItem(const OperationItem& item, const std::string& disk,
-                                                            const char* failure, const ItemChange& change);
+    /// Changes a disk, or the group of this cache disk, when its turn has come, unless the check returns a fault. What
+    /// the kernel refuses is logged, and the item's fault.
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeItem(
+        const OperationItem& item, const std::string& disk, const char* failure, const ItemChange& change,
+        const std::function<Welmo::Ref<Ardel::MethodFault>()>& check = {});
 
     struct DiskInventory {
         DiskRecordList disks;

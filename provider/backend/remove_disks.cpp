@@ -51,13 +51,15 @@ Ref<MethodFault> MakeUnknownMapping(const DiskMapping& mapping) {
 }  // namespace
 
 Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const std::string& disk, const char* failure,
-                                             const ItemChange& change) {
+                                             const ItemChange& change, const std::function<Ref<MethodFault>()>& check) {
     const EqualSequentialProgress progress{item.task, item.count};
     const SequentialProgressStep step(item.index, progress);
     PexaSynchronized turn(_changeLock);
     return Try(failure, [&]() -> Ref<MethodFault> {
-        if (item.begin) {
-            const std::string obstacle = item.begin(ReadStorageUuid(*_info, disk));
+        const std::string uuid = ReadStorageUuid(*_info, disk);  // first: the check sees what is pulled meanwhile
+        if (Ref<MethodFault> fault = check ? check() : nullptr) return fault;
+        if (item.begin) {  // last: a host that leaves its cluster meanwhile would move no data
+            const std::string obstacle = item.begin(uuid);
             if (!obstacle.empty()) {
                 Log().Log(Welmo::LEVEL_ERROR, "Disk %1 stays as it is: %2", disk, obstacle);
                 return MakeDiskReasonFault(disk, obstacle);
@@ -99,28 +101,31 @@ Ref<MethodFault> PexaManagerImpl::RemoveDiskMapping(DiskMapping* mapping, const 
                               return nullptr;
                           });
     }
-    return ChangeItem(item, cacheDisk, "Error removing PEXA disk mapping: %1",
-                      [&](const SequentialProgressStep& step) -> Ref<MethodFault> {
-                          if (!HasDiskMapping(*_info, *mapping)) {
-                              const std::string description = DescribeDiskMapping(*mapping);
-                              Log().Log(Welmo::LEVEL_ERROR, "Failed to validate existing disk mapping: %1",
-                                        description);
-                              return MakeDiskMappingNotFound(description);
-                          }
-                          _info->GetInfoDisk().RemoveDiskGroup(cacheDisk, mode, reason.empty() ? "User" : reason, step);
-                          return nullptr;
-                      });
+    return ChangeItem(
+        item, cacheDisk, "Error removing PEXA disk mapping: %1",
+        [&](const SequentialProgressStep& step) {
+            _info->GetInfoDisk().RemoveDiskGroup(cacheDisk, mode, reason.empty() ? "User" : reason, step);
+            return nullptr;
+        },
+        [&]() -> Ref<MethodFault> {
+            if (HasDiskMapping(*_info, *mapping)) return nullptr;
+            const std::string description = DescribeDiskMapping(*mapping);
+            Log().Log(Welmo::LEVEL_ERROR, "Failed to validate existing disk mapping: %1", description);
+            return MakeDiskMappingNotFound(description);
+        });
 }
 
 Ref<MethodFault> PexaManagerImpl::UnmountDiskMapping(DiskMapping* mapping, const std::string& mode,
                                                      const std::string& reason, const OperationItem& item) {
     if (mapping == nullptr) Ardel::ThrowInvalidArgument("mapping");
     const std::string cacheDisk = GetCanonicalName(mapping->ssd.Get());
-    return ChangeItem(item, cacheDisk, kUnmountFailure, [&](const SequentialProgressStep& step) -> Ref<MethodFault> {
-        if (!HasDiskMapping(*_info, *mapping)) return MakeUnknownMapping(*mapping);
-        _info->UnmountDiskGroup(cacheDisk, mode, step, reason, false);
-        return nullptr;
-    });
+    return ChangeItem(
+        item, cacheDisk, kUnmountFailure,
+        [&](const SequentialProgressStep& step) {
+            _info->UnmountDiskGroup(cacheDisk, mode, step, reason, false);
+            return nullptr;
+        },
+        [&] { return HasDiskMapping(*_info, *mapping) ? nullptr : MakeUnknownMapping(*mapping); });
 }
 
 void PexaManagerImpl::UnmountDiskMappings(DiskMappings* mappings, const std::string& /*task*/,

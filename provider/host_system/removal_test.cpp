@@ -133,6 +133,27 @@ TEST_P(LeavingHost, LosesNoDataThatWasToBeMoved) {
 }
 INSTANTIATE_TEST_SUITE_P(Architectures, LeavingHost, testing::Values(1U, 2U));
 
+TEST_F(RemovalTest, AGroupStaysWhenTheHostLeavesWhileItIsLookedFor) {
+    Start(1);
+    const auto mappings = Pexasvc::Mappings({Pexasvc::Mapping("s1", {"h1", "h2", "h3"})});
+    const Ref<Kor::Host::MaintenanceSpec> specification = Pexasvc::Evacuation();
+    Ref<Ardel::Any> result;
+    const auto leaveMeanwhile = [](const std::function<void()>& operation) {
+        const Host member = *World::Get().Read();
+        CallGate::Fail("PexaInfoDisk.ListDiskGroups", "",
+                       [] { ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); }); });
+        EXPECT_THROW(operation(), Kor::Fault::PexaDiskFault::Exception);
+        EXPECT_EQ(Groups(), "s1: h1 h2 h3");
+        ChangeHost([&](Host& state) { state = member; });
+    };
+    leaveMeanwhile([&] {
+        provider->RemoveDiskMapping(mappings.Get(), specification.Get(), {}, "User", 0, NewTask().Get(), result);
+    });
+    leaveMeanwhile([&] {
+        provider->UnmountDiskMappingEx(mappings.Get(), specification.Get(), {}, 0, "User", NewTask().Get(), result);
+    });
+}
+
 TEST_F(RemovalTest, ARefusalNamesTheDiskAsTheUserDid) {
     Start(1);
     CallGate::Fail("Actor", "DISK_DECOM_STATE", 5);
