@@ -106,9 +106,11 @@ public:
     bool IsReserved(const std::string& disk) const;
     /// Throws a fault that names the first of these disks that is reserved.
     void CheckNotReserved(const std::vector<std::string>& disks) const;
-    /// Forms a group of these disks, the cache disk first, that were one before, reserved or not. Those that are
-    /// missing or in use are left out. Returns its disks: none when the cache disk or all others had to be left out.
-    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode);
+    /// Forms a group of these disks, the cache disk first, that were one before, reserved or not. If some are missing
+    /// or in use, it is formed of the others only when they may be left out. Returns its disks: none when it isn't
+    /// formed, as without the cache disk or all others.
+    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode,
+                                            bool mayLeaveOut);
 
     // Disks go. What the kernel refuses, and what doesn't exist, is returned as the item's fault and isn't thrown:
     // remove_disks.cpp

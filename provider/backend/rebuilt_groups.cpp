@@ -35,7 +35,8 @@ void PexaManagerImpl::CheckNotReserved(const std::vector<std::string>& disks) co
     }
 }
 
-std::vector<std::string> PexaManagerImpl::FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode) {
+std::vector<std::string> PexaManagerImpl::FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode,
+                                                         bool mayLeaveOut) {
     PexaSynchronized turn(_changeLock);
     try {
         const DiskRecordList records = ReadUsableDiskRecords(*_info, disks);
@@ -45,10 +46,11 @@ std::vector<std::string> PexaManagerImpl::FormGroupAgain(const std::vector<std::
             if (record != nullptr && record->state == PexaDiskRecord::ELIGIBLE) {
                 free.push_back(disk);
             } else {
-                Log().Log(Welmo::LEVEL_WARNING, "Disk %1 is %2: its disk group is formed without it", disk,
-                          record == nullptr ? "missing" : "in use");
+                Log().Log(Welmo::LEVEL_WARNING, "Disk %1 is %2: its disk group %3", disk,
+                          record == nullptr ? "missing" : "in use", mayLeaveOut ? "is formed without it" : "waits");
             }
         }
+        if (free.size() < disks.size() && !mayLeaveOut) return {};
         if (free.size() < 2 || free.front() != disks.front()) return {};
         const EqualSequentialProgress progress{"", 1};
         _info->FormatDiskGroup(free.front(), {free.begin() + 1, free.end()}, {0, progress}, formatMode);

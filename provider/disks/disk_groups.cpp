@@ -85,9 +85,10 @@ void DiskGroups::AddEligibleDisks(Kor::Task* task) {
     }
 }
 
-std::vector<std::string> DiskGroups::FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled) {
+std::vector<std::string> DiskGroups::FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled,
+                                                    bool mayLeaveOut) {
     std::vector<std::string> formed =
-        _changes.Run([&] { return _backend->FormGroupAgain(disks, std::uint8_t{isLwbEnabled}); });
+        _changes.Run([&] { return _backend->FormGroupAgain(disks, std::uint8_t{isLwbEnabled}, mayLeaveOut); });
     if (!formed.empty()) _changes.uponAdded();
     return formed;
 }

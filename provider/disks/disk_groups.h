@@ -50,7 +50,7 @@ public:
     /// Failures are logged and go no further.
     void AddEligibleDisks(Kor::Task* task);
     /// As the storage backend does it.
-    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled);
+    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled, bool mayLeaveOut);
     /// Moves no data.
     void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result);
 

@@ -25,8 +25,6 @@ namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
 namespace {
 
-constexpr std::int64_t kLongestAbsence = 60'000'000;  // of disks that appear late after a boot
-
 std::string MakeKey(const char* name) { return std::string("orvanta.pexa.diskmgmt.msg.") + name; }
 
 [[noreturn]] void Refuse(const char* name) { Pexasvc::MakePexaMessageFault(MakeKey(name))->Raise(); }
@@ -196,21 +194,20 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
 
 Ref<MethodFault> DiskRebuild::FormAgain(const Names& disks, bool isLwbEnabled, Kor::Task* task) {
     Ref<MethodFault> failures;
+    int retries = 12;  // one each 5 s, as a disk may be away for a moment
     while (true) {
         SetProgress(task, 80);  // shows that it is alive
         try {
-            if (!_parts.diskGroups->FormGroupAgain(disks, isLwbEnabled).empty()) return nullptr;
+            if (!_parts.diskGroups->FormGroupAgain(disks, isLwbEnabled, retries == 0).empty()) return nullptr;
             failures = MakeReasonFault("The cache disk " + disks.front() + " or all capacity disks are missing");
-            break;
         } catch (const Kor::Fault::Timedout::Exception& e) {  // the backend is busy with something long
             _logger->Log(Welmo::LEVEL_WARNING, "The disk group of %1 can't be formed yet: %2", disks.front(), e);
             if (!_isStopping) continue;
             failures = ToFault(std::current_exception(), *_logger);
-            break;
-        } catch (const std::exception&) {
+        } catch (const std::exception&) {  // perhaps because a disk has just gone
             failures = ToFault(std::current_exception(), *_logger);
-            break;
         }
+        if (retries-- == 0 || !Welmo::Clock::Sleep(5'000'000)) break;
     }
     const Names free = ListFree(disks);
     if (free.empty()) return failures;
@@ -239,7 +236,6 @@ DiskRebuild::Names DiskRebuild::ListFree(const Names& disks) const {
 // ---- What an earlier daemon left
 
 void DiskRebuild::StartLocked() {
-    _start = Welmo::Clock::MonotonicMicros();
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
 }
 
@@ -268,8 +264,7 @@ std::exception_ptr DiskRebuild::DropEarlierRebuilds(const std::function<bool(Reb
 
 void DiskRebuild::ForgetGroupsThatStand() {
     const Welmo::System::ScopedLock guard(_earlierLock);
-    const std::exception_ptr failure =
-        DropEarlierRebuilds([&](RebuiltGroup& group) { return !CountMissing(group).has_value(); });
+    const std::exception_ptr failure = DropEarlierRebuilds([&](RebuiltGroup& group) { return !IsInPieces(group); });
     if (failure) std::rethrow_exception(failure);
 }
 
@@ -284,32 +279,28 @@ void DiskRebuild::FinishEarlierRebuilds() {
     _finishLater.Request([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
 }
 
-std::optional<std::size_t> DiskRebuild::CountMissing(RebuiltGroup& group) const {
-    if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return std::nullopt;
+bool DiskRebuild::IsInPieces(RebuiltGroup& group) const {
+    if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return false;
     const std::string cacheDisk = group.disks.front().name;
     std::vector<PexaDiskRecord> records;
     _parts.kernel->GetInfoDisk().QueryDisks({}, records, false);
-    std::size_t missing = 0;
     // What somebody has claimed or wiped since is no longer this group's, also when it is free again.
     std::erase_if(group.disks, [&](const RebuiltGroup::Disk& disk) {
         const auto record = std::ranges::find(records, disk.name, &PexaDiskRecord::name);
-        if (record == records.end()) ++missing;
         return (record != records.end() && record->state != PexaDiskRecord::ELIGIBLE) ||
                _parts.backend->IsReserved(disk.name) || _parts.wipes->GetLastStart(disk.name) != disk.lastWipe;
     });
-    if (group.disks.size() < 2 || group.disks.front().name != cacheDisk) return std::nullopt;
-    return missing;
+    return group.disks.size() >= 2 && group.disks.front().name == cacheDisk;
 }
 
 bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
     const std::string cacheDisk = group.disks.front().name;
-    const std::optional<std::size_t> missing = CountMissing(group);
-    if (!missing) return true;
-    if (*missing > 0 && Welmo::Clock::MonotonicMicros() - _start < kLongestAbsence) return false;
+    if (!IsInPieces(group)) return true;
     if (!_parts.loadKeys()) return false;
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
-    const Names formed = _parts.diskGroups->FormGroupAgain(disks, group.isLwbEnabled);
+    const Names formed = _parts.diskGroups->FormGroupAgain(disks, group.isLwbEnabled, group.retries == 0);
+    if (formed.empty() && group.retries-- > 0) return false;
     if (formed.empty()) {
         _logger->Log(Welmo::LEVEL_ERROR, "The disk group of %1 was being rebuilt, and can't be formed again: %2",
                      cacheDisk, "its cache disk or all capacity disks are missing");

@@ -34,9 +34,10 @@ public:
     void Stop() override;
 
     /// Removes the group of this cache disk, or of the one with this storage uuid, with its data, trims its disks
-    /// unless the option is empty, and forms it again of those that are accessible then. Nobody else can claim or wipe
-    /// them meanwhile. Throws PexaFault, which names the disks that are free when there is no group again. A trim that
-    /// failed is thrown once the group stands again. The task's cancel stops it only as long as the group is there.
+    /// unless the option is empty, and forms it again of those that are accessible then, or within a minute. Nobody
+    /// else can claim or wipe them meanwhile. Throws PexaFault, which names the disks that are free when there is no
+    /// group again. A trim that failed is thrown once the group stands again. The task's cancel stops it only as long
+    /// as the group is there.
     void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                           const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     /// To be called before disks are removed: a group that stands now doesn't come back from an earlier daemon's
@@ -69,15 +70,14 @@ private:
     /// nothing.
     std::exception_ptr DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver)
         REQUIRES(_earlierLock);
-    /// Leaves out what is no longer this group's, and counts what is away. Nothing: it stands, or too little is left.
-    std::optional<std::size_t> CountMissing(RebuiltGroup& group) const;
+    /// Leaves out what is no longer this group's. False: it stands, or too little is left.
+    bool IsInPieces(RebuiltGroup& group) const;
 
     const Parts _parts;
     const Welmo::Ref<RebuildRecords> _records;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::atomic<bool> _isStopping{false};
 
-    std::int64_t _start = 0;
     Welmo::System::MutexValue _earlierLock;  // held while a group is formed again; comes before the backend's
     std::optional<std::vector<RebuiltGroup>> _unfinished GUARDED_BY(_earlierLock);  // by an earlier daemon, once read
     DelayedWork _finishLater{15s};

@@ -21,6 +21,7 @@ struct RebuiltGroup {
     std::string id{};           // of its record
     std::vector<Disk> disks{};  // those that were accessible, the cache disk first
     bool isLwbEnabled = false;
+    int retries = 4;  // one each 15 s, as some disks appear late after a boot
 };
 
 /// The records are in the host's configuration store. May be used by any thread.

@@ -1,7 +1,6 @@
 // What the provider does for disks that returned, broke or grew old.
 #include <algorithm>
 #include <map>
-#include <set>
 
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
@@ -159,6 +158,20 @@ TEST_F(RebuildTest, LeavesOutWhatIsLostOnTheWay) {
     EXPECT_EQ(Groups(), "s1: h2");
 }
 
+TEST_F(RebuildTest, WaitsForADiskThatIsAwayForAMoment) {
+    for (const char* disk : {"s1", "h2"}) {
+        for (const char* call : {"PexaInfoDisk.TrimDisks", "PexaInfo.FormatDiskGroup"}) {
+            SCOPED_TRACE(std::string(disk) + " at " + call);
+            CallGate::Fail(call, "", [disk] {
+                ChangeHost([=](Host& state) { SimulatedHost::PullDisk(state, disk); });
+                Later([disk] { ChangeHost([=](Host& state) { SimulatedHost::ReturnDisk(state, disk); }); }, 50);
+            });
+            EXPECT_EQ(Rebuild("s1"), "");
+            EXPECT_EQ(Groups(), "s1: h1 h2");
+        }
+    }
+}
+
 TEST_F(RebuildTest, WaitsUntilTheBackendIsFree) {
     ChangeHost([](Host& state) {
         for (const char* name : {"s2", "h4", "h5"}) {
@@ -219,7 +232,7 @@ TEST_F(RebuildTest, AClaimThatWaitedForTheBackendComesTooLate) {
 }
 
 TEST_F(RebuildTest, SaysWhichDisksAreFreeWhenThereIsNoGroupAgain) {
-    CallGate::Fail("PexaInfo.FormatDiskGroup", "", 5);
+    CallGate::Fail("PexaInfo.FormatDiskGroup", "", 5, 0, 100);
     EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
     EXPECT_EQ(Groups(), "");
     EXPECT_TRUE(lastReason.ends_with("These disks are free now: s1, h1, h2")) << lastReason;
@@ -368,8 +381,7 @@ protected:
         }
         DrivenClock::Advance(300 * kSecond);
     }
-    void FailEachCall(const SimulatedHost::World::Change& prepare, const Operation& operation,
-                      const std::set<std::string>& alsoAllowed = {}) {
+    void FailEachCall(const SimulatedHost::World::Change& prepare, const Operation& operation) {
         Start();
         const Host fresh = *World::Get().Read();
         const auto begin = [&] {
@@ -392,7 +404,7 @@ protected:
             inject();
             Run(operation);
             const std::string found = DescribeDisks();
-            EXPECT_TRUE(found == before || found == after || alsoAllowed.contains(found)) << found;
+            EXPECT_TRUE(found == before || found == after) << found;
             if (found == before) {
                 Run(operation);
                 EXPECT_EQ(DescribeDisks(), after);
@@ -430,8 +442,7 @@ TEST_F(CareFailures, Rebuilding) {
             SimulatedHost::FormatGroup(state, "s1", {"h1", "h2", "h3"});
             SimulatedHost::PullDisk(state, "h3");
         },
-        [&] { provider->RebuildDiskGroup("evacuateAllData", {}, "s1", "", "fullDisk", NewTask().Get(), "User"); },
-        {"s1 free; h1 free; h2 free; h3 free; "});  // and its fault says so
+        [&] { provider->RebuildDiskGroup("evacuateAllData", {}, "s1", "", "fullDisk", NewTask().Get(), "User"); });
 }
 
 }  // namespace

@@ -130,6 +130,9 @@ TEST_F(EncryptedDisks, ARebuildThatADaemonLeftWaitsForTheKeyServers) {
     DrivenClock::Advance(1000 * kSecond);
     EXPECT_EQ(ListDisks(), "");
     SetReachable("kms-a", true);
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
+    DrivenClock::Advance(15 * kSecond);
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h2"); });
     DrivenClock::Advance(15 * kSecond);
     EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; ");
     const Ref<RebuildRecords> later(new RebuildRecords(Welmo::Service::Logger::sDefaultLogger));
