@@ -114,7 +114,7 @@ public:
     std::string RetrieveHostKey() const;
     /// Caches the configured KEK, and those of the disk groups. False: something is missing.
     bool CheckAndLoadKeys() const;
-    /// The same with the data keys.
+    /// Caches the configured KEK, and the data keys if there are any. False: something is missing.
     bool CheckAndLoadKeysPexa2() const;
     /// The present or the old one.
     void AddClusterDekIntoKeyCache(bool old) const;

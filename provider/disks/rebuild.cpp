@@ -149,8 +149,12 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
     const std::string cacheDiskName = ToLogName(mapping->ssd.Get());
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
-    if (!_parts.loadKeys()) {
-        MakeReasonFault("The disk group of " + cacheDiskName + " stays: the keys to form it again can't be had now")
+    const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _parts.kernel->GetInfoEncrypt();
+    // Only the KEK of the new group counts: a rebuild is the cure for one whose own key is lost.
+    if (!_parts.loadKeys() || (encryption.IsEncryptionEnabled() && !encryption.CheckAndLoadKeysPexa2())) {
+        const std::string servers = encryption.GetKmsClusterId();  // none where a cloud's service has the keys
+        MakeReasonFault("The disk group of " + cacheDiskName + " stays: the keys to form it again can't be had now" +
+                        (servers.empty() ? "" : " from the key servers of " + servers))
             ->Raise();
     }
     SetProgress(task, 20);

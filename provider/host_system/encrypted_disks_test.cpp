@@ -150,9 +150,31 @@ TEST_F(EncryptedDisks, AGroupThatCannotBeFormedAgainIsNotTakenApart) {
     const auto rebuild = [&] {
         provider->RebuildDiskGroup("evacuateAllData", {}, "s1", "", "", Pexasvc::NewTask("rebuild").Get(), "User");
     };
-    EXPECT_THROW(rebuild(), Kor::Fault::PexaFault::Exception);
-    EXPECT_EQ(ListDisks(), "s1 unmounted; h1 unmounted; ");
+    const auto expectRefusal = [&](const char* when) {
+        SCOPED_TRACE(when);
+        try {
+            rebuild();
+            ADD_FAILURE();
+        } catch (const Kor::Fault::PexaFault::Exception& e) {
+            const std::string message = e.GetFault()->faultMessages->front()->message.GetValue();
+            EXPECT_TRUE(message.ends_with("key servers of kms-a")) << message;
+        }
+        EXPECT_EQ(ListDisks(), "s1 unmounted; h1 unmounted; ");
+    };
+    expectRefusal("the host's own key is missing");
+    ChangeHost([](Host& state) { state.cldx = true; });
+    expectRefusal("the host needs no key of its own");
+    ChangeHost([](Host& state) { state.cldx = false; });
     SetReachable("kms-a", true);
+    CallGate::Fail("PexaInfoEncrypt.CheckAndLoadKeys", "", [] { SetReachable("kms-a", false); });
+    expectRefusal("the key servers went away once the host had its own");
+    ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); });
+    expectRefusal("the host is in no cluster");
+
+    SetReachable("kms-a", true);
+    ChangeHost([](Host& state) {
+        for (SimulatedHost::Disk& disk : state.disks) disk.keyId = disk.IsClaimed() ? "kms-lost/k0" : "";
+    });
     rebuild();
     EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; ");
 }
