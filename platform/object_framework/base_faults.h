@@ -16,8 +16,8 @@ template <class Fault>
     fault->Raise();
 }
 
-/// Raises Fault::InvalidArgument with the parameter's name.
-[[noreturn]] void ThrowInvalidArgument(const std::string& parameter);
+/// Raises Fault::InvalidArgument with the parameter's name, and with the reason as its message.
+[[noreturn]] void ThrowInvalidArgument(const std::string& parameter, const std::string& reason = "");
 /// Raises Fault::AccessDenied with the privilege that is missing.
 [[noreturn]] void ThrowAccessDenied(const std::string& privilege);
 [[noreturn]] void ThrowManagedObjectNotFound(const std::string& id);

@@ -6,6 +6,17 @@
 
 namespace Ardel {
 
+namespace {
+
+void AddMessage(MethodFault& fault, const std::string& text) {
+    Welmo::Ref<LocalizableMessage> message(new LocalizableMessage);
+    message->key = fault._GetTypeInfo().name;
+    message->message = text;
+    fault.GetFaultMessages()->push_back(message);
+}
+
+}  // namespace
+
 FaultBase::Exception::Exception(MethodFault* fault)
     : Welmo::Exception(std::string("Fault cause: ") + fault->_GetTypeInfo().name + "\n"), _fault(fault) {}
 FaultBase::Exception::Exception(const Exception&) = default;
@@ -24,9 +35,10 @@ void ThrowRuntimeFault(const std::string& message) {
     fault->Raise();
 }
 
-void ThrowInvalidArgument(const std::string& parameter) {
+void ThrowInvalidArgument(const std::string& parameter, const std::string& reason) {
     Welmo::Ref<Fault::InvalidArgument> fault(new Fault::InvalidArgument);
     fault->invalidProperty = parameter;
+    if (!reason.empty()) AddMessage(*fault, reason);
     fault->Raise();
 }
 
@@ -47,11 +59,8 @@ void ThrowNotImplemented() { Welmo::Ref<Fault::NotImplemented>(new Fault::NotImp
 void ThrowNotSupported() { Welmo::Ref<Fault::NotSupported>(new Fault::NotSupported)->Raise(); }
 
 void ThrowNotSupported(const std::string& operation) {
-    Welmo::Ref<LocalizableMessage> message(new LocalizableMessage);
-    message->key = Fault::NotSupported::_GetStaticTypeInfo().name;
-    message->message = operation + " is not supported";
     Welmo::Ref<Fault::NotSupported> fault(new Fault::NotSupported);
-    fault->GetFaultMessages()->push_back(message);
+    AddMessage(*fault, operation + " is not supported");
     fault->Raise();
 }
 

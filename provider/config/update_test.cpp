@@ -18,20 +18,21 @@ using Welmo::Ref;
 const std::string kOwn = "0c000000-0000-0000-0000-000000000001";
 const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 
-/// "InvalidArgument config.mode"; empty when nothing is thrown.
+/// "InvalidArgument config.mode: Why"; empty when nothing is thrown.
 std::string DescribeFault(const std::function<void()>& operation) {
     try {
         operation();
         return "";
     } catch (const Ardel::MethodFault::Exception& e) {
-        const std::string name = Pexasvc::GetTypeName(*e.GetFault());
+        std::string text = Pexasvc::GetTypeName(*e.GetFault());
         const auto* argument = dynamic_cast<const Ardel::Fault::InvalidArgument*>(e.GetFault());
         const auto* duplicate = dynamic_cast<const Kor::Fault::DuplicatePexaNetworkInterface*>(e.GetFault());
+        if (argument != nullptr) text += " " + argument->invalidProperty.GetValueOr("");
+        if (duplicate != nullptr) text += " " + duplicate->device;
         if (const auto& messages = e.GetFault()->faultMessages) {
-            return name + ": " + messages->front()->message.GetValueOr(messages->front()->key);
+            text += ": " + messages->front()->message.GetValueOr(messages->front()->key);
         }
-        if (argument != nullptr) return name + " " + argument->invalidProperty.GetValueOr("");
-        return duplicate != nullptr ? name + " " + duplicate->device : name;
+        return text;
     }
 }
 
@@ -187,15 +188,18 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
          "DuplicatePexaNetworkInterface kelm1"},
         {FREE, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "pexa", "pexaExternal"}); }, ""},
         {FREE, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "PEXA"}); },
-         "InvalidArgument networkInfo.port.trafficTypes: PEXA"},
+         "InvalidArgument networkInfo.port.trafficTypes: PEXA: Error validating network info: interface kelm1 can't "
+         "carry that traffic"},
         {FREE, "Mode_None",
          [](auto& config) {
              config.storageInfo = new ConfigInfo::StorageInfo;
              config.storageInfo->GetDiskMapping()->push_back(Pexasvc::Mapping("s1", {"h1"}));
          },
-         "InvalidArgument storageInfo.diskMapping"},
+         "InvalidArgument storageInfo.diskMapping: Error validating storage info: 'diskMapping' may not be set"},
         {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 256); }, ""},
-        {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 257); }, "InvalidArgument faultDomainInfo.name"},
+        {DATA, "Mode_None", [](auto& config) { SetFaultDomain(config, 257); },
+         "InvalidArgument faultDomainInfo.name: Error validating faultdomain info: length of 'name' should not exceed "
+         "256"},
 
         {FREE, "Mode_None", AddWitnessConfig,
          "NotSupported: witnessHostConfig on a host in no cluster is not supported"},
@@ -231,7 +235,7 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
         {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Other"); },
          "NotSupported: mode Mode_Other is not supported"},
         {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Compute"); },
-         "InvalidArgument clusterInfo.uuid"},
+         "InvalidArgument clusterInfo.uuid: Pexa client cluster uuid is empty"},
         {FREE, "Mode_None",
          [](auto& config) {
              SetCluster(config, kOther);

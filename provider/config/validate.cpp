@@ -30,9 +30,9 @@ using Welmo::Service::Logger;
 
 namespace {
 
-[[noreturn]] void RefuseValue(const Logger& logger, const char* line, const char* property) {
-    logger.Log(LEVEL_ERROR, line);
-    Ardel::ThrowInvalidArgument(property);
+[[noreturn]] void RefuseValue(const Logger& logger, const std::string& reason, const std::string& property) {
+    logger.Log(LEVEL_ERROR, "%1", reason);
+    Ardel::ThrowInvalidArgument(property, reason);
 }
 
 /// What it is about becomes the subject of the fault's message.
@@ -65,9 +65,8 @@ void CheckTraffic(const ConfigInfo::NetworkInfo::PortConfig& port, const Logger&
     if (extended == nullptr || !extended->trafficTypes) return;
     for (const std::string& type : *extended->trafficTypes) {
         if (Pexasvc::FindTraffic(type) != nullptr) continue;
-        logger.Log(LEVEL_ERROR, "Error validating network info: interface %1 can't carry traffic of type \"%2\"",
-                   port.device, type);
-        Ardel::ThrowInvalidArgument("networkInfo.port.trafficTypes: " + type);
+        RefuseValue(logger, "Error validating network info: interface " + port.device + " can't carry that traffic",
+                    "networkInfo.port.trafficTypes: " + type);
     }
 }
 
@@ -85,10 +84,9 @@ void CheckNetwork(const ConfigInfo::NetworkInfo& network, const Logger& logger) 
 }
 
 void CheckFaultDomain(const ConfigInfo::FaultDomainInfo& faultDomain, const Logger& logger) {
-    constexpr size_t kLongestName = 256;
-    if (CountCharacters(faultDomain.name) <= kLongestName) return;
-    logger.Log(LEVEL_ERROR, "Error validating faultdomain info: length of 'name' should not exceed %1", kLongestName);
-    Ardel::ThrowInvalidArgument("faultDomainInfo.name");
+    if (CountCharacters(faultDomain.name) <= 256) return;
+    RefuseValue(logger, "Error validating faultdomain info: length of 'name' should not exceed 256",
+                "faultDomainInfo.name");
 }
 
 bool IsHostDecommissioning() {
