@@ -35,19 +35,11 @@ def membership(enabled, uuid=C1, **properties):
 
 def every_setting():
     """For a member of C1 that uses C2 too."""
-    host, pexa, cluster = types.Kor.Pexa.Host, types.Kor.Pexa, types.Kor.Cluster
-    addresses = [cluster.PexaUnicastAddressInfo(address="10.0.0.1"),
-                 cluster.PexaUnicastAddressInfo(address="10.0.0.2", port=7)]
+    host, pexa = types.Kor.Pexa.Host, types.Kor.Pexa
     return ConfigInfoEx(
-        clusterInfo=ClusterInfo(uuid=C1),
+        clusterInfo=ClusterInfo(uuid=C1), **scenario.settings_for(C2),
         resyncIopsLimitInfo=pexa.ResyncIopsInfo(resyncIops=50), unmapConfig=pexa.PexaUnmapConfig(enable=True),
         extendedConfig=pexa.PexaExtendedConfig(objectRepairTimer=90),
-        datastoreInfo=pexa.DatastoreConfig(datastores=[pexa.RemoteDatastoreConfig(
-            uuid="0d000000-0000-0000-0000-000000000001", name="shared", clusterUuid=C2, pexaConfig="pexa")]),
-        unicastConfig=host.ServerClusterUnicastConfig(remoteUnicastConfig=[host.ServerClusterUnicastInfo(
-            clusterUuid=C2, unicastInfo=[pexa.ServerHostUnicastInfo(hostUuid="host-of-c2", unicastSpec=addresses)])]),
-        serverClusterConfigs=[host.RemotePexaServerClusterConfig(
-            clusterUuid=C2, siteAffinity=host.SiteAffinityInfo(name="left", siteId="site-1"))],
         dataInTransitEncryptionInfo=host.DataInTransitEncryptionInfo(enabled=True, rekeyInterval=60),
         snapServiceConfig=pexa.SnapServiceConfig(enabled=True),
         metricsConfig=pexa.MetricsConfig(profiles=[pexa.MetricProfile(authToken="very-secret")]))
@@ -205,36 +197,57 @@ class Configuration(scenario.Scenario):
             self.assertEqual(kernel_state(), before)
         self.assertEqual(outcome(update(ConfigInfo(faultDomainInfo=ConfigInfo.FaultDomainInfo(name="ä" * 256)))), "success")
 
-    def test_what_only_members_have_is_refused_elsewhere(self):
-        """Also in a configuration that was read and changed; unchanged it passes."""
-        control("set", name="IsPexaWevraDITVornelEnabled", value=True)
+    def test_what_only_members_have_is_passed_over_elsewhere(self):
+        """But for encryption of the disks and an architecture, for which nobody may take a success."""
+        for switch in "IsPexaWevraDITVornelEnabled", "IsPexaDHCIUnmapVornelEnabled":
+            control("set", name=switch, value=True)
         pexa, host = types.Kor.Pexa, types.Kor.Pexa.Host
         changes = {
+            "pexaKrennEnabled": True,
             "dataInTransitEncryptionInfo": host.DataInTransitEncryptionInfo(enabled=True),
             "remoteDITInfos": [host.DataInTransitEncryptionInfo(enabled=True, serverClusterUuid=C2)],
             "encryptionInfo": host.EncryptionInfo(enabled=True, kekId="k1"),
             "witnessHostConfig": [pexa.WitnessHostConfig(subClusterUuid=C1, preferredFaultDomainName="left")],
             "dataEfficiencyInfo": pexa.DataEfficiencyConfig(dedupEnabled=True),
+            "serverClusterConfigs": [host.RemotePexaServerClusterConfig(clusterUuid=C2, unmapState=True)],
+            "metricsConfig": pexa.MetricsConfig(profiles=[pexa.MetricProfile(authToken="")]),
             "datastoreInfo": pexa.DatastoreConfig(datastores=[pexa.RemoteDatastoreConfig(
                 uuid="0d000000-0000-0000-0000-000000000001", name="shared", clusterUuid=C2)])}
-        for mode, *accepted in (("Mode_Compute", "faultDomainInfo", "datastoreInfo", "remoteDITInfos"),
-                                ("Mode_None", "dataEfficiencyInfo")):
+        for mode, refused, *applied in (
+                ("Mode_Compute", {"encryptionInfo"}, "faultDomainInfo", "datastoreInfo", "remoteDITInfos"),
+                ("Mode_None", {"encryptionInfo", "pexaKrennEnabled", "metricsConfig"},
+                 "dataEfficiencyInfo", "remoteDITInfos", "serverClusterConfigs")):
             changes["faultDomainInfo"] = ConfigInfo.FaultDomainInfo(name="site of " + mode)
             self.assertEqual(outcome(update(ConfigInfoEx(mode=mode, clusterInfo=ClusterInfo(uuid=C2)))), "success")
             for name, change in changes.items():
-                read = client.call("pexaSystem", "GetConfig")
-                read.clusterInfo.nodeUuid = None
-                before = kernel_state()
-                self.assertEqual(outcome(update(read)), "success")
-                self.assertEqual(kernel_state(), before)
-                setattr(read, name, change)
-                for config in ConfigInfoEx(**{name: change}), read:
-                    with self.subTest(mode=mode, name=name):
-                        self.assertEqual(outcome(update(config)) == "success", name in accepted)
-                        self.assertEqual(kernel_state() != before, name in accepted)
-        self.assertEqual(outcome(update(ConfigInfo(pexaKrennEnabled=True))), "NotSupported")
-        self.assertEqual(outcome(update(ConfigInfoEx(dataEfficiencyInfo=pexa.DataEfficiencyConfig(dedupEnabled=False)))),
-                         "success")
+                with self.subTest(mode=mode, name=name):
+                    before = kernel_state()
+                    self.assertEqual(outcome(update(ConfigInfoEx(**{name: change}))) != "success", name in refused)
+                    self.assertEqual(kernel_state() != before, name in applied)
+        encryption = kernel_state()["settings"]["transitEncryption"]
+        self.assertEqual(outcome(update(membership(True))), "success")
+        self.assertEqual(kernel_state()["settings"]["transitEncryption"], encryption)
+
+    def test_who_is_told_to_leave_again_forgets_other_clusters(self):
+        """Not who sends back what was read there."""
+        for cluster, forgets in (None, True), (ClusterInfo(uuid=C1), True), (ClusterInfo(uuid=""), False):
+            self.assertEqual(outcome(update(membership(True))), "success")
+            self.assertEqual(outcome(update(every_setting())), "success")
+            provider.LeaveCluster()
+            leaving = ConfigInfoEx(enabled=False, clusterInfo=cluster, pexaKrennEnabled=forgets,
+                                   encryptionInfo=types.Kor.Pexa.Host.EncryptionInfo(enabled=forgets))
+            self.assertEqual(outcome(update(leaving)), "success")
+            self.assertEqual(kernel_state()["agents"] == [], forgets)
+
+    def test_another_clusters_uuid_says_whom_the_settings_are_for(self):
+        self.assertEqual(outcome(update(membership(True))), "success")
+        self.assertEqual(outcome(update(every_setting())), "success")
+        encryption = kernel_state()["settings"]["transitEncryption"]
+        self.assertEqual(outcome(update(ConfigInfoEx(
+            clusterInfo=ClusterInfo(uuid=C2), faultDomainInfo=ConfigInfo.FaultDomainInfo(name="site-b"),
+            dataInTransitEncryptionInfo=types.Kor.Pexa.Host.DataInTransitEncryptionInfo(enabled=False)))), "success")
+        self.assertEqual((kernel_state()["faultDomain"], kernel_state()["settings"]["transitEncryption"]),
+                         ("site-b", encryption))
 
     def test_a_witness_keeps_its_clusters(self):
         """With another architecture, and leaves all of them when the product is disabled."""
@@ -255,15 +268,29 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
         self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
 
+    def test_a_witness_joins_a_cluster_of_the_other_architecture(self):
+        """It stays in its first one, also when it is asked again."""
+        witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
+        self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness[:1]))), "success")
+        calls = len(control("calls"))
+        for _ in range(2):
+            config = ConfigInfoEx(enabled=True, pexaKrennEnabled=True, witnessHostConfig=witness[1:])
+            self.assertEqual(outcome(update(config)), "success")
+            self.assertEqual(client.call("pexaSystem", "GetConfig").witnessHostConfig, witness)
+        self.assertNotIn("PexaInfo.LeaveCluster", control("calls")[calls:])
+
     def test_a_witness_comes_back_to_only_one_of_its_clusters(self):
         """With another architecture. The same request doesn't pretend to mend that."""
-        witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
-        self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness))), "success")
-        control("fail", call="PexaInfo.JoinCluster", what="PexaCtlException", skip=1)
-        for enabled, expected in (None, "SystemError"), (None, "InvalidArgument enabled"), (True, "success"):
-            config = ConfigInfoEx(enabled=enabled, pexaKrennEnabled=True, witnessHostConfig=witness)
-            self.assertEqual(outcome(update(config)), expected)
-        self.assertEqual(client.call("pexaSystem", "GetConfig").witnessHostConfig, witness)
+        for is_metadata, *outcomes in (False, "InvalidArgument enabled", "success"), (True, "NotSupported", "NotSupported"):
+            witness = [types.Kor.Pexa.WitnessHostConfig(
+                subClusterUuid=uuid, preferredFaultDomainName="left", metadataMode=is_metadata) for uuid in (C1, C2)]
+            self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness))), "success")
+            control("fail", call="PexaInfo.JoinCluster", what="PexaCtlException", skip=1)
+            for enabled, expected in zip((None, None, True), ("SystemError", *outcomes)):
+                config = ConfigInfoEx(enabled=enabled, pexaKrennEnabled=True, witnessHostConfig=witness)
+                self.assertEqual(outcome(update(config)), expected)
+            self.assertEqual(len(client.call("pexaSystem", "GetConfig").witnessHostConfig), 1 if is_metadata else 2)
+            self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
 
     def test_a_script_takes_a_witness_out_of_one_of_its_clusters(self):
         witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
@@ -274,31 +301,37 @@ class Configuration(scenario.Scenario):
         self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C2)
 
     def test_a_metadata_node_stays_one(self):
-        """What an update won't do there is refused; and a witness doesn't become one."""
+        """And a witness doesn't become one, but with another architecture. What isn't asked with "enabled" is passed over."""
         def witness_config(*clusters, **properties):
             return [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName=name, **properties)
                     for uuid, name in clusters]
 
-        role = "InvalidArgument witnessHostConfig.metadataMode"
+        def roles():
+            return {node["type"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"]}
+
         both = (C1, "left"), (C2, "left")
-        for is_metadata, further, krenn_as_read in (True, "NotSupported", role), (False, "success", "success"):
+        for is_metadata, further in (True, "NotSupported"), (False, "success"):
             with self.subTest(is_metadata=is_metadata):
-                first = witness_config(both[0], metadataMode=is_metadata)
-                for _ in range(2):
-                    self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=first))), "success")
+                own = witness_config(both[0], metadataMode=is_metadata)
+                other = witness_config(both[0], metadataMode=not is_metadata)
+                self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=own))), "success")
+                before = kernel_state()["clusters"]
                 for config, expected in (
-                        (ConfigInfoEx(enabled=True, witnessHostConfig=witness_config(both[0], metadataMode=not is_metadata)),
-                         role),
-                        (ConfigInfoEx(witnessHostConfig=client.call("pexaSystem", "GetConfig").witnessHostConfig), "success"),
-                        (ConfigInfoEx(witnessHostConfig=witness_config((C1, "right"))), further),
-                        (ConfigInfoEx(enabled=True, witnessHostConfig=witness_config(*both)), further)):
+                        (ConfigInfoEx(enabled=True, witnessHostConfig=own), "success"),
+                        (ConfigInfoEx(enabled=True, witnessHostConfig=other), "InvalidArgument witnessHostConfig.metadataMode"),
+                        (ConfigInfoEx(witnessHostConfig=other), "success"),
+                        (ConfigInfoEx(witnessHostConfig=witness_config(*both)), "success")):
                     self.assertEqual(outcome(update(config)), expected)
+                    self.assertEqual(kernel_state()["clusters"], before)
+                self.assertEqual(outcome(update(ConfigInfoEx(witnessHostConfig=witness_config((C1, "right"))))), "success")
+                self.assertEqual(kernel_state()["clusters"] == before, is_metadata)
+                self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness_config(*both)))), further)
                 read = client.call("pexaSystem", "GetConfig").witnessHostConfig
-                self.assertEqual(outcome(update(ConfigInfoEx(pexaKrennEnabled=True, witnessHostConfig=read))), krenn_as_read)
-                read[0].metadataMode = is_metadata
                 self.assertEqual(outcome(update(ConfigInfoEx(pexaKrennEnabled=True, witnessHostConfig=read))), "success")
-                self.assertEqual({node["type"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"]},
-                                 {2 if is_metadata else 1})
+                self.assertEqual(roles(), {2 if is_metadata else 1})
+                read[0].metadataMode = not is_metadata
+                self.assertEqual(outcome(update(ConfigInfoEx(pexaKrennEnabled=False, witnessHostConfig=read))), "success")
+                self.assertEqual(roles(), {1 if is_metadata else 2})
                 self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
 
     def test_nobody_leaves_while_data_moves_off_the_host(self):
@@ -351,13 +384,20 @@ class Configuration(scenario.Scenario):
         self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
 
     def test_storage_mode_can_be_left_outside_of_the_cluster(self):
+        """And so can its network for clients, also when the host has become a client itself."""
+        control("set", name="IsPexaDedicatedNicVornelEnabled", value=True)
+        network = types.Kor.Pexa.PexaDeconvergedNetConfig
         for mode, cluster in ("Mode_None", ""), ("Mode_Compute", C2):
             self.assertEqual(outcome(update(membership(True, pexaKrennEnabled=True))), "success")
-            self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_Storage"))), "success")
+            storage = ConfigInfoEx(mode="Mode_Storage", deconvergedNetConfig=network(enabled=True))
+            self.assertEqual(outcome(update(storage)), "success")
             self.assertEqual(outcome(update(membership(False))), "success")
             self.assertEqual(outcome(update(ConfigInfoEx(mode=mode, clusterInfo=ClusterInfo(uuid=cluster)))), "success")
             self.assertEqual(client.call("pexaSystem", "GetConfig").mode, mode)
             self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_Storage"))), "InvalidArgument config.mode")
+            self.assertTrue(kernel_state()["settings"]["deconvergedNetwork"])
+            self.assertEqual(outcome(update(ConfigInfoEx(deconvergedNetConfig=network(enabled=False)))), "success")
+            self.assertFalse(kernel_state()["settings"]["deconvergedNetwork"])
         self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
 
     def test_a_client_is_enabled_once_it_is_none_any_more(self):

@@ -77,6 +77,21 @@ def deletion(*uuids, action="evacuateAllData"):
     return types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=list(uuids), maintenanceSpec=evacuation(action))
 
 
+def settings_for(cluster):
+    """What an update tells a host of another cluster, whose datastore it is to use."""
+    pexa, host = types.Kor.Pexa, types.Kor.Pexa.Host
+    addresses = [types.Kor.Cluster.PexaUnicastAddressInfo(address="10.0.0.1"),
+                 types.Kor.Cluster.PexaUnicastAddressInfo(address="10.0.0.2", port=7)]
+    return {
+        "datastoreInfo": pexa.DatastoreConfig(datastores=[pexa.RemoteDatastoreConfig(
+            uuid="0d000000-0000-0000-0000-000000000001", name="shared", clusterUuid=cluster, pexaConfig="pexa")]),
+        "unicastConfig": host.ServerClusterUnicastConfig(remoteUnicastConfig=[host.ServerClusterUnicastInfo(
+            clusterUuid=cluster, unicastInfo=[pexa.ServerHostUnicastInfo(hostUuid="its-host", unicastSpec=addresses)])]),
+        "serverClusterConfigs": [host.RemotePexaServerClusterConfig(
+            clusterUuid=cluster, siteAffinity=host.SiteAffinityInfo(name="left", siteId="site-1"))],
+        "remoteDITInfos": [host.DataInTransitEncryptionInfo(enabled=True, rekeyInterval=60, serverClusterUuid=cluster)]}
+
+
 def query(names=""):
     """What the product says of the disks: {"s1": "inUse"}."""
     return {result.disk.canonicalName: result.state for result in provider.QueryDisksForPexa(names.split())}

@@ -50,7 +50,7 @@ void ClientMode::Update(const ConfigInfo& requested, const NicConfigs& nics) {
     if (needJoin) Join(requested);
     if (needLeave) Leave();
     if (extended == nullptr) return;
-    _settings.UpdateFeatures(*extended);
+    _settings.UpdateFeatures(*extended, true);
     if (mode != MODE_MODE_COMPUTE) return;
     _membership->FollowServerClusters();
     _settings.UpdateServerClusters(*extended, true);

@@ -31,11 +31,13 @@ void Settings::ForgetOtherClusters() const {
     }
 }
 
-void Settings::UpdateFeatures(const ConfigInfoEx& requested) const {
-    features->UpdateExtendedConfig(requested.extendedConfig.Get(), requested.internalExtendedConfig.Get());
-    if (requested.rdmaConfig) features->UpdateRdmaConfig(requested.rdmaConfig->rdmaEnabled);
+void Settings::UpdateFeatures(const ConfigInfoEx& requested, bool isClient) const {
+    if (!isClient) {
+        features->UpdateExtendedConfig(requested.extendedConfig.Get(), requested.internalExtendedConfig.Get());
+    }
+    if (requested.rdmaConfig && !isClient) features->UpdateRdmaConfig(requested.rdmaConfig->rdmaEnabled);
     if (requested.unmapConfig) features->UpdateUnmapConfig(*requested.unmapConfig);
-    if (requested.resyncIopsLimitInfo && PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_RESYNC_LIMIT)) {
+    if (requested.resyncIopsLimitInfo && !isClient && PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_RESYNC_LIMIT)) {
         features->UpdateResyncIopsLimitConfig(requested.resyncIopsLimitInfo->resyncIops);
     }
     if (requested.snapServiceConfig && PexaUtil::IsPexaSnapServiceVornelEnabled()) {
@@ -43,9 +45,10 @@ void Settings::UpdateFeatures(const ConfigInfoEx& requested) const {
         if (requested.snapServiceConfig->enabled) snapshotTransport->Create();
     }
     if (requested.deconvergedNetConfig && PexaUtil::IsPexaDedicatedNicVornelEnabled()) {
-        features->UpdateDeconvergedNetConfig(requested.deconvergedNetConfig->enabled);
+        const bool isEnabled = requested.deconvergedNetConfig->enabled;
+        if (!isEnabled || !isClient) features->UpdateDeconvergedNetConfig(isEnabled);
     }
-    if (requested.metricsConfig && PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_METRICS)) {
+    if (requested.metricsConfig && !isClient && PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_METRICS)) {
         features->UpdateMetricsConfig(*requested.metricsConfig);
     }
 }

@@ -24,9 +24,8 @@ struct Settings {
     /// What is left of that, and of the clusters that this host served, once it is in none and no client.
     void ForgetOtherClusters() const REQUIRES(theProviderLock);
 
-    // What hosts and clients have alike.
-
-    void UpdateFeatures(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
+    /// A client has few of them.
+    void UpdateFeatures(const Kor::Pexa::Host::ConfigInfoEx& requested, bool isClient) const;
     void UpdateRemoteTransitEncryption(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
 };
 

@@ -41,20 +41,17 @@ UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRol
     const bool isClient = present.mode == MODE_MODE_COMPUTE;
     const bool hasMode = !present.mode.empty() && present.mode != MODE_MODE_NONE;
     const bool isEnabling = decision.needEnable && !present.isEnabled;
-    const bool toBeClient = decision.needSetMode && decision.toBeMode == MODE_MODE_COMPUTE;
+    const bool toBeClient = decision.toBeMode == MODE_MODE_COMPUTE;
+    const bool moves = isClient && toBeClient && decision.clusterUuidChanged;
     const bool endsMode = decision.needSetMode && present.mode == MODE_MODE_STORAGE;  // by itself
     // Only a script makes a client a member as well.
     if (isClient && decision.needLeave) refuse("Cannot disable Pexa on host when Pexa client is enabled");
     // Who names this mode wants a client, also when the product is to be enabled.
-    if (isClient && decision.toBeMode == MODE_MODE_COMPUTE && !decision.clusterUuidChanged) {
-        return UpdateCourse::UpdateClient;
-    }
-    if (!isLast && hasMode && !endsMode && (isEnabling || decision.clusterUuidChanged)) {
-        return UpdateCourse::AwaitModeEnd;
-    }
+    if (isClient && toBeClient && !moves) return UpdateCourse::UpdateClient;
+    if (!isLast && hasMode && !endsMode && (isEnabling || moves)) return UpdateCourse::AwaitModeEnd;
     if (decision.needEnable && isClient) refuse("Cannot enable Pexa on host when Pexa client is enabled");
     if (toBeClient && present.isEnabled) refuse("Cannot enable Pexa client on host when Pexa is enabled");
-    if (isClient && decision.clusterUuidChanged && !decision.needSetMode && !present.clusterUuid.empty()) {
+    if (moves && !present.clusterUuid.empty()) {
         logger.Log(LEVEL_ERROR, "A client of cluster %1 has to leave client mode before it uses another one",
                    present.clusterUuid);
         Ref<MethodFault>(new Kor::Fault::CannotChangePexaClusterUuid)->Raise();
@@ -92,7 +89,7 @@ bool ConfigUpdate::Apply(const Request& request, bool isLast) {
     const PresentRole present = ReadPresentRole();
     std::vector<ClusterTarget> targets;
     const UpdateDecision decision = DetermineNodePersonalityChange(*request.config, present, targets);
-    ValidateConfigInfo(*request.config, present, decision, *_kernel, *_logger);
+    ValidateConfigInfo(*request.config, present, targets, decision, *_kernel, *_logger);
 
     const UpdateCourse course = ChooseUpdateCourse(decision, present, isLast, *_logger);
     if (course == UpdateCourse::AwaitModeEnd) {
@@ -131,8 +128,7 @@ PresentRole ConfigUpdate::ReadPresentRole() const {
                         .clusterUuid = cluster.GetFirstClusterUuid()};
     if (present.isEnabled) {
         present.nodeType = static_cast<int32_t>(_kernel->GetNodeType());
-        present.furtherClusters = cluster.GetPexaClusterUuidList();
-        std::erase(present.furtherClusters, present.clusterUuid);
+        present.clusters = cluster.GetPexaClusterUuidList();
     }
     if (present.mode == MODE_MODE_COMPUTE) present.clusterUuid = Pexasvc::GetServerCluster(*_kernel);
     return present;

@@ -1,5 +1,7 @@
 #include "provider/config/update_decision.h"
 
+#include <algorithm>
+
 #include "types/kor/pexa/host/configuration.h"
 #include "types/kor/pexa/lifecycle.h"
 
@@ -23,43 +25,54 @@ void DecidePersonality(const Welmo::Optional<bool>& isKrennWanted, int32_t prese
     }
 }
 
+/// A witness that is enabled joins the clusters that it is given, or gets another architecture in its own.
+bool ChangesWitnessArchitecture(const Welmo::Optional<bool>& isKrennWanted, const PresentRole& present,
+                                const std::vector<ClusterTarget>& targets) {
+    const bool isKrenn = present.personality == PERSONALITY_KRENN;
+    if (isKrennWanted.GetValueOr(isKrenn) == isKrenn) return false;
+    return targets.empty() || std::ranges::is_permutation(targets, present.clusters, {}, &ClusterTarget::clusterUuid);
+}
+
 }  // namespace
+
+bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present) {
+    return decision.needEnable || decision.NeedsReload() || (present.isEnabled && !decision.needLeave);
+}
 
 UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo& requested, const PresentRole& present,
                                               std::vector<ClusterTarget>& targets) {
     targets.clear();
     UpdateDecision decision;
-    const bool isWitness = present.nodeType == WITNESS;
-    if (requested.enabled.IsSet()) {
-        const bool isEnabled = requested.enabled.GetValue();
-        const bool isKrenn = present.personality == PERSONALITY_KRENN;
-        const bool isReloaded = requested.pexaKrennEnabled.GetValueOr(isKrenn) != isKrenn;
-        decision.needEnable = isEnabled && ((isWitness && !isReloaded) || !present.isEnabled);
-        decision.needLeave = !isEnabled && (isWitness || present.isEnabled);
-    }
-    DecidePersonality(requested.pexaKrennEnabled, present.personality, decision);
-
     const auto* extended = dynamic_cast<const Kor::Pexa::Host::ConfigInfoEx*>(&requested);
+    const std::string cluster = requested.clusterInfo ? requested.clusterInfo->uuid.GetValueOr("") : "";
     const bool hasWitnessConfig =
         extended != nullptr && extended->witnessHostConfig && !extended->witnessHostConfig->empty();
-    const bool hasClusterUuid = requested.clusterInfo && requested.clusterInfo->uuid.IsSet();
     if (hasWitnessConfig) {
         for (const auto* config : *extended->witnessHostConfig) {
             targets.push_back({config->subClusterUuid, config->preferredFaultDomainName});
         }
+        const bool isMetadataNode = present.nodeType == METADATA_NODE;
         decision.toBeNodeType =
-            extended->witnessHostConfig->front()->metadataMode.GetValueOr(false) ? METADATA_NODE : WITNESS;
-        decision.witnessRefresh = isWitness && !decision.needEnable && !decision.needLeave;
-    } else if (hasClusterUuid) {
-        targets.push_back({requested.clusterInfo->uuid.GetValue(), ""});
+            extended->witnessHostConfig->front()->metadataMode.GetValueOr(isMetadataNode) ? METADATA_NODE : WITNESS;
+    } else if (!cluster.empty()) {
+        targets.push_back({cluster, ""});
     }
-    if (targets.empty()) {
-        if (decision.needLeave || decision.needPersonalityChange) {
-            targets.push_back({present.clusterUuid, ""});
-            for (const std::string& uuid : present.furtherClusters) targets.push_back({uuid, ""});
-        } else if (decision.needEnable) {
-            targets.push_back({});
-        }
+
+    const bool isWitness = present.nodeType == WITNESS;
+    if (requested.enabled.GetValueOr(false)) {
+        decision.needEnable = !present.isEnabled ||
+                              (isWitness && !ChangesWitnessArchitecture(requested.pexaKrennEnabled, present, targets));
+    } else if (requested.enabled.IsSet()) {
+        // A configuration that was read on a host in no cluster says that it isn't enabled, and asks for nothing.
+        const bool wasRead = requested.clusterInfo && cluster == present.clusterUuid;
+        decision.needLeave = present.isEnabled;
+        decision.leavesAgain = !present.isEnabled && !wasRead;
+    }
+    decision.witnessRefresh = hasWitnessConfig && isWitness && !decision.needEnable && !decision.needLeave;
+    DecidePersonality(requested.pexaKrennEnabled, present.personality, decision);
+    if (targets.empty() && decision.needPersonalityChange) {
+        for (const std::string& uuid : present.clusters) targets.push_back({uuid, ""});
+        if (targets.empty()) targets.emplace_back();
     }
 
     if (extended != nullptr && extended->mode.IsSet()) {
@@ -67,10 +80,7 @@ UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo&
         const bool isSame = mode == present.mode || (mode == "Mode_None" && present.mode.empty());
         decision.needSetMode = !isSame && (present.mode != "Mode_None" || !mode.empty());
         decision.toBeMode = mode;
-        if (hasClusterUuid) {
-            const std::string& uuid = requested.clusterInfo->uuid.GetValue();
-            decision.clusterUuidChanged = !uuid.empty() && uuid != present.clusterUuid;
-        }
+        decision.clusterUuidChanged = !cluster.empty() && cluster != present.clusterUuid;
     }
     decision.needNotify = decision.needEnable || decision.needLeave || requested.storageInfo || requested.networkInfo ||
                           requested.faultDomainInfo;

@@ -23,6 +23,7 @@ struct UpdateDecision {
     bool needEnable = false;
     int32_t toBeNodeType = DATA_NODE;
     bool needLeave = false;
+    bool leavesAgain = false;  // it has left, and does what the first request may have left undone
     bool needNotify = false;
     bool witnessRefresh = false;
     bool needSetMode = false;
@@ -33,6 +34,7 @@ struct UpdateDecision {
 
     /// An enabled host gets another architecture: it leaves its cluster, and joins it again.
     bool NeedsReload() const { return needPersonalityChange && !needLeave && !needEnable; }
+    bool IsLeaving() const { return needLeave || leavesAgain; }
 };
 
 /// What the host is now.
@@ -41,12 +43,14 @@ struct PresentRole {
     int32_t nodeType;
     int32_t personality;
     std::string mode;
-    std::string clusterUuid;                     // the first cluster's, or for a client the one that it uses
-    std::vector<std::string> furtherClusters{};  // a witness may be in several
+    std::string clusterUuid;              // the first cluster's, or for a client the one that it uses
+    std::vector<std::string> clusters{};  // that the host is in; a witness may be in several
 };
 
 /// Pure.
 UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo& requested, const PresentRole& present,
                                               std::vector<ClusterTarget>& targets);
+/// Whether the host is in a cluster when the update has succeeded. Pure.
+bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present);
 
 }  // namespace Hostsvc

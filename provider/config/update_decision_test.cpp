@@ -42,9 +42,11 @@ TEST(UpdateDecisionTest, FollowsFromTheRequestAndThePresentRole) {
         const Ref<ConfigInfoEx> requested(new ConfigInfoEx);
         if (row.enabled != kUnset) requested->enabled = row.enabled == 1;
         if (row.krenn != kUnset) requested->pexaKrennEnabled = row.krenn == 1;
+        const std::vector<std::string> clusters(row.isEnabled ? 1 : 0, kPresent);
+        const std::string cluster = row.isEnabled ? kPresent : "";
         std::vector<ClusterTarget> targets;
         const UpdateDecision decision = DetermineNodePersonalityChange(
-            *requested, {row.isEnabled, 0, row.personality, "Mode_None", kPresent}, targets);
+            *requested, {row.isEnabled, 0, row.personality, "Mode_None", cluster, clusters}, targets);
         std::string text;
         if (decision.needEnable) text += "enable ";
         if (decision.needLeave) text += "leave ";
@@ -53,7 +55,7 @@ TEST(UpdateDecisionTest, FollowsFromTheRequestAndThePresentRole) {
             << row.enabled << row.krenn << row.isEnabled << row.personality;
         EXPECT_EQ(decision.toBeNodePersonality, row.toBe);
         ASSERT_EQ(targets.size(), row.decision == "-" ? 0U : 1U);
-        for (const ClusterTarget& target : targets) EXPECT_EQ(target.clusterUuid, kPresent);
+        for (const ClusterTarget& target : targets) EXPECT_EQ(target.clusterUuid, cluster);
     }
 }
 
@@ -68,7 +70,7 @@ TEST(UpdateDecisionTest, AWitnessJoinsTheClustersItIsGiven) {
     }
     std::vector<ClusterTarget> targets;
     const UpdateDecision decision =
-        DetermineNodePersonalityChange(*requested, {true, 1, 1, "Mode_None", kPresent}, targets);
+        DetermineNodePersonalityChange(*requested, {true, 1, 1, "Mode_None", kPresent, {kPresent}}, targets);
     EXPECT_TRUE(decision.needEnable) << "a witness joins once more";
     EXPECT_EQ(decision.toBeNodeType, 1);
     ASSERT_EQ(targets.size(), 2U);

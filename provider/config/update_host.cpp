@@ -6,6 +6,7 @@
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
+#include "platform/object_framework/text.h"
 #include "types/kor/pexa/cluster_configuration.h"
 
 namespace Hostsvc {
@@ -18,10 +19,6 @@ using Welmo::LEVEL_INFO;
 using Welmo::LEVEL_VERBOSE;
 using Welmo::LEVEL_WARNING;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
-
-bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present) {
-    return decision.needEnable || decision.NeedsReload() || (present.isEnabled && !decision.needLeave);
-}
 
 void HostUpdate::Update(const Request& request) {
     if (!request.decision.NeedsReload() || !request.present.isEnabled) return Apply(request);
@@ -36,8 +33,14 @@ void HostUpdate::Update(const Request& request) {
         Apply(request);
     } catch (const std::exception& e) {
         if (!hasLeft()) throw;
+        const auto* fault = dynamic_cast<const Ardel::MethodFault::Exception*>(&e);
+        const std::string reason =
+            fault != nullptr ? Welmo::Format("%1", Ardel::SkipUnsetFormatter(fault->GetFault())) : e.what();
         const std::string text = Welmo::Format(
-            "The host has left its cluster for another architecture, and joins it once it is enabled again: %1", e);
+            "The host has left its cluster for another architecture. It joins when this is asked for again with "
+            "enabled=True and clusterInfo.uuid=%1%2. What was in the way: %3",
+            request.present.clusterUuid,
+            request.decision.toBeNodeType == METADATA_NODE ? ", and metadataMode=True" : "", reason);
         _logger->Log(LEVEL_ERROR, "%1", text);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
     }
@@ -52,11 +55,11 @@ void HostUpdate::Apply(const Request& request) {
     UpdateMode(request);
     _logger->Log(LEVEL_VERBOSE, "executeModuleReloadWorkflow: %1", decision.NeedsReload());
     if (decision.needLeave || decision.NeedsReload()) LeaveClusters(request);
-    if (request.config.enabled.IsSet() || decision.NeedsReload()) ForgetClusters(request);
+    if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
 
     if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);
     if (request.nics) _network->UpdateAdvNetworkConfig(*request.nics);
-    if (extended != nullptr) _settings.UpdateFeatures(*extended);
+    if (extended != nullptr) _settings.UpdateFeatures(*extended, false);
 
     if (decision.needEnable || decision.NeedsReload() || decision.witnessRefresh) JoinClusters(request);
     if (request.config.faultDomainInfo) _membership->UpdateFaultDomain(request.config.faultDomainInfo->name);
@@ -65,7 +68,7 @@ void HostUpdate::Apply(const Request& request) {
     const bool isEnabled = IsEnabledAfter(decision, request.present);
     if (isEnabled && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
     // Who leaves has just forgotten the others, and may still send what was read before.
-    if (isEnabled) _settings.UpdateRemoteTransitEncryption(*extended);
+    if (!decision.IsLeaving()) UpdateOtherClusters(*extended);
     if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
     // Last: new keys may be in force, and the update still fail, because disk groups need the old ones.
     if (extended->encryptionInfo) {
@@ -115,8 +118,8 @@ void HostUpdate::ForgetClusters(const Request& request) const {
     if (PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
         _kernel->GetInfoDataEfficiency().SetKrennDedupStoreUuid("");
     }
-    // With another architecture the host comes back to its cluster, and to those that it uses there.
-    if (!request.decision.NeedsReload()) _settings.ForgetOtherClusters();
+    // Who joins, or comes back with another architecture, keeps what it knows of those that it uses.
+    if (request.decision.IsLeaving()) _settings.ForgetOtherClusters();
 }
 
 void HostUpdate::JoinClusters(const Request& request) {
@@ -159,6 +162,10 @@ void HostUpdate::UpdatePeers(const ConfigInfoEx& config) const {
     if (config.clientUnicastConfig && PexaUtil::IsPexaWevraDITVornelEnabled()) {
         _settings.unicastPeers->UpdateClientClusterUnicastConfig(*config.clientUnicastConfig);
     }
+}
+
+void HostUpdate::UpdateOtherClusters(const ConfigInfoEx& config) const {
+    _settings.UpdateRemoteTransitEncryption(config);
     if (!config.serverClusterConfigs || !PexaUtil::IsPexaDHCIUnmapVornelEnabled()) return;
     for (const auto* server : *config.serverClusterConfigs) {
         if (!server->unmapState.IsSet()) continue;

@@ -11,9 +11,6 @@
 
 namespace Hostsvc {
 
-/// Whether the storage product is on when the update has succeeded. Pure.
-bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present);
-
 class HostUpdate : public Welmo::ObjectImpl {
 public:
     HostUpdate(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
@@ -53,6 +50,8 @@ private:
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     void UpdatePeers(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
+    /// What is kept of them on any host.
+    void UpdateOtherClusters(const ConfigInfoEx& config) const;
     void UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

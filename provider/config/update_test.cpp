@@ -47,16 +47,17 @@ TEST(UpdateCourse, TheModeDecides) {
     } const cases[] = {
         {"Mode_None", kAnyMode, false, true, false, "host", "host"},
         {"", kAnyMode, true, false, true, "host", "host"},
-        {"Mode_Storage", kAnyMode, true, false, false, "host", "host"},
+        {"Mode_Storage", "Mode_Storage", true, false, true, "host", "host"},  // meant for another cluster
         {"Mode_Storage", kAnyMode, false, true, false, "wait", "host"},
         {"Mode_Storage", kAnyMode, true, true, false, "host", "host"},  // a witness joins another cluster
         {"Mode_Storage", "Mode_None", false, true, true, "host", "host"},
         {"Mode_Storage", "Mode_Compute", false, false, true, "client", "client"},
         {"Mode_Compute", kAnyMode, false, false, false, "client", "client"},
-        {"Mode_Compute", kAnyMode, false, false, true, "wait", "CannotChangePexaClusterUuid"},
+        {"Mode_Compute", "Mode_Compute", false, false, true, "wait", "CannotChangePexaClusterUuid"},
         {"Mode_Compute", kAnyMode, false, true, false, "wait",
          "InvalidArgument Cannot enable Pexa on host when Pexa client is enabled"},
         {"Mode_Compute", "Mode_None", false, false, false, "client", "client"},
+        {"Mode_Compute", "Mode_None", false, false, true, "client", "client"},
         {"Mode_Compute", "Mode_Compute", false, true, false, "client", "client"},  // as it became one
         {"Mode_None", "Mode_Compute", false, false, true, "client", "client"},
         {"Mode_None", "Mode_Compute", true, false, false,
@@ -67,8 +68,9 @@ TEST(UpdateCourse, TheModeDecides) {
         UpdateDecision decision;
         decision.needEnable = row.needEnable;
         decision.clusterUuidChanged = row.clusterUuidChanged;
-        decision.needSetMode = std::string(row.requested) != kAnyMode;
-        if (decision.needSetMode) decision.toBeMode = row.requested;
+        const std::string requested = row.requested;
+        decision.needSetMode = requested != kAnyMode && requested != row.mode;
+        if (requested != kAnyMode) decision.toBeMode = requested;
         const PresentRole present{.isEnabled = row.isEnabled,
                                   .nodeType = DATA_NODE,
                                   .personality = PERSONALITY_NONE,
@@ -104,13 +106,15 @@ protected:
                                   .nodeType = role == WITNESS_NODE ? WITNESS : DATA_NODE,
                                   .personality = role == FREE ? PERSONALITY_NONE : PERSONALITY_DISK_GROUPS,
                                   .mode = mode,
-                                  .clusterUuid = role == FREE && mode != "Mode_Compute" ? "" : kOwn};
+                                  .clusterUuid = role == FREE && mode != "Mode_Compute" ? "" : kOwn,
+                                  .clusters = std::vector<std::string>(role == FREE ? 0 : 1, kOwn)};
         const Ref<ConfigInfoEx> requested(new ConfigInfoEx);
         fill(*requested);
         return DescribeFault([&] {
             std::vector<ClusterTarget> targets;
             const UpdateDecision decision = DetermineNodePersonalityChange(*requested, present, targets);
-            ValidateConfigInfo(*requested, present, decision, *kernel, *Welmo::Service::Logger::sDefaultLogger);
+            ValidateConfigInfo(*requested, present, targets, decision, *kernel,
+                               *Welmo::Service::Logger::sDefaultLogger);
         });
     }
 
@@ -141,10 +145,12 @@ void AddWitnessConfig(ConfigInfoEx& config) {
     config.GetWitnessHostConfig()->push_back(cluster);
 }
 
-void SetEncryption(ConfigInfoEx& config, bool isOn) {
+Kor::Pexa::Host::EncryptionInfo& FillEncryption(ConfigInfoEx& config) {
     config.encryptionInfo = new Kor::Pexa::Host::EncryptionInfo;
-    config.encryptionInfo->enabled = isOn;
+    return *config.encryptionInfo;
 }
+
+void SetEncryption(ConfigInfoEx& config, bool isOn) { FillEncryption(config).enabled = isOn; }
 
 void SetClientNetwork(ConfigInfoEx& config, bool isOn, const char* mode = nullptr) {
     config.deconvergedNetConfig = new Kor::Pexa::PexaDeconvergedNetConfig;
@@ -160,15 +166,25 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
         const char* fault;
     } cases[] = {
         {DATA, "Mode_None", [](auto& config) { SetCluster(config, kOwn); }, ""},
-        {DATA, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, "CannotChangePexaClusterUuid"},
-        {FREE, "Mode_Compute", [](auto& config) { SetCluster(config, kOther); }, "CannotChangePexaClusterUuid"},
-        {FREE, "Mode_Compute",
+        {DATA, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
+        {DATA, "Mode_None",
          [](auto& config) {
              SetCluster(config, kOther);
-             config.enabled = true;  // once it is no client any more
+             config.enabled = false;
          },
-         ""},
-        {FREE, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
+         "CannotChangePexaClusterUuid"},
+        {DATA, "Mode_None",
+         [](auto& config) {
+             SetCluster(config, kOther);
+             config.pexaKrennEnabled = true;
+         },
+         "CannotChangePexaClusterUuid"},
+        {DATA, "Mode_None",
+         [](auto& config) {
+             SetCluster(config, kOther);
+             SetEncryption(config, true);
+         },
+         "CannotChangePexaClusterUuid"},
         {WITNESS_NODE, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
         {DATA, "Mode_None",
          [](auto& config) {
@@ -201,14 +217,7 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
          "InvalidArgument faultDomainInfo.name: Error validating faultdomain info: length of 'name' should not exceed "
          "256"},
 
-        {FREE, "Mode_None", AddWitnessConfig,
-         "NotSupported: witnessHostConfig on a host in no cluster is not supported"},
-        {FREE, "Mode_None",
-         [](auto& config) {
-             AddWitnessConfig(config);
-             config.enabled = true;
-         },
-         ""},
+        {FREE, "Mode_None", AddWitnessConfig, ""},
         {DATA, "Mode_None", AddWitnessConfig,
          "NotSupported: witnessHostConfig on a host that has data is not supported"},
         {FREE, "Mode_None",
@@ -223,6 +232,10 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
         {DATA, "Mode_None", [](auto& config) { SetEncryption(config, true); }, ""},
         {FREE, "Mode_None", [](auto& config) { SetEncryption(config, true); }, "SystemError"},
         {FREE, "Mode_None", [](auto& config) { SetEncryption(config, false); }, ""},
+        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).kekId = std::string("k1"); }, "SystemError"},
+        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).dekId = std::string("d1"); }, "SystemError"},
+        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).eraseDisksBeforeUse = true; }, "SystemError"},
+        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).syncing = false; }, ""},
         {FREE, "Mode_None",
          [](auto& config) {
              SetEncryption(config, true);

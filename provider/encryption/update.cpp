@@ -31,15 +31,6 @@ int32_t DetermineEncryptionUpdateActions(uint32_t toBeNodePersonality, const Wel
     return action;
 }
 
-/// Whether keys or key servers are asked for. The all-zero KEK, which is named by empty ids, needs none.
-bool NamesKeys(const EncryptionUpdateSpec& wanted) {
-    const auto isEmpty = [](const Welmo::Optional<std::string>& text) { return text.GetValueOr("").empty(); };
-    if (wanted.dekId.IsSet() && wanted.kekId.IsSet() && isEmpty(wanted.kekId)) return false;
-    return !isEmpty(wanted.kekId) || !isEmpty(wanted.hostKeyId) || !isEmpty(wanted.wrappedDek) ||
-           !isEmpty(wanted.clientKey) || !isEmpty(wanted.clientCert) || wanted.kmsList.IsSet() ||
-           wanted.kmsServerCerts.IsSet();
-}
-
 /// The data keys that this host has told its cluster of.
 struct PublishedKeys {
     std::string dekId, oldDekId;

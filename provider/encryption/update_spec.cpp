@@ -88,6 +88,14 @@ Ref<EncryptionInfo> ToEncryptionInfo(const EncryptionUpdateSpec& state) {
     return info;
 }
 
+bool NamesKeys(const EncryptionUpdateSpec& wanted) {
+    const auto isEmpty = [](const Welmo::Optional<std::string>& text) { return text.GetValueOr("").empty(); };
+    if (wanted.dekId.IsSet() && wanted.kekId.IsSet() && isEmpty(wanted.kekId)) return false;
+    return !isEmpty(wanted.kekId) || !isEmpty(wanted.hostKeyId) || !isEmpty(wanted.wrappedDek) ||
+           !isEmpty(wanted.clientKey) || !isEmpty(wanted.clientCert) || wanted.kmsList.IsSet() ||
+           wanted.kmsServerCerts.IsSet();
+}
+
 std::string GetKeyProviderId(const EncryptionUpdateSpec& specification) {
     const std::vector<KmsInfo>& servers = specification.kmsList.GetValue();
     return specification.kmsList.IsSet() && !servers.empty() ? servers.front().keyProviderId : "";

@@ -13,6 +13,8 @@ EncryptionUpdateSpec ToEncryptionUpdateSpec(const Kor::Pexa::Host::EncryptionInf
 /// With all keys and secrets that are set.
 Welmo::Ref<Kor::Pexa::Host::EncryptionInfo> ToEncryptionInfo(const EncryptionUpdateSpec& state);
 
+/// Whether keys or key servers are asked for. The all-zero KEK, which is named by empty ids, needs none.
+bool NamesKeys(const EncryptionUpdateSpec& wanted);
 /// The key servers' cluster; empty for none.
 std::string GetKeyProviderId(const EncryptionUpdateSpec& specification);
 

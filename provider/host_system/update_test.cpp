@@ -100,9 +100,8 @@ TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
     config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
     config->dataInTransitEncryptionInfo->enabled = true;
     EXPECT_EQ(Update(config), "success") << "it has left already";
-    EXPECT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
     config->enabled.Unset();
-    EXPECT_EQ(Update(config), "NotSupported");
+    EXPECT_EQ(Update(config), "success");
     EXPECT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
 }
 
@@ -111,12 +110,16 @@ TEST_F(UpdateTest, AHostOfAnotherArchitectureJoinsItsClusterAgain) {
     EXPECT_EQ(Update(Request(true)), "success");
     const Ref<ConfigInfo> krenn(new ConfigInfo);
     krenn->pexaKrennEnabled = true;
+    krenn->clusterInfo = new ConfigInfo::ClusterInfo;
+    krenn->clusterInfo->uuid = std::string();
     CallGate::Fail("PexaInfo.JoinCluster", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("busy"); });
     Ref<Kor::TaskInfo> info;
     Begin(krenn)->GetInfo(info);
     ASSERT_TRUE(info->error);
-    EXPECT_TRUE(dynamic_cast<const Ardel::Fault::SystemError&>(*info->error)
-                    .reason.starts_with("The host has left its cluster for another architecture"));
+    const std::string& reason = dynamic_cast<const Ardel::Fault::SystemError&>(*info->error).reason;
+    for (const std::string& part : {"enabled=True and clusterInfo.uuid=" + kCluster, std::string("busy")}) {
+        EXPECT_NE(reason.find(part), std::string::npos) << reason;
+    }
     EXPECT_EQ(Update(krenn), "NotSupported");
     EXPECT_EQ(Update(Request(true)), "success");
     EXPECT_EQ(World::Get().Read()->personality, 1U);
