@@ -46,6 +46,10 @@ const char* CapacityReservationCodeToState(uint32_t code) {
     return kReservationStates[code];
 }
 
+bool IsUnmapOn(const KelmCtl::Pexa::PexaInfo& kernel) {
+    return kernel.GetUnmap() || kernel.GetInfoCluster().IsPexaKrennEnabled(true);
+}
+
 void FeatureSettings::UpdateDataEfficiencyConfig(bool dedup, bool compression) {
     ChangeKernel(*_logger, kDataEfficiencyFailure, [&] { SetDataEfficiencyMode(*_kernel, dedup, compression); });
 }
@@ -96,7 +100,9 @@ void FeatureSettings::UpdateResyncIopsLimitConfig(int iops) {
 }
 
 void FeatureSettings::UpdateUnmapConfig(const Kor::Pexa::PexaUnmapConfig& config) {
-    ChangeKernel(*_logger, "Failed to update Pexa unmap config: %1", [&] { _kernel->SetUnmap(config.enable); });
+    ChangeKernel(*_logger, "Failed to update Pexa unmap config: %1", [&] {
+        if (config.enable != IsUnmapOn(*_kernel)) _kernel->SetUnmap(config.enable);
+    });
 }
 
 void FeatureSettings::UpdateRdmaConfig(bool isEnabled) {

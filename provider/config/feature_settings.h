@@ -12,6 +12,8 @@ namespace Hostsvc {
 /// an unknown number throws InvalidArgument.
 uint32_t CapacityReservationStateToCode(const std::string& state, const Welmo::Service::Logger& logger);
 const char* CapacityReservationCodeToState(uint32_t code);
+/// Whether space that is freed goes back; in a Krenn cluster it always does.
+bool IsUnmapOn(const KelmCtl::Pexa::PexaInfo& kernel);
 
 /// Each sets one of them. Throws SystemError for what the kernel refuses; what was set before stays.
 class FeatureSettings : public Component {

@@ -62,7 +62,7 @@ void ConfigReader::FillSettings(ConfigInfoEx& config, bool isEnabled) const {
     }
     FillExtendedConfig(config);
     config.unmapConfig = new Kor::Pexa::PexaUnmapConfig;
-    config.unmapConfig->enable = _kernel->GetUnmap() || _kernel->GetInfoCluster().IsPexaKrennEnabled(true);
+    config.unmapConfig->enable = IsUnmapOn(*_kernel);
     FillWitnessHostConfig(config);
     config.dataInTransitEncryptionInfo = _parts.settings.transitEncryption->GetDataInTransitEncryptionInfo();
     if (hasRemoteEncryption) {

@@ -1,5 +1,8 @@
 #include "provider/config/transit_encryption.h"
 
+#include <algorithm>
+#include <tuple>
+
 #include "platform/kernel_control/switches.h"
 #include "provider/config/kernel_change.h"
 
@@ -54,9 +57,16 @@ Ref<TransitEncryption::Info> TransitEncryption::GetDataInTransitEncryptionInfo()
     const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
     if (cluster.empty()) return info;
     const PexaInfoDit& kernel = _kernel->GetInfoDit();
-    info->transitionState = kernel.GetInTransitEncryptionState(cluster, true);
-    info->enabled = kernel.IsInTransitEncryptionEnabled(cluster, true);
-    info->rekeyInterval = kernel.GetInTransitEncryptionRekeyInterval(cluster, true);
+    const auto read = [&](const std::string& uuid) {
+        return std::tuple(kernel.GetInTransitEncryptionState(uuid, true),
+                          kernel.IsInTransitEncryptionEnabled(uuid, true),
+                          kernel.GetInTransitEncryptionRekeyInterval(uuid, true));
+    };
+    const auto first = read(cluster);
+    // Sent back, it would change a witness's other clusters.
+    const auto differs = [&](const std::string& other) { return read(other) != first; };
+    if (std::ranges::any_of(_kernel->GetInfoCluster().GetPexaClusterUuidList(), differs)) return info;
+    std::tie(info->transitionState, info->enabled, info->rekeyInterval) = first;
     return info;
 }
 

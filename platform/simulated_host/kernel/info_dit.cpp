@@ -36,8 +36,8 @@ void Change(const std::string& cluster, TransitPeer peer, const std::function<vo
         std::vector<TransitEncryption>& all = state.settings.transitEncryption;
         const auto known = std::ranges::find_if(all, IsFor(cluster, peer));
         change(known != all.end() ? *known : all.emplace_back(TransitEncryption{.cluster = cluster, .peer = peer}));
-        // Off and settled, without an interval: as if nothing had been set with another cluster.
-        if (peer != SimulatedHost::OWN_CLUSTER) std::erase(all, TransitEncryption{.cluster = cluster, .peer = peer});
+        // Off and settled, without an interval: as if nothing had been set.
+        std::erase(all, TransitEncryption{.cluster = cluster, .peer = peer});
     });
 }
 
