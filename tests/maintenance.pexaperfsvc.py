@@ -306,6 +306,15 @@ class Maintenance(scenario.Scenario):
         ardelbridge.advance_time(0)
         self.assertEqual(host(), "in service")
 
+    def test_another_tool_begins_anew(self):
+        """In a mode that moves no data. Success would say that it was moved."""
+        task = enter(EVACUATE)
+        ardelbridge.advance_time(20)
+        set_phase("", 1, 0)
+        self.assertEqual(outcome(task), "PexaFault concurrentDecom()")
+        ardelbridge.advance_time(60)
+        self.assertEqual([entry["decomState"] for entry in own_entries()], [6])
+
     def test_two_clients(self):
         first = enter(EVACUATE)
         ardelbridge.advance_time(20)

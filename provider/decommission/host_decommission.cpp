@@ -204,14 +204,17 @@ void HostDecommission::CheckCluster(HostDecommissionMode mode, const Decommissio
 
 void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request) {
     request.wasInService = GetHostDecommissionConfig().state == HostDecommissionState::NotDecommissioned;
-    const HostDecommissionInfo present = WaitForCancels(request);
+    HostDecommissionInfo present = WaitForCancels(request);
     CheckCluster(mode, request);
     Silence silence;
     Welmo::OnExit cleanUp([&] { CleanUp(silence.IsTooLong()); });
-    const std::optional<std::uint32_t> done = Begin(mode, present, request);
-    const std::uint32_t version = done ? *done : AwaitEnd(request, silence);
+    if (!Begin(mode, present, request)) present = AwaitEnd(mode, request, silence);
+    if (present.mode != mode) {
+        if (request.wasInService) cleanUp.Dismiss();  // what somebody else wants of it goes on
+        Fail(KELM_ALREADY_IN_PROGRESS);
+    }
     request.Finish();
-    SetHostDecommissionConfig({HostDecommissionState::Decommissioned, mode, version});
+    SetHostDecommissionConfig(present);
     cleanUp.Dismiss();
 }
 
@@ -353,24 +356,25 @@ HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& reque
     }
 }
 
-std::optional<std::uint32_t> HostDecommission::Begin(HostDecommissionMode mode, const HostDecommissionInfo& present,
-                                                     DecommissionRequest& request) {
+bool HostDecommission::Begin(HostDecommissionMode mode, const HostDecommissionInfo& present,
+                             DecommissionRequest& request) {
     if (present.mode == mode) {
         const bool isDone = present.state == HostDecommissionState::Decommissioned;
-        if (isDone && (!_entry->IsWitness() || RestoreInAll(present))) return present.version;
+        if (isDone && (!_entry->IsWitness() || RestoreInAll(present))) return true;
         // What somebody else has begun goes on; on a witness nobody would see to it.
-        if (present.state == HostDecommissionState::InProgress && !_entry->IsWitness()) return {};
+        if (present.state == HostDecommissionState::InProgress && !_entry->IsWitness()) return false;
     }
     QuilmDecomStateEntry wanted{};
     wanted.decomState = DECOM_REQUESTED;
     wanted.decomJobType = ToJobType(mode);
     const KELM_ReturnStatus status = _entry->Publish(wanted, "");
-    if (status == KELM_OK) return {};
+    if (status == KELM_OK) return false;
     CheckStopped(request);  // the directory may have been silent for long
     Fail(status);
 }
 
-std::uint32_t HostDecommission::AwaitEnd(DecommissionRequest& request, Silence& silence) {
+HostDecommissionInfo HostDecommission::AwaitEnd(HostDecommissionMode mode, DecommissionRequest& request,
+                                                Silence& silence) {
     silence.since = Welmo::Clock::MonotonicMicros();
     while (true) {
         const std::uint64_t events = CountEvents();
@@ -385,8 +389,9 @@ std::uint32_t HostDecommission::AwaitEnd(DecommissionRequest& request, Silence& 
             silence.Follow(*entry);
             HostDecommissionInfo present;
             if (const KELM_ReturnStatus unknown = ToHostDecommissionState(*record, present)) Fail(unknown);
-            if (present.state == HostDecommissionState::Decommissioned) return present.version;
-            if (present.state != HostDecommissionState::InProgress) Fail(*record, *_logger);
+            const bool isDone = present.state == HostDecommissionState::Decommissioned;
+            if (!isDone && present.state != HostDecommissionState::InProgress) Fail(*record, *_logger);
+            if (isDone || present.mode != mode) return present;
             UpdateDecomTaskProgress(request, *record, silence);
         }
         if (silence.IsTooLong()) {

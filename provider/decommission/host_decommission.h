@@ -87,10 +87,10 @@ private:
     void CheckStopped(DecommissionRequest& request) const;
     /// What the host's entry says after them.
     HostDecommissionInfo WaitForCancels(DecommissionRequest& request);
-    /// The version, when the host is out of service already in this mode. Else it is on the way.
-    std::optional<std::uint32_t> Begin(HostDecommissionMode mode, const HostDecommissionInfo& present,
-                                       DecommissionRequest& request);
-    std::uint32_t AwaitEnd(DecommissionRequest& request, Silence& silence);
+    /// True: the host is out of service already in this mode. Else it is on the way.
+    bool Begin(HostDecommissionMode mode, const HostDecommissionInfo& present, DecommissionRequest& request);
+    /// The host is out of service, or somebody else has begun to take it out in another mode.
+    HostDecommissionInfo AwaitEnd(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence);
     void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
                                  const Silence& silence) const;
     void CleanUp(bool isKernelSilent);

@@ -125,7 +125,8 @@ protected:
                std::to_string(record->decomState) + " " + std::to_string(record->decomJobType);
     }
     /// The entry of a neighbour, or of this host without a name, as its daemon and kernel would write it.
-    static void SetEntry(const std::string& node, std::uint32_t phase, const std::string& clusterUuid = kCluster) {
+    static void SetEntry(const std::string& node, std::uint32_t phase, const std::string& clusterUuid = kCluster,
+                         HostDecommissionMode mode = HostDecommissionMode::NoAction) {
         ChangeHost([&](Host& state) {
             QUILMEntryHeader header{};
             PEXAUUID cluster{};
@@ -137,6 +138,7 @@ protected:
             header.flags = QUILMEntryHeader::kHealthy;
             QuilmDecomStateEntry record{};
             record.decomState = phase;
+            record.decomJobType = ToJobType(mode);
             SimulatedHost::WriteEntry(state, cluster, header, MakePayload(record), false);
         });
         DrivenClock::Settle();
@@ -259,7 +261,7 @@ TEST_F(MaintenanceTest, WhereNobodyKnowsOfACancelTheEntryIsReset) {
         const Ref<Kor::Task> entering = Enter();
         DrivenClock::Advance(10 * kSecond);
         if (std::string(reason) == "the phase") {
-            SetEntry("", 7);
+            SetEntry("", 7, kCluster, HostDecommissionMode::EvacuateAllData);
         } else {
             ChangeHost([](Host& state) { state.maxDiskVersion = 6; });
         }
