@@ -307,13 +307,19 @@ class Maintenance(scenario.Scenario):
         self.assertEqual(host(), "in service")
 
     def test_another_tool_begins_anew(self):
-        """In a mode that moves no data. Success would say that it was moved."""
-        task = enter(EVACUATE)
-        ardelbridge.advance_time(20)
-        set_phase("", 1, 0)
-        self.assertEqual(outcome(task), "PexaFault concurrentDecom()")
-        ardelbridge.advance_time(60)
-        self.assertEqual([entry["decomState"] for entry in own_entries()], [6])
+        """In a mode that moves no data: success would say that it was moved. At once, or when the request has ended."""
+        for stop, expected in ((lambda task: None, "PexaFault concurrentDecom()"), (cancel, "RequestCanceled"),
+                               (lambda task: set_phase("", 0), "RequestCanceled canceledAborted()")):
+            with self.subTest(expected):
+                task = enter(EVACUATE)
+                ardelbridge.advance_time(20)
+                stop(task)
+                ardelbridge.advance_time(1)
+                set_phase("", 1, 0)
+                self.assertEqual(outcome(task), expected)
+                ardelbridge.advance_time(60)
+                self.assertEqual([entry["decomState"] for entry in own_entries()], [6])
+                self.assertEnds(leave(), 0, "success", "in service")
 
     def test_two_clients(self):
         first = enter(EVACUATE)

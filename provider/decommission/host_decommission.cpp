@@ -181,7 +181,7 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
         [&] { _progress->PostDescription(request->task, MakeDecommissionMessage("emptyDescription")); });
     try {
         if (isLeaving) return Decommission(mode, *request);
-        Welmo::OnExit cleanUp([&] { CleanUp(false); });
+        Welmo::OnExit cleanUp([&] { CleanUp({}); });
         Recommission();
         cleanUp.Dismiss();
     } catch (const MethodFault::Exception& e) {
@@ -207,7 +207,7 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
     HostDecommissionInfo present = WaitForCancels(request);
     CheckCluster(mode, request);
     Silence silence;
-    Welmo::OnExit cleanUp([&] { CleanUp(silence.IsTooLong()); });
+    Welmo::OnExit cleanUp([&] { CleanUp(silence); });
     if (!Begin(mode, present, request)) present = AwaitEnd(mode, request, silence);
     if (present.mode != mode) {
         if (request.wasInService) cleanUp.Dismiss();  // what somebody else wants of it goes on
@@ -416,7 +416,7 @@ void HostDecommission::UpdateDecomTaskProgress(const DecommissionRequest& reques
     _progress->Post(request.task, 1, 0, progress.percent);
 }
 
-void HostDecommission::CleanUp(bool isKernelSilent) {
+void HostDecommission::CleanUp(const Silence& silence) {
     {
         const ScopedLock guard(_lock);
         if (_isStopped) return;  // the next start sees to it
@@ -433,14 +433,18 @@ void HostDecommission::CleanUp(bool isKernelSilent) {
     if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return;
     HostDecommissionInfo present;
     if (status == KELM_OK && ToHostDecommissionState(*record, present) == KELM_OK) {
-        if (record->decomState == DECOM_NONE || present.state == HostDecommissionState::Cancelling) return;
-        if (present.state == HostDecommissionState::InProgress && !isKernelSilent) {
+        const bool isUnderWay = present.state == HostDecommissionState::InProgress && !silence.IsTooLong();
+        if (isUnderWay) {
             _logger->Log(Welmo::LEVEL_WARNING, "Canceling in-progress node decommissioning operation");
-            _entry->PublishCancel(*record);
-            return;
+            if (_entry->PublishCancel(*record) != KELM_OK) return;
         }
-        // The kernel has ended it: what comes next is somebody else's.
-        if (present.state == HostDecommissionState::NotDecommissioned) later.Dismiss();
+        if (isUnderWay || present.state == HostDecommissionState::Cancelling) {
+            later.Dismiss();
+            return FollowCancel();
+        }
+        // It had begun and has ended: what comes next is somebody else's.
+        if (present.state == HostDecommissionState::NotDecommissioned && silence.since != 0) later.Dismiss();
+        if (record->decomState == DECOM_NONE) return;
     }
     _entry->Publish({}, "");
 }
@@ -471,6 +475,15 @@ void HostDecommission::RestoreDecommissionState() {
 
 void HostDecommission::RestoreLater() {
     _restoreAgain.Request([self = Ref<HostDecommission>(this)] { self->Restore(); });
+}
+
+void HostDecommission::FollowCancel() {
+    _followCancel.Request([self = Ref<HostDecommission>(this)] {
+        QuilmFullEntry entry;
+        DecommissionRecord record;
+        const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+        if (status != KELM_OK || IsCancelling(record->decomState)) self->Restore();
+    });
 }
 
 void HostDecommission::Restore() {
@@ -514,7 +527,8 @@ bool HostDecommission::RestoreIn(const std::string& cluster, const HostDecommiss
     KELM_ReturnStatus status = GetDecomStateEntryForCluster(uuid, entry, record);
     if (status == KELM_OK && IsKernelCancelling(*entry, *record)) {
         _logger->Log(Welmo::LEVEL_INFO, "Decom entry is cancelling in cluster %1, skipping restore", cluster);
-        return false;
+        FollowCancel();
+        return true;
     }
     if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
     if (status == KELM_OK) {
@@ -584,6 +598,7 @@ void HostDecommission::Stop() {
     _followOwnEntry.Stop();
     _restoreSoon.Stop();
     _restoreAgain.Stop();
+    _followCancel.Stop();
     {
         const ScopedLock guard(_lock);
         _isStopped = true;

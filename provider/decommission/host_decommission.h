@@ -93,13 +93,17 @@ private:
     HostDecommissionInfo AwaitEnd(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence);
     void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
                                  const Silence& silence) const;
-    void CleanUp(bool isKernelSilent);
+    /// After an operation that failed. Without a silence it hadn't begun.
+    void CleanUp(const Silence& silence);
 
     /// As after a start: unless the host is set not to.
     void RestoreUnlessDisabled();
     void FollowOwnEntry();
     void Restore();
     void RestoreLater();
+    /// Until the kernel has carried it out; if it never does, the entry is brought in line. What others begin then is
+    /// theirs.
+    void FollowCancel();
     // False: the entry has to be looked at again.
     bool RestoreInAll(const HostDecommissionInfo& info);
     bool RestoreIn(const std::string& cluster, const HostDecommissionInfo& info);
@@ -132,6 +136,7 @@ private:
     DelayedWork _followOwnEntry{1s};  // somebody who insists on another state costs no more than that
     DelayedWork _restoreSoon{0s};
     DelayedWork _restoreAgain{10s};
+    DelayedWork _followCancel{10s};
     Welmo::System::MutexValue _restoring;  // held while the entry is brought in line; comes before _lock
     mutable Welmo::System::MutexValue _lock;
     const Welmo::Ref<Welmo::System::ConditionVariable> _woken = Welmo::System::SystemFactory::CreateConditionVariable();

@@ -285,6 +285,12 @@ TEST_F(MaintenanceTest, ACancelThatTheKernelNeverAnswersIsGivenUp) {
     EXPECT_THAT(GetMessage(GetInfo(next)->description), HasSubstr("The storage kernel still cleans up"));
     DrivenClock::Advance(30 * kSecond);
     EXPECT_EQ(Describe(next), "success");
+
+    EXPECT_EQ(Describe(Exit()), "success");
+    const Ref<Kor::Task> last = Enter();
+    last->Cancel();
+    DrivenClock::Advance(1830 * kSecond);
+    EXPECT_EQ(Describe(), "in service") << "other hosts would wait for it";
 }
 
 TEST_F(MaintenanceTest, WhoInsistsOnAnotherEntryIsAnswered) {
