@@ -213,6 +213,7 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
         if (request.wasInService) cleanUp.Dismiss();  // what somebody else wants of it goes on
         Fail(KELM_ALREADY_IN_PROGRESS);
     }
+    CheckCluster(mode, request);  // the host may have moved on to one where it was out of service before
     request.Finish();
     SetHostDecommissionConfig(present);
     cleanUp.Dismiss();

@@ -443,16 +443,22 @@ TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
     EXPECT_EQ(Describe(entering).substr(0, 9), "PexaFault");
     EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
 
-    ChangeHost([](Host& state) { SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1); });
-    SetEntry("b", DECOM_CLEANING_UP);
-    const Ref<Kor::Task> waiting = Enter();
-    ChangeHost([](Host& state) {
-        SimulatedHost::LeaveCluster(state, kCluster);
-        SimulatedHost::JoinCluster(state, kOtherCluster, SimulatedHost::DATA_NODE, "", 1);
-    });
-    DrivenClock::Advance(10 * kSecond);
-    EXPECT_EQ(Describe(waiting), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
-    EXPECT_THAT(GetMessage(GetInfo(waiting)->error->faultMessages->front()), HasSubstr(kCluster));
+    for (const std::uint32_t phaseOfB : {DECOM_CLEANING_UP, DECOM_NONE}) {
+        SCOPED_TRACE(phaseOfB == DECOM_NONE ? "moves data" : "waits");
+        ChangeHost([](Host& state) { SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1); });
+        SetEntry("b", phaseOfB);
+        const Ref<Kor::Task> moving = Enter();
+        ChangeHost([](Host& state) {
+            SimulatedHost::LeaveCluster(state, kCluster);
+            SimulatedHost::JoinCluster(state, kOtherCluster, SimulatedHost::DATA_NODE, "", 1);
+        });
+        SetEntry("", DECOM_DONE, kOtherCluster, HostDecommissionMode::EvacuateAllData);  // from an earlier stay there
+        DrivenClock::Advance(10 * kSecond);
+        EXPECT_EQ(Describe(moving), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
+        EXPECT_THAT(GetMessage(GetInfo(moving)->error->faultMessages->front()), HasSubstr(kCluster));
+        EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
+        ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kOtherCluster); });
+    }
 }
 
 TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
