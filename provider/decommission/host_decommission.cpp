@@ -217,6 +217,7 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
     request.Finish();
     SetHostDecommissionConfig(present);
     cleanUp.Dismiss();
+    FollowOwnEntry();  // until then, others could still put the host back
 }
 
 void HostDecommission::Recommission() {

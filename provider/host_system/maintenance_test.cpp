@@ -294,7 +294,15 @@ TEST_F(MaintenanceTest, ACancelThatTheKernelNeverAnswersIsGivenUp) {
 }
 
 TEST_F(MaintenanceTest, WhoInsistsOnAnotherEntryIsAnswered) {
-    ASSERT_EQ(Describe(Enter("noAction")), "success");
+    CallGate::Hold("PexaInfoCluster.SetHostDecommissionConfig");
+    const Ref<Kor::Task> entering = Enter("noAction");
+    SetEntry("", DECOM_NONE);
+    DrivenClock::Advance(2 * kSecond);
+    CallGate::Release("PexaInfoCluster.SetHostDecommissionConfig");
+    DrivenClock::Advance(kSecond);
+    EXPECT_EQ(Describe(entering), "success");
+    EXPECT_EQ(Describe(), "in maintenance 1") << "put back before that was written down";
+
     DrivenClock::Advance(10 * kSecond);
     SetEntry("", DECOM_NONE);
     DrivenClock::Advance(kSecond);
