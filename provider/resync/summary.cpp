@@ -200,11 +200,17 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     const Kor::Cluster::PexaSyncingObjectFilter* given) {
     const Filter filter(given);
     const PexaQuilmUtil::QuilmUtil directory;
+    QueuedWork work;
+    const auto readQueue = [&] {
+        if (filter.Wants("queued")) work = ReadQueuedWork(filter.resyncType);
+    };
+    readQueue();  // what leaves it meanwhile is found among the objects
     Walk walk(filter);
     CheckObjectsWereRead(VisitQuilmObjects(false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
         walk.Add(entry, root);
         return true;
     }));
+    if (walk.objectCount + work.objects == 0) readQueue();  // the last one may have gone back
 
     if (filter.Wants("active")) {
         for (const auto& [uuid, group] : walk.groups) {
@@ -216,16 +222,11 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
         }
     }
     const int64_t bandwidth = _bandwidth.Smooth();
-    Total queued;
-    if (filter.Wants("queued")) {
-        const QueuedWork work = ReadQueuedWork(filter.resyncType);
-        queued.objects = static_cast<int64_t>(work.objects);
-        queued.bytes = static_cast<int64_t>(work.bytes);
-        if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
-        if (work.status != KELM_OK && walk.objectCount + queued.objects == 0) {
-            Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query what is queued: ") +
-                                                                KelmStatusToString(work.status));
-        }
+    Total queued{.objects = static_cast<int64_t>(work.objects), .bytes = static_cast<int64_t>(work.bytes)};
+    if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
+    if (work.status != KELM_OK && walk.objectCount + queued.objects == 0) {
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query what is queued: ") +
+                                                            KelmStatusToString(work.status));
     }
     if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;
 

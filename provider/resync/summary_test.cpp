@@ -145,6 +145,31 @@ TEST_F(ResyncSummary, SaysThatNothingIsLeftOnlyWhenThatIsKnown) {
     EXPECT_EQ(CountLeft(), "fault fault fault");
 }
 
+TEST_F(ResyncSummary, MissesNothingThatChangesMeanwhile) {
+    const auto isSomethingLeft = [this] {
+        try {
+            return Query()->totalObjectsToSync.GetValue() > 0;
+        } catch (const Ardel::Fault::SystemError::Exception&) {
+            return true;  // nobody can tell
+        }
+    };
+    const auto show = [](const char* status) {  // nullptr: the directory is away, and has nothing yet
+        Directory::Get().SetClusterReady(ToUuid(kCluster), status != nullptr);
+        Change([](Host& state) { state.objects.clear(); });
+        if (status != nullptr) Add(1, "b d", kMb, status);
+    };
+    for (const auto& [before, after] : {std::pair("queued", "active"), {"active", "queued"}, {nullptr, "queued"}}) {
+        bool hasChanged = true;
+        for (int call = 0; hasChanged; ++call) {
+            show(before);
+            hasChanged = false;
+            CallGate::Fail("", "", [&] { hasChanged = true, show(after); }, call);
+            EXPECT_TRUE(isSomethingLeft() || !hasChanged) << after << " at call " << call;
+            CallGate::Reset();
+        }
+    }
+}
+
 TEST_F(ResyncSummary, CountsWhatTheClusterHasToDo) {
     const auto describe = [this] {
         const auto details = Query()->syncingObjectRecoveryDetails;
