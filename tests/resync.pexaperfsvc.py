@@ -141,11 +141,11 @@ class Resync(scenario.Scenario):
         self.assertEqual(switched_on(), {f"n{number}" for number in range(11)})
         ardelbridge.advance_time(300)
         self.assertEqual(switched_on(), {f"n{number}" for number in range(11) if number != 1})
-        control("fail", call="PexaUtil.DisableNamespaceAutoUnmap", disk="n6", what=0xbad0003)
+        control("fail", call="PexaUtil.DisableNamespaceAutoUnmap", disk="n6", what="PexaCtlException", times=9)
         for unmounted in "n5", "n6":
             set_namespace(unmounted, mounted=False)
         ardelbridge.advance_time(600)
-        self.assertEqual(switched_on(), {f"n{number}" for number in range(11) if number != 5}, "n6 counts as deleted")
+        self.assertEqual(switched_on(), {f"n{number}" for number in range(11) if number != 5}, "n6 is deleted")
 
     def test_a_disk_that_is_lost_meanwhile(self):
         add_object(1, MB)

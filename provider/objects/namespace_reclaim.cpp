@@ -43,7 +43,10 @@ void NamespaceReclaimWorker::PollAndReclaimNamespaces() {
         }
         const auto old = _switchedOn;
         for (const auto& [name, isOn] : old) {
-            if (std::ranges::count(current, name, &NamespaceItem::name) == 0) DisableNamespaceAutoUnmap(name);
+            if (std::ranges::count(current, name, &NamespaceItem::name) != 0) continue;
+            // It may be deleted, and fail each time: one attempt has to do.
+            if (std::ranges::count(mounted, name) == 0) _switchedOn.erase(name);
+            DisableNamespaceAutoUnmap(name);
         }
         for (const NamespaceItem& item : current) {
             if (const auto known = old.find(item.name); known == old.end() || !known->second) {
@@ -94,8 +97,7 @@ void NamespaceReclaimWorker::EnableNamespaceAutoUnmap(const std::string& name) {
 }
 
 void NamespaceReclaimWorker::DisableNamespaceAutoUnmap(const std::string& name) {
-    const KELM_ReturnStatus status = PexaUtil::DisableNamespaceAutoUnmap(_containerId, name);
-    if (status == KELM_OK || status == KELM_NOT_FOUND) {  // off, or deleted
+    if (PexaUtil::DisableNamespaceAutoUnmap(_containerId, name) == KELM_OK) {
         _switchedOn.erase(name);
         return;
     }

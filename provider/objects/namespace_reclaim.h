@@ -14,8 +14,8 @@
 namespace Hostsvc {
 
 /// One local datastore. Of its namespaces, the ten with the most to give back have automatic unmapping on; what was
-/// switched on is remembered until it is off, also when it is unmounted. What an earlier daemon has left on, the first
-/// poll finds.
+/// switched on is remembered until it is off. An unmounted one is switched off once, whether or not that works. What an
+/// earlier daemon has left on, the first poll finds.
 class NamespaceReclaimWorker {
 public:
     NamespaceReclaimWorker(const std::string& datastore, const Welmo::Ref<Welmo::Service::Logger>& logger);
