@@ -105,7 +105,11 @@ public:
                 group.diskType = disk->diskType;
                 group.bytes += bytes;
             }
-            if (root.objectClass == kDedupClass && !_filter.includeDedupObject) return;
+            if (root.objectClass == kDedupClass && !_filter.includeDedupObject) {
+                // Without the feature nobody can ask for them, and 0 objects would be left.
+                if (!KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled()) ++objectCount;
+                return;
+            }
             topComponents.Add(node->uuid, bytes);
             const bool isNodeActive = std::string_view("active") == GetComponentSyncStatus(*node);
             (isNodeActive ? isActive : isSuspended) = true;

@@ -195,6 +195,9 @@ TEST_F(ResyncSummary, CountsWhatTheClusterHasToDo) {
     EXPECT_EQ(describe(), "3: 10 MB 6 s, 0: 0 MB 0 s, 0: 0 MB 0 s") << "an object counts once";
     Add(4, "naa.cap0 b", 7 * kMb, "active", 11);
     EXPECT_EQ(describe().substr(0, 8), "3: 10 MB") << "dedup objects don't count";
+    EXPECT_EQ(Query()->totalObjectsToSync, 4) << "but in the total, where nobody can ask for them";
+    Change([](Host& state) { state.switches["IsPexa2GlobalDedupVornelEnabled"] = true; });
+    EXPECT_EQ(Query()->totalObjectsToSync, 3);
     Add(5, "b d", 2 * kMb, "suspended");
     Add(6, "b d", 4 * kMb, "queued");
     // A fifth of a group's bandwidth is for what waits: the most that it ever had.
