@@ -6,6 +6,7 @@
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
+#include "provider/backend/disk_records.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/backend/timed_lock.h"
 
@@ -75,11 +76,16 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
             add(returned, [&](const auto& part) { _info->ReaddStoragePoolDisks(returned, part, false, true); });
         } catch (const Kor::Fault::Timedout::Exception& e) {
             const Ref<MethodFault> late = e.GetFault();
-            for (const std::string& uuid : lost) ExplainTimeout(*late, MakePexaDiskName(uuid));
-            _info->GetInfoDisk().QueryDisks(names, records, false);  // others may have mounted some by now
-            for (const PexaDiskRecord& record : records) {
-                if (record.reason2 == PexaDiskRecord::OFF) ExplainTimeout(*late, record.name);
-            }
+            // Others may have mounted some by now, and some may have gone again or left the pool.
+            const DiskRecordList present = ReadDiskRecords(*_info, names);
+            const auto explainUnlessMounted = [&](const std::string& disk) {
+                const PexaDiskRecord* record = FindDiskRecord(present, disk);
+                const bool isMounted = record != nullptr && record->state2 == PexaDiskRecord::IN_USE &&
+                                       record->reason2 != PexaDiskRecord::OFF;
+                if (!isMounted) ExplainTimeout(*late, disk);
+            };
+            for (const std::string& uuid : lost) explainUnlessMounted(MakePexaDiskName(uuid));
+            for (const auto& disk : returned) explainUnlessMounted(disk.first);
             if (!late->GetFaultMessages()->empty()) failures = late;
         }
     }
