@@ -242,6 +242,20 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
              config.enabled = true;
          },
          ""},
+        {FREE, "Mode_None",
+         [](auto& config) {  // to be a client, whose disks nobody encrypts
+             SetEncryption(config, true);
+             config.enabled = true;
+             SetCluster(config, kOther);
+             config.mode = std::string("Mode_Compute");
+         },
+         "SystemError"},
+        {FREE, "Mode_Compute",
+         [](auto& config) {  // it joins once it is no client any more
+             SetEncryption(config, true);
+             config.enabled = true;
+         },
+         ""},
 
         {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Unknown"); },
          "NotSupported: mode Mode_Unknown is not supported"},
