@@ -533,6 +533,15 @@ TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
         EXPECT_NE(agent->State().updates.at(property)->ToString().find(external), std::string::npos) << property;
     }
 
+    const std::vector<SimulatedHost::KelmNic> nics = World::Get().Read()->nics;
+    Kor::Pexa::Host::ConfigInfo::NetworkInfo network;
+    const Ref<Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig> port(
+        new Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig);
+    port->device = "kelm1";
+    network.GetPort()->push_back(port);
+    EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateNetwork(network); }), "");
+    EXPECT_EQ(World::Get().Read()->nics, nics);  // also the one that isn't named
+
     EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig({}); }), "");
     EXPECT_TRUE(World::Get().Read()->nics.empty());
 }
