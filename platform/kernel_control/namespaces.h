@@ -15,7 +15,7 @@ KELM_ReturnStatus GetMountedNamespaces(const std::string& datastore, std::vector
 /// How much could go back to the storage pool, and a figure that says whether that pays.
 KELM_ReturnStatus QueryReclaimableSpace(const std::string& datastore, const std::string& name, uint64_t& amount,
                                         uint32_t& figure);
-/// Freed space goes back by itself, with so many bytes a second. KELM_NOT_FOUND: there is no such namespace.
+/// Freed space goes back by itself, with so many bytes a second.
 KELM_ReturnStatus EnableNamespaceAutoUnmap(const std::string& datastore, const std::string& name, uint32_t bandwidth);
 KELM_ReturnStatus DisableNamespaceAutoUnmap(const std::string& datastore, const std::string& name);
 

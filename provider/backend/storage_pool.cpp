@@ -23,12 +23,22 @@ namespace {
 
 constexpr const char* kUnmountFailure = "Error unmounting storage pool disk: %1";
 
-void ExplainTimeout(MethodFault& fault, const std::string& disk) {
-    const std::string reason = "Disk " + disk +
-                               " had to wait too long for another change of this host's disks, such as moving data "
-                               "off one";
-    fault.GetFaultMessages()->push_back(
-        MakePexaMessage(fault._GetTypeInfo().name, {{"disk", disk}, {"reason", reason}}));
+/// For those of the disks that have to wait on; others may have mounted some by now. Null when none has to.
+Ref<MethodFault> DescribeLateDisks(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& disks) {
+    const DiskRecordList present = ReadDiskRecords(info, disks);
+    const Ref<MethodFault> fault(new Kor::Fault::Timedout);
+    for (const std::string& disk : disks) {
+        const PexaDiskRecord* record = FindDiskRecord(present, disk);
+        const bool isMounted =
+            record != nullptr && record->state2 == PexaDiskRecord::IN_USE && record->reason2 != PexaDiskRecord::OFF;
+        if (isMounted) continue;
+        const std::string reason = "Disk " + disk +
+                                   " had to wait too long for another change of this host's disks, such as moving "
+                                   "data off one";
+        fault->GetFaultMessages()->push_back(
+            MakePexaMessage(fault->_GetTypeInfo().name, {{"disk", disk}, {"reason", reason}}));
+    }
+    return fault->faultMessages ? fault : nullptr;
 }
 
 }  // namespace
@@ -74,19 +84,12 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
             PexaSynchronized turn(_changeLock);
             add(lost, [&](const auto& part) { _info->AddLostStoragePoolDisks(lost, part, false, true); });
             add(returned, [&](const auto& part) { _info->ReaddStoragePoolDisks(returned, part, false, true); });
-        } catch (const Kor::Fault::Timedout::Exception& e) {
-            const Ref<MethodFault> late = e.GetFault();
-            // Others may have mounted some by now, and some may have gone again or left the pool.
-            const DiskRecordList present = ReadDiskRecords(*_info, names);
-            const auto explainUnlessMounted = [&](const std::string& disk) {
-                const PexaDiskRecord* record = FindDiskRecord(present, disk);
-                const bool isMounted = record != nullptr && record->state2 == PexaDiskRecord::IN_USE &&
-                                       record->reason2 != PexaDiskRecord::OFF;
-                if (!isMounted) ExplainTimeout(*late, disk);
-            };
-            for (const std::string& uuid : lost) explainUnlessMounted(MakePexaDiskName(uuid));
-            for (const auto& disk : returned) explainUnlessMounted(disk.first);
-            if (!late->GetFaultMessages()->empty()) failures = late;
+        } catch (const Kor::Fault::Timedout::Exception&) {
+            std::vector<std::string> waiting;
+            waiting.reserve(lost.size() + returned.size());
+            for (const std::string& uuid : lost) waiting.push_back(MakePexaDiskName(uuid));
+            for (const auto& disk : returned) waiting.push_back(disk.first);
+            failures = DescribeLateDisks(*_info, waiting);
         }
     }
     try {

@@ -34,8 +34,8 @@ void Settings::ForgetOtherClusters() const {
 void Settings::UpdateFeatures(const ConfigInfoEx& requested, bool isClient) const {
     if (!isClient) {
         features->UpdateExtendedConfig(requested.extendedConfig.Get(), requested.internalExtendedConfig.Get());
+        if (requested.rdmaConfig) features->UpdateRdmaConfig(requested.rdmaConfig->rdmaEnabled);
     }
-    if (requested.rdmaConfig && !isClient) features->UpdateRdmaConfig(requested.rdmaConfig->rdmaEnabled);
     if (requested.unmapConfig) features->UpdateUnmapConfig(*requested.unmapConfig);
     if (requested.resyncIopsLimitInfo && !isClient && PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_RESYNC_LIMIT)) {
         features->UpdateResyncIopsLimitConfig(requested.resyncIopsLimitInfo->resyncIops);

@@ -64,7 +64,7 @@ Ref<TransitEncryption::Info> TransitEncryption::GetDataInTransitEncryptionInfo()
     };
     const auto first = read(cluster);
     // Sent back, it would change a witness's other clusters.
-    const auto differs = [&](const std::string& other) { return read(other) != first; };
+    const auto differs = [&](const std::string& other) { return other != cluster && read(other) != first; };
     if (std::ranges::any_of(_kernel->GetInfoCluster().GetPexaClusterUuidList(), differs)) return info;
     std::tie(info->transitionState, info->enabled, info->rekeyInterval) = first;
     return info;
