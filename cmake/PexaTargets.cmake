@@ -122,7 +122,7 @@ function(pexa_script_test file)
     ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1;${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
-# pexa_scenario(FILE): runs a scenario script as the main script of a daemon on a driven clock and a new simulated host.
+# pexa_scenario(FILE): runs a scenario script as the main script of a daemon on a simulated clock and a new simulated host.
 function(pexa_scenario file)
   get_filename_component(name ${file} NAME_WE)
   add_test(NAME ${name}_scenario

@@ -12,18 +12,18 @@
 
 #include "platform/host_agent/agent.h"
 #include "platform/host_agent/daemon.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace {
 
 struct Options {
     std::string config = "/etc/orvanta/pexa/pexamgmt-config.xml";
-    std::vector<std::string> script;     // with its arguments
-    std::optional<int64_t> drivenClock;  // where it begins, in seconds
+    std::vector<std::string> script;        // with its arguments
+    std::optional<int64_t> simulatedClock;  // where it begins, in seconds
 };
 
-/// "--driven-clock=60" begins a minute later, for a daemon that follows another one.
-constexpr std::string_view kDrivenClock = "--driven-clock";
+/// "--simulated-clock=60" begins a minute later, for a daemon that follows another one.
+constexpr std::string_view kSimulatedClock = "--simulated-clock";
 
 /// What follows a given script and is no option of the daemon is the script's.
 Options ReadOptions(int argc, char** argv) {
@@ -32,9 +32,9 @@ Options ReadOptions(int argc, char** argv) {
     int i = 1;
     for (; i < argc; i++) {
         const std::string_view option = argv[i];
-        if (option.starts_with(kDrivenClock)) {
+        if (option.starts_with(kSimulatedClock)) {
             constexpr int64_t kStart = 1'700'000'000;
-            options.drivenClock = kStart + std::atoll(argv[i] + std::min(option.size(), kDrivenClock.size() + 1));
+            options.simulatedClock = kStart + std::atoll(argv[i] + std::min(option.size(), kSimulatedClock.size() + 1));
         } else if ((option == "--config" || option == "--script") && i + 1 < argc) {
             (option == "--config" ? options.config : script) = argv[++i];
         } else {
@@ -43,7 +43,8 @@ Options ReadOptions(int argc, char** argv) {
     }
     if (script.empty()) {
         if (i < argc) {
-            std::fprintf(stderr, "%s: %s?\nUsage: %s [--config FILE] [--driven-clock] [--script FILE [ARGUMENT..]]\n",
+            std::fprintf(stderr,
+                         "%s: %s?\nUsage: %s [--config FILE] [--simulated-clock] [--script FILE [ARGUMENT..]]\n",
                          argv[0], argv[i], argv[0]);
             std::exit(2);
         }
@@ -58,8 +59,8 @@ Options ReadOptions(int argc, char** argv) {
 
 int main(int argc, char** argv) {
     const Options options = ReadOptions(argc, argv);
-    const std::unique_ptr<Welmo::Test::DrivenClock> clock(
-        options.drivenClock ? new Welmo::Test::DrivenClock(*options.drivenClock * 1'000'000) : nullptr);
+    const std::unique_ptr<Welmo::Test::SimulatedClock> clock(
+        options.simulatedClock ? new Welmo::Test::SimulatedClock(*options.simulatedClock * 1'000'000) : nullptr);
     return HostAgent::RunDaemon("pexamgmtd", options.config, [&options] {
         HostAgent::Agent agent(&HostAgent::GetHostInventory());
         agent.Attach();

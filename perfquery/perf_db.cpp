@@ -14,8 +14,8 @@ namespace {
 /// SQLite asks after each attempt whether to try again.
 int WaitForWriter(void*, int attempts) {
     constexpr int kPauseMicros = 10'000;
-    constexpr int kPatienceMicros = 5'000'000;
-    return attempts * kPauseMicros < kPatienceMicros && Welmo::Clock::Sleep(kPauseMicros) ? 1 : 0;
+    constexpr int kTimeoutMicros = 5'000'000;
+    return attempts * kPauseMicros < kTimeoutMicros && Welmo::Clock::Sleep(kPauseMicros) ? 1 : 0;
 }
 
 }  // namespace

@@ -13,8 +13,8 @@
 #include "platform/kernel_control/exceptions.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 
 namespace PexaPerfQuery {
@@ -49,7 +49,7 @@ protected:
         }
     }
 
-    Welmo::Test::DrivenClock _clock;
+    Welmo::Test::SimulatedClock _clock;
     const Welmo::Test::RootFolder _root;
     const std::string& _folder = _root.GetPath();
     sqlite3* _writer = nullptr;

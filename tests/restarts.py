@@ -32,7 +32,7 @@ from pexaperfsvc import provider, start
         path = self.root + "/service.pexaperfsvc.py"
         with open(path, "w") as file:
             file.write(before + self.service + script)
-        daemon = subprocess.run([BUILD + "/bin/pexamgmtd", f"--driven-clock={seconds}", "--script", path],
+        daemon = subprocess.run([BUILD + "/bin/pexamgmtd", f"--simulated-clock={seconds}", "--script", path],
                                 env={**os.environ, "PEXA_ROOT": self.root, "PYTHONPATH": TESTS},
                                 capture_output=True, text=True)
         if daemon.returncode not in (0, -signal.SIGKILL):

@@ -41,7 +41,7 @@ int WaitingForOthers(Call call) {
     for (int waitedMillis = 0;;) {
         const int result = call();
         if (result != SQLITE_BUSY || waitedMillis >= kWaitMillis) return result;
-        const Welmo::System::OutsideWait outside;
+        const Welmo::System::ExternalWait outside;
         waitedMillis += sqlite3_sleep(waitedMillis < 20 ? 1 : 10);
     }
 }

@@ -17,4 +17,4 @@ enum DecommissionPhase : uint32_t {
 /// Nothing is asked of it, or nothing came of that.
 inline bool IsInService(uint32_t phase) { return phase == DECOM_NONE || phase == DECOM_FAILED; }
 /// The kernel is still carrying out a cancel.
-inline bool IsCancelling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }
+inline bool IsCanceling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }

@@ -34,7 +34,7 @@ bool ReadNode(ExpressionReader& reader, const PexaDobmNode* previous, PexaDobmNo
     uint32_t parts = 0;
     uint64_t depth = 0;
     if (!reader.List(parts) || parts != 2 || !reader.Integer(depth)) return false;
-    const uint64_t deepest = previous == nullptr ? 0 : std::min(previous->depth + 1, PexaDobmNode::kDeepest);
+    const uint64_t deepest = previous == nullptr ? 0 : std::min(previous->depth + 1, PexaDobmNode::kMaxDepth);
     if (depth > deepest || (depth == 0 && previous != nullptr)) return false;
     node.depth = static_cast<uint32_t>(depth);
     const uint8_t* start = reader.Position();

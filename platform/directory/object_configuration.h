@@ -26,7 +26,7 @@ inline constexpr uint32_t DOBM_CONFIG_FLAG_IGNORE_FOR_DISK_DECOM = 0x1;
 
 /// What an attribute without its mark holds is 0.
 struct PexaDobmNode : PexaDobmNodeAttributes {
-    static constexpr uint32_t kDeepest = 64;
+    static constexpr uint32_t kMaxDepth = 64;
 
     uint32_t depth;  // below the root
     // Null: there is none. Only in a tree that was read.

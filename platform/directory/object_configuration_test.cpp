@@ -109,9 +109,9 @@ TEST(ObjectConfiguration, RefusesWhatIsNone) {
     EXPECT_EQ(Configuration(longer).status, KELM_BAD_PARAM);
 
     std::vector<PexaDobmNode> line;
-    for (uint32_t depth = 0; depth <= PexaDobmNode::kDeepest; ++depth) line.push_back(Node(depth, 6));
+    for (uint32_t depth = 0; depth <= PexaDobmNode::kMaxDepth; ++depth) line.push_back(Node(depth, 6));
     EXPECT_EQ(Configuration(MakeConfigurationPayload(line)).status, KELM_OK);
-    line.push_back(Node(PexaDobmNode::kDeepest + 1, 6));
+    line.push_back(Node(PexaDobmNode::kMaxDepth + 1, 6));
     const struct {
         const char* name;
         std::vector<PexaDobmNode> nodes;

@@ -51,7 +51,7 @@ json::object PayloadToJson(std::string_view record, const std::vector<uint8_t>& 
     std::string text;
     if (AppendPayloadText(text, record, payload.data(), static_cast<uint32_t>(payload.size())) != KELM_OK) return {};
     json::parse_options options;
-    options.max_depth = 4 * PexaDobmNode::kDeepest;
+    options.max_depth = 4 * PexaDobmNode::kMaxDepth;
     json::value content = json::parse(text, {}, options);
     return content.is_object() ? content.as_object() : json::object{{"content", content}};
 }

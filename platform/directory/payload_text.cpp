@@ -146,7 +146,7 @@ void AppendFields(JsonLine& line, const QuilmFieldDescriptor* fields, const uint
     }
 }
 
-// As deep as a tree can be, PexaDobmNode::kDeepest.
+// As deep as a tree can be, PexaDobmNode::kMaxDepth.
 void AppendNode(JsonLine& line, const PexaDobmNode& node) {
     line.Open('{');
     AppendFields(line, PayloadSchema<PexaDobmNodeAttributes>::kFields,
@@ -170,12 +170,12 @@ QuilmFieldKind KindOfAttribute(std::string_view name) {
 /// False: the expression is damaged, or nested too deep for those who read JSON. The attribute whose value it is, if
 /// any, is asked only for what the bytes leave open.
 bool AppendElement(JsonLine& line, ExpressionReader& reader, std::string_view attribute = {}, int depth = 0) {
-    constexpr int kDeepest = 64;
+    constexpr int kMaxDepth = 64;
     uint64_t number = 0;
     PEXAUUID uuid{};
     std::string_view text;
     uint32_t count = 0;
-    if (reader.AtEnd() || depth > kDeepest) return false;
+    if (reader.AtEnd() || depth > kMaxDepth) return false;
     switch (reader.Next()) {
         case ExpressionKind::Integer:
             if (!reader.Integer(number)) return false;

@@ -10,8 +10,8 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/world.h"
 #include "platform/task_service/task_service.h"
@@ -63,7 +63,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     Ref<TaskManager> tasks;
     Ref<CryptoManager> manager;
     Ref<HostSystem> host;

@@ -7,7 +7,7 @@
 #include "platform/object_framework/local_adapter.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/task_service/task_service.h"
 
 namespace HostAgent {
@@ -37,7 +37,7 @@ protected:
             ref->GetType()->CreateStub(ref.Get(), adapter.Get(), Ardel::CreateRequestContext().Get())));
     }
 
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     Ref<Ardel::StubAdapter> adapter;
     Ref<TaskManager> manager;
 };

@@ -26,8 +26,8 @@ bool HoldsInterpreterLock() {
 }
 
 /// For a thread that comes back to an interpreter that has ended.
-[[noreturn]] void RestForEver() {
-    const Welmo::System::OutsideWait wait(Welmo::System::OutsideWait::Question);
+[[noreturn]] void BlockForever() {
+    const Welmo::System::ExternalWait wait(Welmo::System::ExternalWait::ClientRequest);
     while (true) pause();
 }
 
@@ -83,7 +83,7 @@ public:
             if (!mayGoOn) {
                 _inside--;
                 guard.unlock();
-                RestForEver();
+                BlockForever();
             }
             _taking++;
         }
@@ -115,13 +115,13 @@ public:
     }
 
 private:
-    static constexpr int64_t kPatience = 10'000'000;
+    static constexpr int64_t kTimeout = 10'000'000;
     static constexpr int64_t kPause = 2'000;
 
     /// The condition is asked with the mutex held. False: it has not come true in time.
     template <class Condition>
     bool WaitUntil(Condition condition) {
-        const int64_t end = Welmo::Clock::MonotonicMicros() + kPatience;
+        const int64_t end = Welmo::Clock::MonotonicMicros() + kTimeout;
         // Threads leave inside the runtime's own waits, where they could not signal.
         Welmo::System::MutexValue mutex;
         Welmo::Ref<Welmo::System::ConditionVariable> timer = Welmo::System::SystemFactory::CreateConditionVariable();
@@ -213,7 +213,7 @@ PyRef CallFunction(PyObject* function, PyObject* arguments) {
     } catch (...) {
         // The interpreter throws nothing, but it ends the threads that come back too late by force. On the way out they
         // would touch its objects.
-        RestForEver();
+        BlockForever();
     }
 }
 

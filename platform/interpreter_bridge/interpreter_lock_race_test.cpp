@@ -10,9 +10,9 @@
 
 #include "platform/interpreter_bridge/interpreter_lock.h"
 #include "platform/interpreter_bridge/test_interpreter.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/on_exit.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/thread.h"
 #include "platform/runtime/thread_pool.h"
 
@@ -66,22 +66,23 @@ TEST(InterpreterLock, TheInterpreterEndsSafelyWhileOthersCallIt) {
 
 /// The script waits as the interpreter's own functions do, and for longer than the end of the interpreter does for it.
 void EndInterpreterBeforeACallReturns() {
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     auto python = std::make_unique<TestInterpreter>();
     static std::latch waits(1);
     static std::latch hasEnded(1);
-    static PyMethodDef method = {"wait",
-                                 [](PyObject*, PyObject*) {
-                                     PyThreadState* const state = PyEval_SaveThread();
-                                     {
-                                         const Welmo::System::OutsideWait outside(Welmo::System::OutsideWait::Question);
-                                         waits.count_down();
-                                         hasEnded.wait();
-                                     }
-                                     PyEval_RestoreThread(state);
-                                     return Py_NewRef(Py_None);
-                                 },
-                                 METH_NOARGS, nullptr};
+    static PyMethodDef method = {
+        "wait",
+        [](PyObject*, PyObject*) {
+            PyThreadState* const state = PyEval_SaveThread();
+            {
+                const Welmo::System::ExternalWait outside(Welmo::System::ExternalWait::ClientRequest);
+                waits.count_down();
+                hasEnded.wait();
+            }
+            PyEval_RestoreThread(state);
+            return Py_NewRef(Py_None);
+        },
+        METH_NOARGS, nullptr};
     const PyCallable wait(PyRef(PyCFunction_New(&method, nullptr)).Get());
     Welmo::System::Thread caller("caller", [&wait] {
         const PyCallScope scope;
@@ -91,7 +92,7 @@ void EndInterpreterBeforeACallReturns() {
     });
     {
         const InterpreterUnlock unlock;
-        Welmo::Test::DrivenClock::Settle();
+        Welmo::Test::SimulatedClock::Settle();
         waits.wait();
     }
     python.reset();
@@ -111,7 +112,7 @@ TEST(InterpreterLock, ACallThatOutlastsTheInterpreterHarmsNobody) {
 
 /// As the one before, but the script waits in the runtime.
 void EndInterpreterBeforeAWaitIsOver() {
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     auto python = std::make_unique<TestInterpreter>();
     static PyMethodDef method = {"wait",
                                  [](PyObject*, PyObject*) -> PyObject* {
@@ -127,10 +128,10 @@ void EndInterpreterBeforeAWaitIsOver() {
     });
     {
         const InterpreterUnlock unlock;
-        Welmo::Test::DrivenClock::Settle();
+        Welmo::Test::SimulatedClock::Settle();
     }
     python.reset();
-    Welmo::Test::DrivenClock::Advance(60'000'000);
+    Welmo::Test::SimulatedClock::Advance(60'000'000);
     std::_Exit(0);
 }
 

@@ -7,7 +7,7 @@
 #include "platform/object_framework/property_watch.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace PyCppArdel {
 namespace {
@@ -15,7 +15,7 @@ namespace {
 using Ardel::MoRef;
 using Ardel::Core::PropertyCollector;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 /// Shows these datastores, but answers only after so many refusals.
 class Agent : public Ardel::StubAdapter {
@@ -50,7 +50,7 @@ public:
 };
 
 TEST(PropertyCollectorService, AListenerIsServedAgainAfterTheAgentDidntAnswer) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();
     const Ref<Agent> agent(new Agent);
@@ -59,15 +59,15 @@ TEST(PropertyCollectorService, AListenerIsServedAgainAfterTheAgentDidntAnswer) {
     agent->datastores = {"a"};
     agent->refusals = 2;
     SoapConnection::GetLocalKorServiceConnection()->GetPropertyCollectorService()->Register(listener.Get());
-    DrivenClock::Advance(9'000'000);
+    SimulatedClock::Advance(9'000'000);
     EXPECT_EQ(listener->heard, "");
-    DrivenClock::Advance(1'000'000);
+    SimulatedClock::Advance(1'000'000);
     EXPECT_EQ(listener->heard, "+a ");
 
     agent->datastores = {"b"};
     agent->refusals = 1;
     Ardel::NotifyAssigned("host", "datastore");
-    DrivenClock::Advance(5'000'000);
+    SimulatedClock::Advance(5'000'000);
     EXPECT_EQ(listener->heard, "+a -a +b ");
 }
 

@@ -75,7 +75,7 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     const Ardel::PropertyInfo& wanted = method->GetResult();
     if (wanted.type == nullptr) return {};
     Ref<Any> result = PyObject_AsArdelAny(returned.Get(), Ardel::FindType(*wanted.type), wanted.IsArray());
-    if (!result && !TakesNone(wanted)) {
+    if (!result && !TakesNoArguments(wanted)) {
         Welmo::ThrowTypeMismatchException(Ardel::DescribeType(wanted), "None from " + name);
     }
     return result;

@@ -153,7 +153,7 @@ Ref<Any> ToDataObject(PyObject* object, const Place& place) {
         const PropertyInfo& info = *property.info;
         const Place inner = {info.type, info.IsArray(), &place, property.GetName(), -1, place.depth + 1};
         const Ref<Any> value = ToAny(member.Get(), inner);
-        if (!value && !TakesNone(info)) inner.Refuse(Py_None);
+        if (!value && !TakesNoArguments(info)) inner.Refuse(Py_None);
         type->Set(result.Get(), property, value.Get());
     }
     return Ref<Any>(result.Get());
@@ -371,7 +371,7 @@ void RequireScope(const PyCallScope& scope) {
 
 }  // namespace
 
-bool TakesNone(const PropertyInfo& info) {
+bool TakesNoArguments(const PropertyInfo& info) {
     return info.IsOptional() || info.IsArray() || info.type->kind == Ardel::KIND_ANY ||
            info.type->kind > Ardel::KIND_ENUM;
 }

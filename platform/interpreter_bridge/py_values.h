@@ -30,7 +30,7 @@ PyObject* PyObject_FromArdelAny(const Ardel::Any* value);
 namespace PyCppArdel {
 
 /// False for a mandatory plain value: null is none.
-bool TakesNone(const Ardel::PropertyInfo& info);
+bool TakesNoArguments(const Ardel::PropertyInfo& info);
 
 template <class T>
 struct ArrayItem {

@@ -14,7 +14,7 @@
 #include "platform/object_framework/socket_channel.h"
 #include "platform/object_framework/testing/painter.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace {
 
@@ -68,7 +68,7 @@ protected:
     }
 
     // First, so that it knows all threads from their start.
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     const std::string socket = testing::TempDir() + "calls_test." + std::to_string(getpid());
     Ardel::AdapterServer* const server = Ardel::GetAdapterServer();
     Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
@@ -353,14 +353,14 @@ TEST_P(Calls, RunBesideTheCaller) {
     Ref<Welmo::System::ScheduledItem> item;
     stub->ReturnNothing(completion, item);
     EXPECT_NE(item.Get(), nullptr);
-    Welmo::Test::DrivenClock::Advance(9'000'000);
+    Welmo::Test::SimulatedClock::Advance(9'000'000);
     EXPECT_EQ(events, "");
-    Welmo::Test::DrivenClock::Advance(1'000'000);
+    Welmo::Test::SimulatedClock::Advance(1'000'000);
     EXPECT_EQ(events, "done ");
     stub->ReturnText("text", completion, item);
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     stub->Fail(nullptr, completion, item);
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     EXPECT_EQ(events, "done text failed ");
 }
 

@@ -5,16 +5,16 @@
 #include "platform/object_framework/property_watch.h"
 #include "platform/object_framework/testing/painter.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace {
 
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 TEST(PropertyWatch, TellsEachAssignmentInOrder) {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-    const DrivenClock clock;
+    const SimulatedClock clock;
     const Ref<Sample::PainterImpl> painter(new Sample::PainterImpl("painter"));
     const Ref<Sample::PainterImpl> other(new Sample::PainterImpl("other"));
     std::string told;
@@ -35,11 +35,11 @@ TEST(PropertyWatch, TellsEachAssignmentInOrder) {
         other->_RecordAssign("c");
         EXPECT_EQ(told, "");
     }
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(told, "1:a 2:a 1:b ");
     painter->_RecordAssign("d");
     first = nullptr;
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(told, "1:a 2:a 1:b ");
 }
 

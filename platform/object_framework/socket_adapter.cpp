@@ -9,7 +9,7 @@
 
 namespace Ardel {
 
-using Welmo::System::OutsideWait;
+using Welmo::System::ExternalWait;
 
 SocketAdapter::SocketAdapter(std::string socket) : _socket(std::move(socket)) {}
 SocketAdapter::~SocketAdapter() = default;
@@ -27,7 +27,7 @@ Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const A
         channel.Write(message);
     }
     {
-        OutsideWait wait(channel.IsToThisProcess() ? OutsideWait::OwnAnswer : OutsideWait::Answer);
+        ExternalWait wait(channel.IsToThisProcess() ? ExternalWait::OwnResponse : ExternalWait::Response);
         if (!channel.Read(message)) throw Welmo::ConnectionException(_socket + " closed the connection");
     }
     Keep(std::move(channel));

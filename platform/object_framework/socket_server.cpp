@@ -20,7 +20,7 @@
 
 namespace Ardel {
 
-using Welmo::System::OutsideWait;
+using Welmo::System::ExternalWait;
 using Welmo::System::ScopedLock;
 using Welmo::System::Thread;
 
@@ -69,7 +69,7 @@ struct SocketServer::State : public Welmo::ObjectImpl {
 
     void Accept();
     void Connect(int descriptor);
-    bool MakeRoomLocked() REQUIRES(lock);
+    bool EvictLocked() REQUIRES(lock);
     void Serve(Connections::iterator connection);
     void AnswerQuestions(Connection& connection);
     void Stop();
@@ -81,7 +81,7 @@ void SocketServer::State::Accept() {
         int descriptor = 0;
         int error = 0;
         {
-            OutsideWait wait(OutsideWait::Question);
+            ExternalWait wait(ExternalWait::ClientRequest);
             descriptor = ::accept4(listener.Get(), nullptr, nullptr, SOCK_CLOEXEC);
             error = errno;
         }
@@ -102,7 +102,7 @@ void SocketServer::State::Connect(int descriptor) {
     added.emplace_back(SocketChannel(descriptor));
     const auto connection = added.begin();
     ScopedLock guard(lock);
-    if (isStopping || !MakeRoomLocked()) return;
+    if (isStopping || !EvictLocked()) return;
     connections.splice(connections.end(), added);
     try {
         connection->thread = std::make_unique<Thread>(
@@ -114,7 +114,7 @@ void SocketServer::State::Connect(int descriptor) {
     }
 }
 
-bool SocketServer::State::MakeRoomLocked() {
+bool SocketServer::State::EvictLocked() {
     const bool wasFull = std::exchange(isFull, false);
     if (std::ranges::count(connections, false, &Connection::isEnding) < GetMaxConnections()) return true;
     const auto idlest = std::ranges::min_element(connections, {}, [](const Connection& connection) {
@@ -156,7 +156,7 @@ void SocketServer::State::AnswerQuestions(Connection& connection) {
     std::string message;
     while (true) {
         {
-            OutsideWait wait(OutsideWait::Question);
+            ExternalWait wait(ExternalWait::ClientRequest);
             if (!connection.channel.Read(message)) return;
         }
         connection.idleSince = kNotIdle;
@@ -176,12 +176,12 @@ void SocketServer::State::AnswerQuestions(Connection& connection) {
 }
 
 void SocketServer::State::Stop() {
-    constexpr std::int64_t kPatienceMicros = 10'000'000;
+    constexpr std::int64_t kTimeoutMicros = 10'000'000;
     ScopedLock guard(lock);
     isStopping = true;
     listener.End();
     for (Connection& connection : connections) connection.channel.EndReading();
-    const std::int64_t deadline = Welmo::Clock::MonotonicMicros() + kPatienceMicros;
+    const std::int64_t deadline = Welmo::Clock::MonotonicMicros() + kTimeoutMicros;
     while (answering > 0 && allAnswered.WaitFor(lock, deadline - Welmo::Clock::MonotonicMicros())) {
     }
     if (answering > 0) {

@@ -21,7 +21,7 @@
 #include "platform/object_framework/socket_channel.h"
 #include "platform/object_framework/testing/painter.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace {
 
@@ -29,7 +29,7 @@ using Ardel::Array;
 using Ardel::DataArray;
 using Welmo::ConnectionException;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 class Socket : public testing::Test {
 protected:
@@ -239,7 +239,7 @@ TEST_F(Socket, IsNotSharedWithAForkedProcess) {
 }
 
 TEST_F(Socket, WaitsForCallsUnderWay) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     server->Listen(path);
     painter->work = [] { Welmo::Clock::Sleep(5'000'000); };
     std::string end;
@@ -247,16 +247,16 @@ TEST_F(Socket, WaitsForCallsUnderWay) {
     stub->ReturnNothing([&](Welmo::System::ScheduledItem*, Welmo::Exception* failure,
                             Ardel::Any*) { end = failure != nullptr ? failure->what() : "answered"; },
                         item);
-    DrivenClock::Advance(1'000'000);
+    SimulatedClock::Advance(1'000'000);
     const std::int64_t start = Welmo::Clock::MonotonicMicros();
     server->Stop();
     EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 4'000'000);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(end, "answered");
 }
 
 TEST_F(Socket, LetsDrivenTimeStandStill) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     server->Listen(path);
     painter->work = [] { Welmo::Clock::Sleep(3'000'000); };
     const std::int64_t start = Welmo::Clock::MonotonicMicros();

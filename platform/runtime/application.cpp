@@ -22,9 +22,9 @@ std::mutex sInitLock;
 /// What an operation frees stays with the process for the next one: getting it back from the system, page by page,
 /// takes as long as many an operation.
 void KeepFreedMemory() {
-    constexpr int kMostKept = 32 << 20;  // in each of the allocator's arenas
-    mallopt(M_MMAP_THRESHOLD, kMostKept);
-    mallopt(M_TRIM_THRESHOLD, kMostKept);
+    constexpr int kMaxKept = 32 << 20;  // in each of the allocator's arenas
+    mallopt(M_MMAP_THRESHOLD, kMaxKept);
+    mallopt(M_TRIM_THRESHOLD, kMaxKept);
 }
 }  // namespace
 
@@ -63,14 +63,14 @@ Ref<Object> Application::Find(const std::string& name) const {
 void Application::RequestStop() {
     constexpr unsigned kStopSeconds = 30;
     const int error = errno;  // belongs to whom a signal interrupts
-    if (!_isStopping.exchange(true) && !System::Scheduler::IsDriven()) alarm(kStopSeconds);
+    if (!_isStopping.exchange(true) && !System::Scheduler::IsSimulated()) alarm(kStopSeconds);
     const std::uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(_stopEvent, &one, sizeof(one));
     errno = error;
 }
 
 void Application::WaitForStop() {
-    System::OutsideWait wait(System::OutsideWait::Stop);
+    System::ExternalWait wait(System::ExternalWait::Stop);
     constexpr int kLookForSignalsMillis = 1000;  // one that comes just before the wait doesn't interrupt it
     pollfd event{_stopEvent, POLLIN, 0};
     while (true) {

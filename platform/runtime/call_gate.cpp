@@ -4,8 +4,8 @@
 #include <atomic>
 
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/locks.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace Welmo {
 
@@ -68,7 +68,7 @@ struct Gate {
 
 int64_t CallGate::Enter(std::string_view call, std::string_view subject) {
     Gate& gate = Gate::Get();
-    if (!gate.listens && !Test::DrivenClock::IsInstalled()) return 0;
+    if (!gate.listens && !Test::SimulatedClock::IsInstalled()) return 0;
 
     Failure failure;
     int64_t delay = 0;

@@ -10,7 +10,8 @@
 
 namespace Welmo {
 
-/// Without a test it does nothing. It listens once a driven clock is installed or one of the test functions was called.
+/// Without a test it does nothing. It listens once a simulated clock is installed or one of the test functions was
+/// called.
 class CallGate {
 public:
     /// A status to answer, or a function that throws; it may ask for the call's subject.

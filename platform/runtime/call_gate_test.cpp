@@ -3,14 +3,14 @@
 #include <gmock/gmock.h>
 
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/exception.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/thread.h"
 
 namespace Welmo {
 namespace {
 
-using Test::DrivenClock;
+using Test::SimulatedClock;
 
 constexpr int64_t kSecond = 1'000'000;
 
@@ -29,7 +29,7 @@ TEST(CallGate, FailsTheChosenCalls) {
 }
 
 TEST(CallGate, DelaysAndHolds) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     CallGate::Reset();
     CallGate::Delay("Disk.Add", "", 5 * kSecond);
     CallGate::Hold("Disk.Add", "naa.1");
@@ -40,10 +40,10 @@ TEST(CallGate, DelaysAndHolds) {
         CallGate::Enter("Disk.Add", "naa.1");
         end = Clock::MonotonicMicros();
     });
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(end, 0);
     CallGate::Release("Disk.Add", "naa.1");
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(end - start, 60 * kSecond);
     EXPECT_EQ(CallGate::Calls().size(), 2U);
 }

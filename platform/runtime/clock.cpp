@@ -9,12 +9,12 @@ namespace Welmo {
 using System::Scheduler;
 
 int64_t Clock::UtcMicros() {
-    if (Scheduler::IsDriven()) return Scheduler::sNow + Scheduler::sUtcOffset;
+    if (Scheduler::IsSimulated()) return Scheduler::sNow + Scheduler::sUtcOffset;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     return std::chrono::duration_cast<std::chrono::microseconds>(now).count();
 }
 
-int64_t Clock::MonotonicMicros() { return Scheduler::IsDriven() ? Scheduler::sNow.load() : RealMonotonicMicros(); }
+int64_t Clock::MonotonicMicros() { return Scheduler::IsSimulated() ? Scheduler::sNow.load() : RealMonotonicMicros(); }
 
 int64_t Clock::RealMonotonicMicros() {
     const auto now = std::chrono::steady_clock::now().time_since_epoch();

@@ -12,7 +12,7 @@ namespace System {
 class Scheduler;
 }
 
-/// Every "now" and every delay. Real time, unless a Test::DrivenClock is installed.
+/// Every "now" and every delay. Real time, unless a Test::SimulatedClock is installed.
 class Clock {
 public:
     /// Microseconds since 1970-01-01 UTC. May jump when the host's time is set.

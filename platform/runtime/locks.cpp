@@ -24,7 +24,7 @@ struct MutexSlowPath {
     }
 
     /// On the real clock a lock that is given back is free for whoever comes first, which spares running threads a
-    /// switch. Who has lost it that way once gets it handed over. On a driven clock it is always handed over.
+    /// switch. Who has lost it that way once gets it handed over. On a simulated clock it is always handed over.
     static bool AcquireLocked(Held& held, MutexValue& mutex, int64_t deadline, const Place& place) {
         const uintptr_t self = ThisThreadId();
         for (bool hasLost = false;;) {
@@ -59,7 +59,7 @@ struct MutexSlowPath {
             mutex._state.store(0, std::memory_order_release);
             return;
         }
-        const bool handOver = next->wanted != 0 || Scheduler::IsDriven();
+        const bool handOver = next->wanted != 0 || Scheduler::IsSimulated();
         if (!handOver) mutex._state.store(0, std::memory_order_release);
         const uintptr_t heir = next->id;
         scheduler.EndWaitLocked(*next);
@@ -69,7 +69,7 @@ struct MutexSlowPath {
     static bool Lock(MutexValue& mutex, int64_t deadline, const Place& place) NO_THREAD_SAFETY_ANALYSIS {
         if (mutex.IsHeld()) PanicTakenTwice(place, mutex._place);
         // A lock is mostly held for less time than a thread needs to fall asleep.
-        for (int i = 0; i < 100 && !Scheduler::IsDriven(); ++i) {
+        for (int i = 0; i < 100 && !Scheduler::IsSimulated(); ++i) {
             if (mutex._state.load(std::memory_order_relaxed) == 0 && mutex.TryLock(place)) return true;
         }
         return Scheduler::Get().Block([&](Held& held) { return AcquireLocked(held, mutex, deadline, place); });

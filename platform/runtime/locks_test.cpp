@@ -3,14 +3,14 @@
 #include <gmock/gmock.h>
 
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/thread.h"
 #include "platform/runtime/thread_pool.h"
 
 namespace Welmo::System {
 namespace {
 
-using Test::DrivenClock;
+using Test::SimulatedClock;
 
 // What the compiler's analysis would refuse.
 template <class First, class Second>
@@ -40,7 +40,7 @@ TEST(LocksDeathTest, ALockTakenTwiceNamesBothPlaces) {
 }
 
 TEST(RWLock, LetsReadersInTogetherButNotPastAWriter) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     const auto lock = SystemFactory::CreateRWLock(3);
     std::string events;
     ThreadPool pool;
@@ -54,7 +54,7 @@ TEST(RWLock, LetsReadersInTogetherButNotPastAWriter) {
     };
     read('a');
     read('b');
-    DrivenClock::Advance(5);
+    SimulatedClock::Advance(5);
     pool.Post([&] {
         const ScopedWriteLock held(*lock);
         EXPECT_TRUE(lock->IsHeld());
@@ -62,10 +62,10 @@ TEST(RWLock, LetsReadersInTogetherButNotPastAWriter) {
         Clock::Sleep(10);
         events += 'W';
     });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     read('c');
     read('d');
-    DrivenClock::Advance(100);
+    SimulatedClock::Advance(100);
     EXPECT_EQ(events, "ababWWcdcd");
 }
 
@@ -73,7 +73,7 @@ int gWaits = 0;
 int gDepth = 0;
 
 TEST(WaitHooks, StandAroundEveryWaitThatBlocks) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     SetWaitHooks([] { ++gWaits, ++gDepth; }, [] { --gDepth; });
     MutexValue mutex;
     {
@@ -90,7 +90,7 @@ TEST(WaitHooks, StandAroundEveryWaitThatBlocks) {
     EXPECT_EQ(gWaits, 3);
     EXPECT_EQ(gDepth, 0);
     {
-        const OutsideWait outside;
+        const ExternalWait outside;
     }
     EXPECT_EQ(gWaits, 4);
     SetWaitHooks(nullptr, nullptr);

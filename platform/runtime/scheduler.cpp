@@ -11,7 +11,7 @@
 
 namespace Welmo::System {
 
-constinit std::atomic<bool> Scheduler::sDriven{false};
+constinit std::atomic<bool> Scheduler::sSimulated{false};
 constinit std::atomic<int64_t> Scheduler::sNow{0};
 constinit std::atomic<int64_t> Scheduler::sUtcOffset{0};
 constinit std::atomic<int64_t> Scheduler::sAdded{0};
@@ -124,7 +124,7 @@ void Scheduler::Rest(Held& held, ThreadRecord& self) {
 
 void Scheduler::MakeReadyLocked(ThreadRecord& thread) {
     TakePlaceLocked(thread);
-    if (IsDriven() && !thread.free) {
+    if (IsSimulated() && !thread.free) {
         _ready.push_back(&thread);
         DispatchLocked();
     } else {
@@ -153,7 +153,7 @@ bool Scheduler::Park(Held& held, const Wait& wait) {
     Rest(held, self);
     while (!self.go) {
         // The clock may change hands meanwhile; whoever does that wakes all who wait.
-        if (self.waitsFor == nullptr || self.deadline == kNever || IsDriven()) {
+        if (self.waitsFor == nullptr || self.deadline == kNever || IsSimulated()) {
             self.wake.wait(held);
             continue;
         }
@@ -209,27 +209,27 @@ void Scheduler::EndSleepsLocked() {
     }
 }
 
-bool Scheduler::EnterOutside(OutsideWait::Kind kind) {
+bool Scheduler::EnterOutside(ExternalWait::Kind kind) {
     ThreadRecord& self = Self();
     if (self.isOutside) return false;
     CallHook(_beforeWait);
     self.outside = kind;
     // On the real clock only an employer wants to know: calls over sockets come by here often.
-    if (!IsDriven() && self.employer == nullptr) return true;
+    if (!IsSimulated() && self.employer == nullptr) return true;
     Held held(_mutex);
     self.isOutside = true;
     self.since = Clock::MonotonicMicros();
-    if (kind == OutsideWait::Question) self.answers = false;
+    if (kind == ExternalWait::ClientRequest) self.answers = false;
     Rest(held, self);
     return true;
 }
 
 void Scheduler::LeaveOutside() {
     ThreadRecord& self = Self();
-    if (IsDriven() || self.isOutside) {
+    if (IsSimulated() || self.isOutside) {
         Held held(_mutex);
         self.isOutside = false;
-        if (self.outside == OutsideWait::Question) self.answers = true;
+        if (self.outside == ExternalWait::ClientRequest) self.answers = true;
         if (_running != &self) {
             self.go = false;
             MakeReadyLocked(self);

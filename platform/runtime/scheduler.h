@@ -61,7 +61,7 @@ struct ThreadRecord {
     /// In code that may hang: it rests there also while it doesn't wait.
     bool isInForeignCode = false;
     std::condition_variable wake;
-    /// May run. False while it waits, and on a driven clock until its turn comes.
+    /// May run. False while it waits, and on a simulated clock until its turn comes.
     bool go = true;
     /// Takes no turns: it met the runtime after its own end had begun.
     bool free = false;
@@ -80,7 +80,7 @@ struct ThreadRecord {
     bool timedOut = false;
 
     bool isOutside = false;
-    OutsideWait::Kind outside = OutsideWait::Answer;
+    ExternalWait::Kind outside = ExternalWait::Response;
     /// Works on a question that it has read.
     bool answers = false;
     /// Has not waited yet: perhaps it was made to read one.
@@ -116,7 +116,7 @@ public:
     static ThreadRecord& Self();
     /// The monotonic time in that many microseconds; kNever when there is no such time.
     static int64_t DeadlineAfter(int64_t micros);
-    static bool IsDriven() { return sDriven.load(std::memory_order_acquire); }
+    static bool IsSimulated() { return sSimulated.load(std::memory_order_acquire); }
 
     Held Take() {
         Self();
@@ -151,18 +151,18 @@ public:
     void AllowSleepsLocked() { --_sleepsEnded; }
 
     /// False: the thread is outside already.
-    bool EnterOutside(OutsideWait::Kind kind);
+    bool EnterOutside(ExternalWait::Kind kind);
     void LeaveOutside();
     /// False: the thread is in foreign code already, or has no employer.
     bool EnterForeign();
     void LeaveForeign();
 
-    /// A thread that is to start. On a driven clock it has its turn from now on.
+    /// A thread that is to start. On a simulated clock it has its turn from now on.
     ThreadRecord* PrepareThreadLocked(const std::string& name, Employer* employer);
     /// Starts it. Throws std::system_error when the host gives no thread; the record is gone then.
     std::thread StartThread(ThreadRecord* thread, std::function<void()> function);
 
-    // The driven clock.
+    // The simulated clock.
     void Install(int64_t utcMicros);
     void Uninstall();
     /// Ends the process with a report when nothing has moved for that long. Returns once `end` is set and signalled.
@@ -186,7 +186,7 @@ private:
     static ThreadRecord* LeavePlaceLocked(ThreadRecord& self);
     static void TakePlaceLocked(ThreadRecord& thread);
     static void StartSuccessor(Held& held, const ThreadRecord& self, ThreadRecord* successor);
-    /// It may go on: at once, or on a driven clock when its turn comes.
+    /// It may go on: at once, or on a simulated clock when its turn comes.
     void MakeReadyLocked(ThreadRecord& thread);
 
     /// Gives the turn to the next thread if nobody has it, and moves time when all wait.
@@ -196,16 +196,16 @@ private:
     /// or the answer will be ready in a moment; others wait for that, or their order would be a matter of luck.
     bool IsMessageOnItsWayLocked() const;
     /// Not while a thread still does what it had begun on the real clock.
-    bool MayTimePassLocked() const;
+    bool CanAdvanceLocked() const;
     void MoveTimeLocked(int64_t to);
     std::string DescribeLocked(const ThreadRecord& thread) const;
     [[noreturn]] void FailLocked(const std::string& why) const;
 
-    static std::atomic<bool> sDriven;
-    /// The monotonic time of the driven clock, and what to add for its UTC time.
+    static std::atomic<bool> sSimulated;
+    /// The monotonic time of the simulated clock, and what to add for its UTC time.
     static std::atomic<int64_t> sNow;
     static std::atomic<int64_t> sUtcOffset;
-    /// What driven clocks have added to the monotonic time so far.
+    /// What simulated clocks have added to the monotonic time so far.
     static std::atomic<int64_t> sAdded;
 
     std::mutex _mutex;
@@ -218,8 +218,8 @@ private:
     uint64_t _order = 0;
     int _sleepsEnded = 0;
 
-    // Only on a driven clock: threads that wait for their turn, the one that has it, the one that made the clock, and
-    // how often something moved.
+    // Only on a simulated clock: threads that wait for their turn, the one that has it, the one that made the clock,
+    // and how often something moved.
     std::deque<ThreadRecord*> _ready;
     ThreadRecord* _running = nullptr;
     ThreadRecord* _owner = nullptr;

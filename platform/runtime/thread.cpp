@@ -82,8 +82,8 @@ void RunGuarded(const std::string& name, const std::function<void()>& function) 
 
 int GetForkCount() { return sForkCount; }
 
-OutsideWait::OutsideWait(Kind kind) : _isOutermost(Scheduler::Get().EnterOutside(kind)) {}
-OutsideWait::~OutsideWait() noexcept(false) {
+ExternalWait::ExternalWait(Kind kind) : _isOutermost(Scheduler::Get().EnterOutside(kind)) {}
+ExternalWait::~ExternalWait() noexcept(false) {
     if (_isOutermost) Scheduler::Get().LeaveOutside();
 }
 

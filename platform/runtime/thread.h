@@ -35,32 +35,32 @@ int GetForkCount();
 
 /// Scope for a wait that the runtime cannot see: on a socket, another process, a foreign lock.
 /// On the real clock it only tells the pool that the thread is not at work. Within another one it does nothing.
-/// On a driven clock the code inside the scope runs beside the others: let it do nothing but wait.
-class OutsideWait {
+/// On a simulated clock the code inside the scope runs beside the others: let it do nothing but wait.
+class ExternalWait {
 public:
     enum Kind {
-        /// Something that will come soon, from another process. A driven clock stands still meanwhile.
-        Answer,
-        /// An answer that a thread of this process will give once it has read the question. A driven clock stands
+        /// Something that will come soon, from another process. A simulated clock stands still meanwhile.
+        Response,
+        /// An answer that a thread of this process will give once it has read the question. A simulated clock stands
         /// still until that thread has done so, and then goes on with it.
-        OwnAnswer,
-        /// The next question. The thread takes no part in the driven clock until it has come.
-        Question,
-        /// The program's end. A driven clock moves only by Advance.
+        OwnResponse,
+        /// The next question. The thread takes no part in the simulated clock until it has come.
+        ClientRequest,
+        /// The program's end. A simulated clock moves only by Advance.
         Stop,
     };
 
-    explicit OutsideWait(Kind kind = Answer);
-    ~OutsideWait() noexcept(false);
-    OutsideWait(const OutsideWait&) = delete;
-    OutsideWait& operator=(const OutsideWait&) = delete;
+    explicit ExternalWait(Kind kind = Response);
+    ~ExternalWait() noexcept(false);
+    ExternalWait(const ExternalWait&) = delete;
+    ExternalWait& operator=(const ExternalWait&) = delete;
 
 private:
     const bool _isOutermost;
 };
 
 /// Scope for foreign code, such as a script, that may hang where the runtime cannot see it. The pool counts the thread
-/// as waiting, and grows when there is work. On a driven clock the thread keeps its turn. Scopes may lie within each
+/// as waiting, and grows when there is work. On a simulated clock the thread keeps its turn. Scopes may lie within each
 /// other.
 class ForeignCode {
 public:

@@ -141,8 +141,8 @@ ThreadRecord* PoolState::CallWorkerLocked() {
         scheduler.EndWaitLocked(*idle);
         return nullptr;
     }
-    // The order of events on a driven clock is the same on every machine.
-    const int cores = Scheduler::IsDriven() ? 0 : static_cast<int>(std::thread::hardware_concurrency());
+    // The order of events on a simulated clock is the same on every machine.
+    const int cores = Scheduler::IsSimulated() ? 0 : static_cast<int>(std::thread::hardware_concurrency());
     return working < std::max(kMinThreads, cores) ? NewWorkerLocked() : nullptr;
 }
 
@@ -230,7 +230,7 @@ void PoolState::ServeTimers() {
         Scheduler::Wait wait{.object = &timers, .reason = "the next timer"};
         if (!timers.empty()) std::tie(wait.deadline, wait.order) = timers.begin()->first;
         if (scheduler.Park(held, wait)) continue;
-        // One at a time on a driven clock, because sleeps of the same moment may have their place in between.
+        // One at a time on a simulated clock, because sleeps of the same moment may have their place in between.
         while (!timers.empty() && timers.begin()->first.first <= Clock::MonotonicMicros()) {
             const Ref<Item> item = timers.begin()->second;
             timers.erase(timers.begin());
@@ -238,7 +238,7 @@ void PoolState::ServeTimers() {
             held.unlock();
             Start(thread);
             held.lock();
-            if (Scheduler::IsDriven()) break;
+            if (Scheduler::IsSimulated()) break;
         }
     }
     servesTimers = false;

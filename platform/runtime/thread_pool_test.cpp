@@ -5,17 +5,17 @@
 #include <algorithm>
 
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/thread.h"
 
 namespace Welmo::System {
 namespace {
 
-using Test::DrivenClock;
 using Test::LogCapture;
+using Test::SimulatedClock;
 using testing::ElementsAre;
 
 constexpr int64_t kSecond = 1'000'000;
@@ -27,7 +27,7 @@ auto Line(int level, const Text& text) {
 }
 
 TEST(ThreadPool, QueuesStartInOrderAndAFewAtOnce) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     ThreadPool pool;
     std::string events;
     const auto post = [&](const WorkQueueSpec& spec, char name) {
@@ -41,17 +41,17 @@ TEST(ThreadPool, QueuesStartInOrderAndAFewAtOnce) {
     const WorkQueueSpec one{"DiskTask", 16, 1};
     const WorkQueueSpec two{"DiskOpJobQueue", 16, 2};
     for (const char name : {'a', 'b', 'c'}) post(one, name);
-    DrivenClock::Advance(100);
+    SimulatedClock::Advance(100);
     EXPECT_EQ(events, "aabbcc");
     events.clear();
     for (const char name : {'1', '2', '3'}) post(two, name);
-    DrivenClock::Advance(100);
+    SimulatedClock::Advance(100);
     EXPECT_EQ(events, "121323");
     EXPECT_EQ(WorkQueue::Current(), "");
 }
 
 TEST(ThreadPool, CancelTellsWhetherTheWorkIsPrevented) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     ThreadPool pool;
     const auto queue = pool.GetWorkQueue({"queue"});
     int runs = 0;
@@ -62,21 +62,21 @@ TEST(ThreadPool, CancelTellsWhetherTheWorkIsPrevented) {
     const auto waiting = queue->PostAfter(work, 5 * kSecond);
     const auto first = queue->PostAfter(work, 0);
     const auto second = queue->PostAfter(work, 0);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_TRUE(waiting->Cancel());
     EXPECT_FALSE(first->Cancel());
     EXPECT_TRUE(second->Cancel());
     EXPECT_TRUE(second->Cancel());
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(runs, 1);
     EXPECT_FALSE(first->Cancel());
     queue->Post(work);  // a cancelled item doesn't keep its place
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(runs, 2);
 }
 
 TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     const LogCapture log;
     ThreadPool pool;
     const auto queue = pool.GetWorkQueue({"DiskTask"});
@@ -84,7 +84,7 @@ TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
     queue->Post([] { throw NotFoundException("no such disk"); });
     queue->Post([] { throw 1; });
     queue->Post([&] { ran = true; });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_TRUE(ran);
     EXPECT_THAT(
         log.Lines(),
@@ -93,7 +93,7 @@ TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
 }
 
 TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     const LogCapture log;
     ThreadPool pool;
     const auto queue = pool.GetWorkQueue({"DiskTask"});
@@ -111,7 +111,7 @@ TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
     const auto dropped = SystemFactory::CreateMutex();
     queue->Post([dropped, &events] { events.emplace_back("never"); });
     const auto timer = queue->PostAfter([dropped] {}, kSecond * 60);
-    DrivenClock::Advance(3 * kSecond);
+    SimulatedClock::Advance(3 * kSecond);
 
     const int64_t start = Clock::MonotonicMicros();
     EXPECT_FALSE(pool.Shutdown());

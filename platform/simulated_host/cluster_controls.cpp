@@ -80,7 +80,7 @@ void RemoveEntry(Arguments& arguments) {
     });
 }
 
-void AddNeighbour(Arguments& arguments) {
+void AddNeighbor(Arguments& arguments) {
     const std::string cluster = arguments.TakeText("cluster");
     Node node;
     ReadFields(arguments.TakeRest(), node);
@@ -96,7 +96,7 @@ void SetNode(Arguments& arguments) {
 }  // namespace
 
 void RegisterClusterControls() {
-    RegisterControl("addNode", FieldNames<Node>({"cluster"}), AddNeighbour);
+    RegisterControl("addNode", FieldNames<Node>({"cluster"}), AddNeighbor);
     RegisterControl("setNode", {"name", "field", "value"}, SetNode);
     RegisterControl("removeNode", {"name"}, [](Arguments& arguments) {
         const std::string name = arguments.TakeText("name");

@@ -162,23 +162,23 @@ std::string GetFaultDomainId(const Node& described) {
     return described.faultDomain.empty() ? described.uuid : MakeUuid("fault domain " + described.faultDomain);
 }
 
-std::vector<Disk> ListDisks(const Node& neighbour) {
+std::vector<Disk> ListDisks(const Node& neighbor) {
     std::vector<Disk> disks;
     const auto add = [&](bool isSsd, uint64_t used) {
-        const std::string name = neighbour.name + ".disk" + std::to_string(disks.size());
+        const std::string name = neighbor.name + ".disk" + std::to_string(disks.size());
         disks.push_back({.name = name,
-                         .size = neighbour.gb * kGigabyte,
+                         .size = neighbor.gb * kGigabyte,
                          .used = used,
                          .ssd = isSsd,
-                         .storageUuid = MakeUuid(neighbour.uuid + name),
+                         .storageUuid = MakeUuid(neighbor.uuid + name),
                          .formatVersion = 20,
                          .mounted = true});
     };
-    if (neighbour.disks == 0) return disks;
+    if (neighbor.disks == 0) return disks;
     add(true, 0);
-    const uint64_t used = neighbour.usedGb * kGigabyte;
-    for (uint64_t i = 0; i < neighbour.disks; ++i) {
-        add(false, used * (i + 1) / neighbour.disks - used * i / neighbour.disks);
+    const uint64_t used = neighbor.usedGb * kGigabyte;
+    for (uint64_t i = 0; i < neighbor.disks; ++i) {
+        add(false, used * (i + 1) / neighbor.disks - used * i / neighbor.disks);
     }
     return disks;
 }
@@ -244,7 +244,7 @@ void AddNode(Host& state, const std::string& uuid, Node node) {
     TakeEntriesBack(state, cluster, node.uuid);
 }
 
-Node& GetNeighbour(Host& state, const std::string& name) {
+Node& GetNeighbor(Host& state, const std::string& name) {
     for (Cluster& cluster : state.clusters) {
         for (Node& node : cluster.nodes) {
             if (node.name == name && node.uuid != state.nodeUuid) return node;
@@ -254,7 +254,7 @@ Node& GetNeighbour(Host& state, const std::string& name) {
 }
 
 void RemoveNode(Host& state, const std::string& name) {
-    const std::string uuid = GetNeighbour(state, name).uuid;
+    const std::string uuid = GetNeighbor(state, name).uuid;
     for (Cluster& cluster : state.clusters) {
         if (std::ranges::find(cluster.nodes, uuid, &Node::uuid) == cluster.nodes.end()) continue;
         return DropNode(state, cluster, uuid);
@@ -262,7 +262,7 @@ void RemoveNode(Host& state, const std::string& name) {
 }
 
 void ChangeNode(Host& state, const std::string& name, const std::function<void(Node& node)>& change) {
-    Node& node = GetNeighbour(state, name);
+    Node& node = GetNeighbor(state, name);
     const bool wasAlive = node.alive;
     change(node);
     if (node.alive == wasAlive) return;

@@ -47,8 +47,8 @@ const Node* GetBackup(const Cluster& cluster);
 Node Describe(const Host& state, const Node& node);
 /// The fault domain's id: made from its name, without one the node's uuid.
 std::string GetFaultDomainId(const Node& described);
-/// A neighbour's disks, the cache disk first.
-std::vector<Disk> ListDisks(const Node& neighbour);
+/// A neighbor's disks, the cache disk first.
+std::vector<Disk> ListDisks(const Node& neighbor);
 
 // Changes. They throw PexaCtlException, and the state is then to be dropped.
 
@@ -63,11 +63,11 @@ void LeaveCluster(Host& state, const std::string& uuid);
 void JoinAsClient(Host& state, const std::string& uuid);
 void LeaveAsClient(Host& state);
 
-/// Adds a neighbour, if need be with its cluster.
+/// Adds a neighbor, if need be with its cluster.
 void AddNode(Host& state, const std::string& cluster, Node node);
 void RemoveNode(Host& state, const std::string& name);
-/// The neighbour of this name, to be changed by `change`. That it dies or returns is seen here.
+/// The neighbor of this name, to be changed by `change`. That it dies or returns is seen here.
 void ChangeNode(Host& state, const std::string& name, const std::function<void(Node& node)>& change);
-Node& GetNeighbour(Host& state, const std::string& name);
+Node& GetNeighbor(Host& state, const std::string& name);
 
 }  // namespace SimulatedHost

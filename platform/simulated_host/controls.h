@@ -9,7 +9,7 @@ namespace SimulatedHost {
 ///     setDisk     name, field, value
 ///     pullDisk    name
 ///     returnDisk  name
-///     addNode     cluster, name, and any other field of Node: a neighbour, also before this host joins the cluster
+///     addNode     cluster, name, and any other field of Node: a neighbor, also before this host joins the cluster
 ///     setNode     name, field, value: with "alive" false it dies
 ///     removeNode  name
 ///     addObject   uuid, on = "", and any other field of Object: `on` names disks or nodes, with blanks; without it the

@@ -35,11 +35,11 @@ Datastore RequireDatastore(const Host& state, const std::string& uuid) {
 
 /// The names become those of links.
 void CheckNames(const Host& state) {
-    constexpr size_t kLongestName = 255;
+    constexpr size_t kMaxNameLength = 255;
     std::set<std::string> names;
     for (const Datastore& datastore : ListDatastores(state)) {
         const std::string& name = datastore.name;
-        if (name.empty() || name.size() > kLongestName || name.find_first_of(std::string("/\0", 2)) != name.npos ||
+        if (name.empty() || name.size() > kMaxNameLength || name.find_first_of(std::string("/\0", 2)) != name.npos ||
             name == "." || name == ".." || name.starts_with(kContainerPrefix)) {
             throw PexaCtlException("No datastore can have the name \"" + name + "\"");
         }

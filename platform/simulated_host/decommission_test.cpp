@@ -11,8 +11,8 @@
 #include "platform/directory/quilm.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
@@ -31,7 +31,7 @@ constexpr int kEnsureAccessibility = 1;
 constexpr int kEvacuateAllData = 2;
 
 void Change(const World::Change& change) { World::Get().Apply(change); }
-void Pass(int64_t seconds) { Welmo::Test::DrivenClock::Advance(seconds * kSecond); }
+void Pass(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * kSecond); }
 
 /// As the management daemon writes it.
 void Write(int phase, int jobType = 0, int progress = 0) {
@@ -72,7 +72,7 @@ void MakeCluster(Host& state) {
     JoinCluster(state, cluster, DATA_NODE, "", 1);
     for (const char* name : {"b", "d"}) AddNode(state, cluster, {.name = name, .disks = 2, .gb = 1000});
     FormatGroup(state, "naa.ssd0", {"naa.cap0"});
-    const std::string b = ListDisks(GetNeighbour(state, "b"))[1].storageUuid;
+    const std::string b = ListDisks(GetNeighbor(state, "b"))[1].storageUuid;
     for (int i = 0; i < 10; ++i) {
         Object& object = state.objects.emplace_back(Object{.uuid = MakeUuid("object " + std::to_string(i))});
         object.copies.push_back({FindDisk(state, "naa.cap0")->storageUuid});
@@ -91,7 +91,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder _root;
-    const Welmo::Test::DrivenClock _clock;
+    const Welmo::Test::SimulatedClock _clock;
 };
 
 class OwnedHost : public DecommissionTest {

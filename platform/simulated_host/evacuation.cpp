@@ -39,7 +39,7 @@ void AddOwnDisks(const Host& state, DataDisks& disks) {
     }
 }
 
-void AddNeighboursDisks(const Host& state, const Cluster& cluster, DataDisks& disks) {
+void AddNeighborsDisks(const Host& state, const Cluster& cluster, DataDisks& disks) {
     const std::set<std::string> inMaintenance = ListNodesInMaintenance(state, cluster);
     for (const Node& node : cluster.nodes) {
         if (node.uuid == state.nodeUuid || node.type != DATA_NODE || !node.alive || inMaintenance.contains(node.uuid)) {
@@ -65,7 +65,7 @@ std::set<std::string> WithGroups(const Host& state, const std::vector<std::strin
 }
 
 /// Where the object can get another copy; empty when each disk has one.
-std::string FindRoom(const Object& object, const DataDisks& disks) {
+std::string FindFreeSpace(const Object& object, const DataDisks& disks) {
     std::set<std::string> takenDisks;
     std::set<std::string> takenNodes;
     for (const Copy& copy : object.copies) {
@@ -86,7 +86,7 @@ std::string FindRoom(const Object& object, const DataDisks& disks) {
 DataDisks ListDataDisks(const Host& state) {
     DataDisks disks;
     const Cluster* cluster = GetFirstCluster(state);
-    if (cluster != nullptr) AddNeighboursDisks(state, *cluster, disks);
+    if (cluster != nullptr) AddNeighborsDisks(state, *cluster, disks);
     if (cluster == nullptr || !ListNodesInMaintenance(state, *cluster).contains(state.nodeUuid)) {
         AddOwnDisks(state, disks);
     }
@@ -108,7 +108,7 @@ Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& dis
     std::erase_if(after, [&](const auto& disk) { return leaving.contains(disk.first); });
 
     Evacuation plan;
-    uint64_t bytesWithoutRoom = 0;
+    uint64_t bytesWithoutSpace = 0;
     for (const Object& object : state.objects) {
         const auto isLeaving = [&](const Copy& copy) { return leaving.contains(copy.disk); };
         if (std::ranges::none_of(object.copies, isLeaving)) continue;
@@ -120,8 +120,8 @@ Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& dis
             Object& moved = plan.moved.emplace_back(object);
             for (Copy& copy : moved.copies) {
                 if (!isLeaving(copy)) continue;
-                const std::string room = FindRoom(moved, after);
-                if (room.empty()) bytesWithoutRoom += object.size;
+                const std::string room = FindFreeSpace(moved, after);
+                if (room.empty()) bytesWithoutSpace += object.size;
                 copy = {.disk = room};
                 plan.bytes += object.size;
             }
@@ -133,8 +133,8 @@ Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& dis
         plan.missingGb = state.missingGb;
         plan.missingHosts = state.missingHosts;
     }
-    if (bytesWithoutRoom != 0) {
-        const uint64_t missingGb = (bytesWithoutRoom + kGigabyte - 1) / kGigabyte;
+    if (bytesWithoutSpace != 0) {
+        const uint64_t missingGb = (bytesWithoutSpace + kGigabyte - 1) / kGigabyte;
         plan.missingGb = std::max(plan.missingGb, static_cast<uint32_t>(missingGb));
         plan.missingHosts = std::max(plan.missingHosts, 1U);
     }

@@ -29,9 +29,9 @@ protected:
         disks = {{"a1", FindDisk(state, "naa.cap0")->storageUuid},
                  {"a2", FindDisk(state, "naa.cap1")->storageUuid},
                  {"a3", FindDisk(state, "naa.cap2")->storageUuid},
-                 {"b1", ListDisks(GetNeighbour(state, "b"))[1].storageUuid},
-                 {"b2", ListDisks(GetNeighbour(state, "b"))[2].storageUuid},
-                 {"d1", ListDisks(GetNeighbour(state, "d"))[1].storageUuid}};
+                 {"b1", ListDisks(GetNeighbor(state, "b"))[1].storageUuid},
+                 {"b2", ListDisks(GetNeighbor(state, "b"))[2].storageUuid},
+                 {"d1", ListDisks(GetNeighbor(state, "d"))[1].storageUuid}};
     }
 
     void AddObject(const std::string& uuid, const std::vector<std::string>& on, uint64_t bytesToSync = 0) {
@@ -142,7 +142,7 @@ TEST_F(EvacuationTest, ReckonsWithNodesThatAreAway) {
     const auto movesTo = [&] { return Moved(Plan(Mode::EvacuateAllData)).at(0); };
     EXPECT_EQ(movesTo(), "shared: d1 b1");
 
-    const std::string b = GetNeighbour(state, "b").uuid;
+    const std::string b = GetNeighbor(state, "b").uuid;
     SetDecomState(b, 6);
     EXPECT_THAT(Plan(Mode::NoAction).inaccessible, ElementsAre("shared"));
     SetDecomState(state.nodeUuid, 6);

@@ -8,7 +8,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
@@ -27,9 +27,9 @@ constexpr const char* kActor = "QUILM_HOST_ENCR_STATE";
 constexpr int kInProgress = 1;
 constexpr int kAborted = 4;
 
-void Pass(int64_t seconds) { Welmo::Test::DrivenClock::Advance(seconds * 1'000'000); }
+void Pass(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * 1'000'000); }
 
-/// This host has four plain objects of 1 GB, its neighbour b has two, and d has none. Their data key is to be d1.
+/// This host has four plain objects of 1 GB, its neighbor b has two, and d has none. Their data key is to be d1.
 class ObjectConversion : public testing::Test {
 protected:
     ObjectConversion() {
@@ -39,7 +39,7 @@ protected:
             for (const char* name : {"b", "d"}) AddNode(state, kCluster, {.name = name, .disks = 1, .gb = 1000});
             AddToPool(state, "naa.cap0");
             const std::string here = FindDisk(state, "naa.cap0")->storageUuid;
-            const std::string there = ListDisks(GetNeighbour(state, "b"))[1].storageUuid;
+            const std::string there = ListDisks(GetNeighbor(state, "b"))[1].storageUuid;
             for (int i = 0; i < 6; ++i) {
                 state.objects.push_back({.uuid = std::to_string(i), .copies = {{.disk = i < 4 ? here : there}}});
             }
@@ -70,7 +70,7 @@ protected:
     static std::string Counts(const std::string& name = "") {
         const World::Snapshot state = World::Get().Read();
         Host copy = *state;
-        const std::string node = name.empty() ? state->nodeUuid : GetNeighbour(copy, name).uuid;
+        const std::string node = name.empty() ? state->nodeUuid : GetNeighbor(copy, name).uuid;
         for (const WrittenEntry& entry : state->entries) {
             if (entry.type != QUILM_TYPE_QUILM_HOST_ENCR_STATE || entry.uuid != node) continue;
             const boost::json::object record = PayloadToJson("QuilmHostEncrStateEntry", GetPayload(entry));
@@ -95,7 +95,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
 };
 
 TEST_F(ObjectConversion, EachNodeConvertsItsObjectsInTurn) {

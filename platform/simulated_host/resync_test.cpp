@@ -5,7 +5,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
@@ -19,7 +19,7 @@ using Welmo::CallGate;
 
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
-void Pass(int64_t seconds) { Welmo::Test::DrivenClock::Advance(seconds * 1'000'000); }
+void Pass(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * 1'000'000); }
 void Change(const World::Change& change) { World::Get().Apply(change); }
 
 /// This host, a, has the disks naa.cap0 and naa.cap1, b and d have one each. Disks take over 100 bytes a second.
@@ -80,7 +80,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
 };
 
 TEST_F(Resync, EachDiskTakesOverWhatItLacks) {

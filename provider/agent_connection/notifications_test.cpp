@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace Hostsvc {
 namespace {
 
 TEST(NotificationList, SendsOneAfterTheOther) {
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const Welmo::Ref<NotificationList> list(
         new NotificationList(Welmo::Service::Logger::CreateLogger(Welmo::Service::Logger::sDefaultLogger, "test")));
@@ -22,11 +22,11 @@ TEST(NotificationList, SendsOneAfterTheOther) {
         });
     };
     queue("first", 'a');
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     queue("second", 'b');
     queue("third", 'x');
     queue("third", 'c');  // in place of the one that waits
-    Welmo::Test::DrivenClock::Advance(5'000'000);
+    Welmo::Test::SimulatedClock::Advance(5'000'000);
     EXPECT_EQ(events, "aabbcc");
 }
 

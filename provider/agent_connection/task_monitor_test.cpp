@@ -7,8 +7,8 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/task_service/task_service.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_end.h"
@@ -18,7 +18,7 @@ namespace {
 
 using PexaMgmt::QuaydConnection;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 class TaskMonitor : public testing::Test {
 protected:
@@ -40,7 +40,7 @@ protected:
         });
     }
 
-    DrivenClock clock;
+    SimulatedClock clock;
     HostAgent::Agent agent;
     Ref<Kor::Task> task;
     std::string id;
@@ -50,15 +50,15 @@ protected:
 TEST_F(TaskMonitor, RunsTheCancelCallbackOnce) {
     Register();
     task->SetProgress(10);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_TRUE(calls.empty());
     task->Cancel();
     EXPECT_TRUE(calls.empty());  // never inside the cancel
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     task->Cancel();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(calls, std::vector{id + " kor.host.PexaSystem.removeDisk"});
     EXPECT_FALSE(GetTaskCancelCallback(id));
 }
@@ -67,7 +67,7 @@ TEST_F(TaskMonitor, HearsOfACancelThatCameFirst) {
     EXPECT_FALSE(GetTaskCancelCallback(id));  // asking early leaves nothing behind
     task->Cancel();
     Register();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(calls.size(), 1U);
 }
 
@@ -75,12 +75,12 @@ TEST_F(TaskMonitor, LetsEndedTasksGo) {
     Register();
     EXPECT_TRUE(GetTaskCancelCallback(id));
     task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_FALSE(GetTaskCancelCallback(id));
     // The agent keeps an ended task for ten minutes.
-    DrivenClock::Advance(599'000'000);
+    SimulatedClock::Advance(599'000'000);
     EXPECT_EQ(agent.State().tasks.size(), 1U);
-    DrivenClock::Advance(2'000'000);
+    SimulatedClock::Advance(2'000'000);
     EXPECT_TRUE(agent.State().tasks.empty());
     EXPECT_THROW(Register(), Ardel::Fault::ManagedObjectNotFound::Exception);
     EXPECT_FALSE(GetTaskCancelCallback(id));
@@ -111,7 +111,7 @@ TEST_F(TaskMonitor, ATaskEndsAsSoonAsTheAgentTakesIt) {
         EndTask(*Welmo::Service::Logger::sDefaultLogger, stubborn.Get(), nullptr, nullptr);
         EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, std::min(refusals, 10) * kSecond);
         EXPECT_EQ(GetRunningTaskCount(), refusals > 10 ? 1 : 0);
-        DrivenClock::Advance(100'000 * kSecond);
+        SimulatedClock::Advance(100'000 * kSecond);
         EXPECT_EQ(stubborn->end, seconds < 0 ? 0 : start + seconds * kSecond);
         EXPECT_EQ(GetRunningTaskCount(), 0);
         EXPECT_EQ(log.Count("Failed to set task state: "), refusals > 0 ? 1 : 0);
@@ -129,11 +129,11 @@ public:
 TEST_F(TaskMonitor, AListenerHearsOfATaskFromItsPresentStateToItsEnd) {
     const Ref<Listener> listener(new Listener);
     PexaTaskSvcLib::RegisterChangeListenerForPublicTask(task->_GetRef(), listener.Get());
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     task->SetState(PexaTaskSvcLib::TASK_RUNNING, nullptr, nullptr);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
-    DrivenClock::Advance(600'000'000);
+    SimulatedClock::Advance(600'000'000);
     EXPECT_EQ(listener->heard, "0 1 2 gone");
     EXPECT_EQ(listener->GetRefCount(), 1);
 }

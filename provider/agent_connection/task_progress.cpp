@@ -34,7 +34,7 @@ TaskProgress::TaskProgress(const Ref<Welmo::Service::Logger>& logger)
     : _logger(logger), _queue(Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"TaskProgress"})) {}
 
 int TaskProgress::Raise(const std::string& taskId, int percent) {
-    constexpr std::size_t kMostTasks = 100;  // more than run at once
+    constexpr std::size_t kMaxTasks = 100;  // more than run at once
     const ScopedLock guard(_lock);
     const auto known = std::ranges::find(_highest, taskId, &std::pair<std::string, int>::first);
     if (known != _highest.end()) {
@@ -42,7 +42,7 @@ int TaskProgress::Raise(const std::string& taskId, int percent) {
         _highest.erase(known);
     }
     _highest.emplace_back(taskId, percent);
-    if (_highest.size() > kMostTasks) _highest.pop_front();
+    if (_highest.size() > kMaxTasks) _highest.pop_front();
     return percent;
 }
 

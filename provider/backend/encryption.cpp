@@ -186,9 +186,9 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
 }
 
 bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request) {
-    constexpr int64_t kPatience = 5'000'000;  // an evacuation may take hours
+    constexpr int64_t kTimeout = 5'000'000;  // an evacuation may take hours
     try {
-        PexaSynchronized turn(_changeLock, kPatience);
+        PexaSynchronized turn(_changeLock, kTimeout);
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
         if (!kernel.IsEncryptionEnabled()) return true;  // groups that are still encrypted keep their keys

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Welmo::CallGate;
 using Welmo::System::Thread;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 /// A node with the disk group of s1 and h1; kms-a and kms-b are clusters of key servers.
 class EncryptionTest : public BackendTest {
@@ -150,10 +150,10 @@ TEST_F(EncryptionTest, OldKeyServersStayWhileAGroupNeedsThem) {
     CallGate::Hold(rewrap);
     {
         const Thread changing("changing", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck(claim)); });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         std::string need;
         const Thread asking("asking", [&] { need = FindNeed(); });
-        DrivenClock::Advance(5'000'000);
+        SimulatedClock::Advance(5'000'000);
         EXPECT_EQ(need, describe("s1, s2, s3"));
         CallGate::Release(rewrap);
     }
@@ -179,9 +179,9 @@ TEST_F(EncryptionTest, KeyServersThatComeBackAreKept) {
     ClaimUnmountedDGReq second;
     {
         const Thread updating("updating", [&] { second = backend->UpdateEncryption(MakeRequest("kms-a", "k1")); });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         const Thread claiming("claiming", [&] { EXPECT_TRUE(backend->RunEncryptionPostCheck(first)); });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         CallGate::Release(write);
     }
     EXPECT_TRUE(backend->RunEncryptionPostCheck(second));

@@ -373,7 +373,7 @@ TEST_F(PexaManager, LetsOneChangeWaitForAnother) {
     auto runDuringRemoval = [&](const std::string& disk, int64_t seconds, const std::function<std::string()>& run) {
         ChangeHost([&](Host& state) { state.evacuationSeconds = seconds; });
         Welmo::System::Thread removal("removal", [&] { EXPECT_EQ(Remove(disk, "EvacuateAllData"), ""); });
-        Welmo::Test::DrivenClock::Settle();
+        Welmo::Test::SimulatedClock::Settle();
         const std::string fault = run();
         removal.Join();
         return fault;

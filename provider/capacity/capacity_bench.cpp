@@ -51,7 +51,7 @@ void MakeCluster(int hosts) {
     });
     SimulatedHost::Host state = *SimulatedHost::World::Get().Read();
     PEXAUUID self{};
-    PexaUuidFromText(SimulatedHost::GetNeighbour(state, "host0").uuid, self);
+    PexaUuidFromText(SimulatedHost::GetNeighbor(state, "host0").uuid, self);
     Quilm::Directory::Get().SetNodeUuid(self);
 }
 
@@ -126,11 +126,11 @@ int main() {
     std::promise<void> followed;
     Quilm::Directory::Get().Push([&] { followed.set_value(); });
     followed.get_future().wait();
-    HeaderWalk neighbour(AllEntries(QUILM_TYPE_PEXA_HOST_CAPACITY));
-    if (!neighbour.Next()) return 1;
+    HeaderWalk neighbor(AllEntries(QUILM_TYPE_PEXA_HOST_CAPACITY));
+    if (!neighbor.Next()) return 1;
     isKept &= Compare("the cluster's sum after a host's change",
-                      {"", [&] { leader->UponHostCapacityUpdate({&*neighbour, cluster, KELM_OK}); }},
-                      {"reading its entry", [&] { Read<QuilmHostCapacityInfo>(*neighbour, cluster); }}, 4);
+                      {"", [&] { leader->UponHostCapacityUpdate({&*neighbor, cluster, KELM_OK}); }},
+                      {"reading its entry", [&] { Read<QuilmHostCapacityInfo>(*neighbor, cluster); }}, 4);
     host->Stop();
     leader->Stop();
     return Welmo::Service::GetApp()->Shutdown() && isKept ? 0 : 1;

@@ -16,7 +16,7 @@ bool Counts(const DiskGroupCapacityCacheEntry& group, const DiskCapacityCacheEnt
 
 double ComputeDedupRatio(const QuilmDiskStatusInfo& status, const QuilmDiskUsageInfo& usage, bool isDiskGroupDedup,
                          bool isDiskDedup) {
-    constexpr double kMostRatio = 10.0;
+    constexpr double kMaxRatio = 10.0;
     if (!isDiskGroupDedup && !isDiskDedup) return 1.0;
     const uint64_t reserved = usage.physDiskCapacityReserved;
     const uint64_t pendingWrite = isDiskGroupDedup ? status.dgPendingWrite : status.pendingWrite;
@@ -25,7 +25,7 @@ double ComputeDedupRatio(const QuilmDiskStatusInfo& status, const QuilmDiskUsage
     const uint64_t physical = status.physDiskCapacityUsed - reserved - pendingWrite;
     const double ratio =
         static_cast<double>(logical - reserved - pendingWrite) / std::max(static_cast<double>(physical), 1.0);
-    return std::clamp(ratio, 1.0, kMostRatio);
+    return std::clamp(ratio, 1.0, kMaxRatio);
 }
 
 DiskCapacityCacheEntry::DiskCapacityCacheEntry(const QuilmDiskEntryInfo& disk, const QuilmDiskHealthInfo& health,

@@ -33,7 +33,7 @@ public:
     bool Rebuild(const ReadAll& readAll) {
         {
             const Welmo::System::ScopedLock guard(_lock);
-            _isToBeginAnew = true;
+            _mustRestart = true;
             if (_isRebuilding) return false;
             _isRebuilding = true;
         }
@@ -56,7 +56,7 @@ public:
         const Welmo::System::ScopedLock guard(_lock);
         _cache = Cache();
         ++_rebuilds;
-        _isToBeginAnew = true;
+        _mustRestart = true;
     }
 
     template <class Look>
@@ -85,7 +85,7 @@ private:
         const Welmo::System::ScopedLock guard(_lock);
         missed.clear();
         missed.swap(_missed);
-        if (std::exchange(_isToBeginAnew, false)) {
+        if (std::exchange(_mustRestart, false)) {
             missed.clear();  // they are read with everything else
             return true;
         }
@@ -97,7 +97,7 @@ private:
     }
     bool GiveUp() {
         const Welmo::System::ScopedLock guard(_lock);
-        if (_isToBeginAnew) return false;
+        if (_mustRestart) return false;
         _isRebuilding = false;
         _missed.clear();
         return true;
@@ -107,7 +107,7 @@ private:
     Cache _cache GUARDED_BY(_lock){};
     uint64_t _rebuilds GUARDED_BY(_lock) = 0;
     bool _isRebuilding GUARDED_BY(_lock) = false;
-    bool _isToBeginAnew GUARDED_BY(_lock) = false;
+    bool _mustRestart GUARDED_BY(_lock) = false;
     std::vector<Missed> _missed GUARDED_BY(_lock);
 };
 

@@ -41,7 +41,7 @@ void Delete(const PEXAUUID& cluster, const QUILMEntryHeader& entry) {
 void StaleEntries::Stop() { _timer.Stop(); }
 
 void StaleEntries::Schedule() {
-    _isUnderWay = _timer.Request([self = Ref<StaleEntries>(this)] { self->CleanupStaleQuilmEntries(); });
+    _isActive = _timer.Request([self = Ref<StaleEntries>(this)] { self->CleanupStaleQuilmEntries(); });
 }
 
 void StaleEntries::StartCleanupStaleQuilmEntries() {
@@ -50,7 +50,7 @@ void StaleEntries::StartCleanupStaleQuilmEntries() {
         return;
     }
     const ScopedLock guard(_cleanupLock);
-    if (_isUnderWay) {
+    if (_isActive) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Set pending event as cleanup job is in-progress");
         _isPending = true;
         return;
@@ -62,7 +62,7 @@ void StaleEntries::StartCleanupStaleQuilmEntries() {
 void StaleEntries::CleanupStaleQuilmEntries() {
     const Welmo::OnExit end([this] {
         const ScopedLock guard(_cleanupLock);
-        _isUnderWay = false;
+        _isActive = false;
         if (!std::exchange(_isPending, false)) return;
         _logger->Log(Welmo::LEVEL_VERBOSE, "Re-schedule stale entry cleanup as there is pending event");
         Schedule();

@@ -29,8 +29,8 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _timer{120s};
     Welmo::System::MutexValue _cleanupLock;
-    bool _isUnderWay GUARDED_BY(_cleanupLock) = false;  // a pass waits or runs
-    bool _isPending GUARDED_BY(_cleanupLock) = false;   // and another one was asked for
+    bool _isActive GUARDED_BY(_cleanupLock) = false;   // a pass waits or runs
+    bool _isPending GUARDED_BY(_cleanupLock) = false;  // and another one was asked for
 };
 
 }  // namespace Hostsvc

@@ -159,14 +159,14 @@ void FeatureSettings::UpdateExtendedConfig(const Kor::Pexa::PexaExtendedConfig* 
 }
 
 void FeatureSettings::UpdateMetricsConfig(Kor::Pexa::MetricsConfig& config) {
-    constexpr size_t kLongestToken = 30;
+    constexpr size_t kMaxTokenLength = 30;
     std::vector<PexaMetricsConfig> wanted;
     for (const Kor::Pexa::MetricProfile* profile : *config.GetProfiles()) {
-        if (profile->authToken.empty() || CountCharacters(profile->authToken) > kLongestToken) {
+        if (profile->authToken.empty() || CountCharacters(profile->authToken) > kMaxTokenLength) {
             _logger->Log(Welmo::LEVEL_ERROR,
                          "Error validating authToken in metrics config: empty token detected or length exceeds "
                          "restriction of %1 characters",
-                         kLongestToken);
+                         kMaxTokenLength);
             Ardel::ThrowInvalidArgument("metricsConfig.profiles");
         }
         wanted.emplace_back(profile->authToken, "", 0);

@@ -23,7 +23,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr const char* kPath = "/etc/orvanta/simulated_host.json";
 const std::string kOwn = "0c000000-0000-0000-0000-000000000001";
@@ -107,7 +107,7 @@ protected:
         CallGate::Reset();
         settings.queue->Stop();
         settings.refresh->Stop();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     template <class T>
@@ -289,7 +289,7 @@ TEST_F(SettingsTest, DatastoresFollowTheList) {
             const ProviderGuard guard(settings.lock);
             settings.parts.settings.datastores->UpdateDatastoreConfig(*config);
         });
-        DrivenClock::Advance(60'000'000);
+        SimulatedClock::Advance(60'000'000);
         std::string names = fault.empty() ? "" : "! ";
         const Ref<Kor::Pexa::DatastoreConfig> mounted = settings.parts.settings.datastores->GetDatastoreConfig();
         for (const auto* datastore : *mounted->GetDatastores()) {
@@ -449,7 +449,7 @@ TEST(DedupChange, LeadsToWhatIsRequested) {
 TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
     const auto update = [&] {
         const std::string fault = Fault([&] { settings.Apply(*MakeConfig(kThird, "b", 2)); });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return fault;
     };
     const Ref<ConfigInfoEx> old = MakeConfig(kOther, "a", 1);
@@ -459,7 +459,7 @@ TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
         CallGate::Reset();
         ChangeHost([&](Host& state) { state = prepared; });
         settings.features->UpdateMetricsConfig(*old->metricsConfig);
-        DrivenClock::Advance(60'000'000);
+        SimulatedClock::Advance(60'000'000);
         CallGate::Reset();
     };
     prepare();

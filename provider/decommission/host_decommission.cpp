@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::int64_t kStep = 10 * kSecond;
-constexpr std::int64_t kPatience = 1800 * kSecond;
+constexpr std::int64_t kTimeout = 1800 * kSecond;
 
 [[noreturn]] void Fail(KELM_ReturnStatus status) {
     Ref<MethodFault> fault;
@@ -141,7 +141,7 @@ std::int64_t HostDecommission::Silence::GetSeconds() const {
 }
 
 bool HostDecommission::Silence::IsTooLong() const {
-    return since != 0 && Welmo::Clock::MonotonicMicros() - since > kPatience;
+    return since != 0 && Welmo::Clock::MonotonicMicros() - since > kTimeout;
 }
 
 HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::MaintenanceSpec* specification,
@@ -230,7 +230,7 @@ void HostDecommission::Recommission() {
     HostDecommissionInfo present;
     KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
-    if (status == KELM_OK && IsKernelCancelling(*entry, *record)) {
+    if (status == KELM_OK && IsKernelCanceling(*entry, *record)) {
         // It sees to the entry. A host in service has nothing to leave.
         if (GetHostDecommissionConfig().state == HostDecommissionState::Decommissioned) status = KELM_BAD_PARAM;
     } else if (status == KELM_OK && present.state != HostDecommissionState::NotDecommissioned) {
@@ -343,13 +343,13 @@ HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& reque
         QuilmFullEntry entry;
         DecommissionRecord record;
         const HostDecommissionInfo present = ReadState(entry, record);
-        const bool isOwn = present.state == HostDecommissionState::Cancelling && IsKernelCancelling(*entry, *record);
+        const bool isOwn = present.state == HostDecommissionState::Cancelling && IsKernelCanceling(*entry, *record);
         const std::string host = isOwn ? "" : _entry->FindForeignCancel();
         if (!isOwn && host.empty()) return present;
         const std::string reason =
             isOwn ? "The storage kernel still cleans up after an earlier request, which was cancelled"
                   : "Host " + host + " still cleans up after a request to evacuate it, which was cancelled";
-        if (Welmo::Clock::MonotonicMicros() - begin > kPatience) {
+        if (Welmo::Clock::MonotonicMicros() - begin > kTimeout) {
             TimeOut(host.empty() ? "generalError" : "concurrentDecom", reason);
         }
         _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kStep / kSecond);
@@ -399,7 +399,7 @@ HostDecommissionInfo HostDecommission::AwaitEnd(HostDecommissionMode mode, Decom
         if (silence.IsTooLong()) {
             _logger->Log(Welmo::LEVEL_ERROR,
                          "PLAX did not report decommissioning progress for %1 seconds Stopping operation",
-                         kPatience / kSecond);
+                         kTimeout / kSecond);
             TimeOut("generalError", DescribeSilence(silence.GetSeconds()));
         }
         WaitForEvent(events, request.GetTimeLeft(kStep));
@@ -408,12 +408,12 @@ HostDecommissionInfo HostDecommission::AwaitEnd(HostDecommissionMode mode, Decom
 
 void HostDecommission::UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
                                                const Silence& silence) const {
-    constexpr std::int64_t kRemarkable = 60;
+    constexpr std::int64_t kReportAfterSeconds = 60;
     const EvacuationProgress progress = GetEvacuationProgress(record);
     _logger->Log(Welmo::LEVEL_INFO, "Objects Evacuated: %1 of %2, Data Evacuated: %3 MB of %4 MB", progress.objects,
                  progress.totalObjects, progress.megabytes, progress.totalMegabytes);
     const Ref<Ardel::LocalizableMessage> description = MakeProgressMessage(progress);
-    if (silence.GetSeconds() >= kRemarkable) description->message = DescribeSilence(silence.GetSeconds());
+    if (silence.GetSeconds() >= kReportAfterSeconds) description->message = DescribeSilence(silence.GetSeconds());
     _progress->PostDescription(request.task, description);
     _progress->Post(request.task, 1, 0, progress.percent);
 }
@@ -435,12 +435,12 @@ void HostDecommission::CleanUp(const Silence& silence) {
     if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return;
     HostDecommissionInfo present;
     if (status == KELM_OK && ToHostDecommissionState(*record, present) == KELM_OK) {
-        const bool isUnderWay = present.state == HostDecommissionState::InProgress && !silence.IsTooLong();
-        if (isUnderWay) {
+        const bool isActive = present.state == HostDecommissionState::InProgress && !silence.IsTooLong();
+        if (isActive) {
             _logger->Log(Welmo::LEVEL_WARNING, "Canceling in-progress node decommissioning operation");
             if (_entry->PublishCancel(*record) != KELM_OK) return;
         }
-        if (isUnderWay || present.state == HostDecommissionState::Cancelling) {
+        if (isActive || present.state == HostDecommissionState::Cancelling) {
             later.Dismiss();
             return FollowCancel();
         }
@@ -484,7 +484,7 @@ void HostDecommission::FollowCancel() {
         QuilmFullEntry entry;
         DecommissionRecord record;
         const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
-        if (status != KELM_OK || IsCancelling(record->decomState)) self->Restore();
+        if (status != KELM_OK || IsCanceling(record->decomState)) self->Restore();
     });
 }
 
@@ -527,7 +527,7 @@ bool HostDecommission::RestoreIn(const std::string& cluster, const HostDecommiss
     DecommissionRecord record;
     HostDecommissionInfo present;
     KELM_ReturnStatus status = GetDecomStateEntryForCluster(uuid, entry, record);
-    if (status == KELM_OK && IsKernelCancelling(*entry, *record)) {
+    if (status == KELM_OK && IsKernelCanceling(*entry, *record)) {
         _logger->Log(Welmo::LEVEL_INFO, "Decom entry is cancelling in cluster %1, skipping restore", cluster);
         FollowCancel();
         return true;
@@ -548,10 +548,10 @@ bool HostDecommission::RestoreIn(const std::string& cluster, const HostDecommiss
     return false;
 }
 
-bool HostDecommission::IsKernelCancelling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-    const bool isCancelling = IsCancelling(record.decomState) && !_entry->IsWitness();  // for whom nobody does it
+bool HostDecommission::IsKernelCanceling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+    const bool isCanceling = IsCanceling(record.decomState) && !_entry->IsWitness();  // for whom nobody does it
     const ScopedLock guard(_lock);
-    if (!isCancelling) {
+    if (!isCanceling) {
         _cancel = {};
         return false;
     }
@@ -565,7 +565,7 @@ void HostDecommission::PostNodeDecommEntryUpdate(const EntryEvent& event) {
         _datastoreRefresh->Queue();
     }
     Wake();
-    // A neighbour's entry changes with each step of its evacuation.
+    // A neighbor's entry changes with each step of its evacuation.
     PEXAUUID self{};
     const bool isForeign = event.entry != nullptr && QUILM_GetSelfUUID(&self) == KELM_OK && event.entry->uuid != self;
     if (!isForeign && event.status != KELM_IS_DISABLED) FollowOwnEntry();

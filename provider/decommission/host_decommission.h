@@ -108,7 +108,7 @@ private:
     bool RestoreInAll(const HostDecommissionInfo& info);
     bool RestoreIn(const std::string& cluster, const HostDecommissionInfo& info);
     /// The kernel still carries out a cancel of this host, or should.
-    bool IsKernelCancelling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record);
+    bool IsKernelCanceling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record);
 
     /// For the two that promote a fault's cause.
     void SetAndPromote(HostDecommissionState newState, HostDecommissionMode mode,

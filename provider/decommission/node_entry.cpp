@@ -93,7 +93,7 @@ std::string NodeEntry::FindForeignCancel() const {
         AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
         [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
             // What a dead host had begun, nobody ends.
-            const bool isOngoing = IsCancelling(record.decomState) && entry.IsHealthy() && entry.owner != self;
+            const bool isOngoing = IsCanceling(record.decomState) && entry.IsHealthy() && entry.owner != self;
             if (isOngoing) owner = entry.owner;
             return !isOngoing;
         });

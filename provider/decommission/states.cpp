@@ -43,7 +43,7 @@ KELM_ReturnStatus ToHostDecommissionState(const QuilmDecomStateEntry& record, Ho
     const bool isInService = IsInService(record.decomState);
     info.state = isInService                       ? HostDecommissionState::NotDecommissioned
                  : record.decomState == DECOM_DONE ? HostDecommissionState::Decommissioned
-                 : IsCancelling(record.decomState) ? HostDecommissionState::Cancelling
+                 : IsCanceling(record.decomState)  ? HostDecommissionState::Cancelling
                                                    : HostDecommissionState::InProgress;
     info.version = record.majorVersion;
     info.mode = HostDecommissionMode::None;

@@ -60,9 +60,9 @@ void QUILMContext::Stop() {
 
 namespace {
 
-constexpr int kMostRetries = 10;
+constexpr int kMaxRetries = 10;
 constexpr std::int64_t kRetryMicros = 3'000'000;
-constexpr std::int64_t kPatienceMicros = 60'000'000;
+constexpr std::int64_t kTimeoutMicros = 60'000'000;
 
 /// An entry on its way. The directory holds it, whether or not somebody still waits.
 class EntryUpdate : public Welmo::ObjectImpl {
@@ -107,7 +107,7 @@ KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::ve
         return status;
     }
     const Welmo::OnExit end([&] { context->ClearPending(); });
-    const std::int64_t patienceEnd = Welmo::Clock::MonotonicMicros() + kPatienceMicros;
+    const std::int64_t deadline = Welmo::Clock::MonotonicMicros() + kTimeoutMicros;
     for (int retries = 0;; ++retries) {
         const Ref<EntryUpdate> update(new EntryUpdate(header, payload, context));
         if (const KELM_ReturnStatus status = update->Issue()) {
@@ -116,8 +116,8 @@ KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::ve
                         KelmStatusToString(status));
             return status;
         }
-        const KELM_ReturnStatus status = context->Wait(patienceEnd);
-        if (status != KELM_EXISTS || retries == kMostRetries) return status;
+        const KELM_ReturnStatus status = context->Wait(deadline);
+        if (status != KELM_EXISTS || retries == kMaxRetries) return status;
         logger->Log(Welmo::LEVEL_WARNING, "Receiving status: %1, schedule retry %2", KelmStatusToString(status),
                     retries);
         context->ExpectAnswer();  // none comes: this only waits

@@ -8,7 +8,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/directory/testing.h"
 
@@ -18,7 +18,7 @@ namespace {
 using namespace Quilm::Test;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 
@@ -45,7 +45,7 @@ protected:
     }
 
     Quilm::Directory& directory = Quilm::Directory::Get();
-    DrivenClock clock;
+    SimulatedClock clock;
     const Ref<QUILMContext> context{new QUILMContext};
     Ref<Welmo::System::ScheduledItem> item;
 };
@@ -72,7 +72,7 @@ TEST_F(PendingCallTest, NobodyWaitsWhenNoAnswerCanCome) {
         [&](Welmo::System::ScheduledItem*) { context->Stop(); }, 5 * kSecond, end);
     EXPECT_EQ(Update(), KELM_SHUTTING_DOWN);
     EXPECT_EQ(second, KELM_ALREADY_IN_PROGRESS);
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Update(), KELM_SHUTTING_DOWN);
 }
 
@@ -92,7 +92,7 @@ TEST_F(PendingCallTest, ALateAnswerCountsForNothing) {
     directory.Push([] { Welmo::Clock::Sleep(10 * kSecond); });
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_FAILURE);
     EXPECT_EQ(Update(), KELM_FAILURE);
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(CountUpdates(), 2) << "the old entry isn't written again over the new one";
 }
 
@@ -105,7 +105,7 @@ TEST_F(PendingCallTest, WritesNothingOnTheDirectorysOwnQueue) {
             isRefused = true;
         }
     });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_TRUE(isRefused);
     EXPECT_EQ(CountUpdates(), 0);
 }

@@ -6,8 +6,8 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/directory/testing.h"
@@ -41,7 +41,7 @@ protected:
 
     Quilm::Directory& directory = Quilm::Directory::Get();
     Welmo::Test::LogCapture log;
-    Welmo::Test::DrivenClock clock;
+    Welmo::Test::SimulatedClock clock;
 };
 
 TEST_F(QuilmUtilTest, LeavesNothingOpenAfterAFailedStartAndTriesAgain) {
@@ -71,7 +71,7 @@ TEST_F(QuilmUtilTest, KeepsTheFasterThreadsHandles) {
     {
         const auto open = [](uint64_t& handle) { return [&handle] { handle = QuilmUtil().GetComplianceHandle(); }; };
         const Welmo::System::Thread one("one", open(handles[0])), two("two", open(handles[1]));
-        Welmo::Test::DrivenClock::Settle();
+        Welmo::Test::SimulatedClock::Settle();
         CallGate::Release("PexaCompliance_Init");
     }
     EXPECT_EQ(handles[0], handles[1]);

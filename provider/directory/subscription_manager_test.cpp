@@ -8,15 +8,15 @@
 
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm::Test;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 namespace {
 
@@ -39,14 +39,14 @@ protected:
         return 0;
     }
     std::vector<std::string> Events() {
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return std::exchange(events, {});
     }
 
     Quilm::Directory& directory = Quilm::Directory::Get();
     std::vector<std::string> events;
     Welmo::Test::LogCapture log;
-    DrivenClock clock;
+    SimulatedClock clock;
 };
 
 TEST_F(SubscriptionManagerTest, InstallsWhatIsPendingWhenAClusterBecomesReady) {
@@ -89,14 +89,14 @@ TEST_F(SubscriptionManagerTest, TriesAgainWhatFails) {
     EXPECT_EQ(log.Count("Failed to register quilm status callback: Failure"), 1);
     // Where the node's part cannot be told, it isn't followed yet.
     Welmo::CallGate::Fail("QUILM_GetPexaNodeType", "", KELM_FAILURE);
-    DrivenClock::Advance(kMicros);
+    SimulatedClock::Advance(kMicros);
     EXPECT_THAT(Events(), ElementsAre("DISK 1 enabled"));
     EXPECT_EQ(log.Count("Failed to get QUILM node type for cluster 'c1000000-0000-0000-0100-000000000000': Failure"),
               1);
     Welmo::CallGate::Fail("QUILM_GetStatusForCluster", "", KELM_FAILURE);
     Welmo::CallGate::Fail("QUILM_IsClientNode", "", KELM_FAILURE);
     Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "", KELM_FAILURE);
-    DrivenClock::Advance(3 * kMicros);
+    SimulatedClock::Advance(3 * kMicros);
     EXPECT_THAT(Events(), ElementsAre("NODE 1 enabled"));
 
     // One that was left meanwhile is forgotten.
@@ -106,7 +106,7 @@ TEST_F(SubscriptionManagerTest, TriesAgainWhatFails) {
     directory.LeaveCluster(kOtherCluster);
     EXPECT_THAT(Events(), ElementsAre("DISK 2 disabled"));
     Welmo::CallGate::Reset();
-    DrivenClock::Advance(10 * kMicros);
+    SimulatedClock::Advance(10 * kMicros);
     EXPECT_THAT(Welmo::CallGate::Calls(), ElementsAre(testing::StartsWith("QUILM_GetStatusForCluster")));
 }
 

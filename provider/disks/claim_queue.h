@@ -63,7 +63,7 @@ public:
     }
 
 private:
-    static constexpr int32_t kLongestWait = 128;
+    static constexpr int32_t kMaxWait = 128;
 
     /// False: the last request is being served.
     bool Retract() REQUIRES(_lock) {
@@ -76,7 +76,7 @@ private:
         if (_isStopped) return;
         if (_requests.empty() || _item) return _rules.log(ClaimStep::NotNeeded, {});
         _rules.log(ClaimStep::Scheduled, _requests.front());
-        const std::chrono::seconds wait(std::min(_requests.front().doWait, kLongestWait));
+        const std::chrono::seconds wait(std::min(_requests.front().doWait, kMaxWait));
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([this, owner] { Serve(owner); }, wait, _item);
     }
     void Serve(const Welmo::Ref<Welmo::ObjectImpl>& owner) {
@@ -95,7 +95,7 @@ private:
             if (_requests.empty() && _dropped) _requests.emplace_back().doWait = *_dropped;
         } else {
             int32_t& wait = _requests.front().doWait;
-            wait = wait <= 0 ? 2 : std::min(wait, kLongestWait / 2) * 2;
+            wait = wait <= 0 ? 2 : std::min(wait, kMaxWait / 2) * 2;
             _rules.log(ClaimStep::Postponed, _requests.front());
         }
         Schedule(owner);

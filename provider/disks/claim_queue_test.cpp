@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace Hostsvc {
 namespace {
 
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 
@@ -17,7 +17,7 @@ struct Request {
 };
 
 TEST(ClaimQueue, ServesAgainForADiskThatReturnedMeanwhile) {
-    const DrivenClock clock;
+    const SimulatedClock clock;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const Welmo::Ref<Welmo::ObjectImpl> owner(new Welmo::ObjectImpl);
     int served = 0;
@@ -29,11 +29,11 @@ TEST(ClaimQueue, ServesAgainForADiskThatReturnedMeanwhile) {
                                        return true;
                                    }});
     queue.Add({}, owner);
-    DrivenClock::Advance(99 * kSecond);
+    SimulatedClock::Advance(99 * kSecond);
     EXPECT_EQ(served, 1);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(served, 2);
-    DrivenClock::Advance(1000 * kSecond);
+    SimulatedClock::Advance(1000 * kSecond);
     EXPECT_EQ(served, 2);
 }
 

@@ -19,8 +19,8 @@ namespace {
 
 constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::int64_t kDefaultAbortWait = 1800;
-constexpr std::int64_t kLongestFailed = 120;
-constexpr std::int64_t kLongestCleaning = 600;
+constexpr std::int64_t kMaxFailedSeconds = 120;
+constexpr std::int64_t kMaxCleaningSeconds = 600;
 /// The error of a failed record that nobody needs any more.
 constexpr std::uint32_t kMayBeRemoved = KELM_WAIT_INTERRUPTED;
 
@@ -37,7 +37,7 @@ std::uint32_t GetCancelPhase() {
     return isKnown ? DECOM_CANCEL_REQUESTED : DECOM_NONE;
 }
 
-bool IsMoving(std::uint32_t phase) { return phase != DECOM_FAILED && !IsCancelling(phase); }
+bool IsMoving(std::uint32_t phase) { return phase != DECOM_FAILED && !IsCanceling(phase); }
 
 std::int64_t ReadAbortWait(const Welmo::Service::Logger& logger) {
     try {
@@ -102,7 +102,7 @@ PEXAUUID DiskEvacuation::End() {
     }
     _again.Stop();
     const ScopedLock turn(_writing);
-    if (_cancelled.IsZero()) return {};
+    if (_canceled.IsZero()) return {};
     // Written when the kernel had just finished, it would stop the next operation on this disk.
     try {
         bool isLeft = false;
@@ -110,13 +110,13 @@ PEXAUUID DiskEvacuation::End() {
             isLeft = record.decomState == phase;
             return false;
         };
-        const KELM_ReturnStatus status = VisitDecommissionEntries(MakeDiskQuery(_cancelled), *_logger, compare);
-        if (isLeft) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(_cancelled));
+        const KELM_ReturnStatus status = VisitDecommissionEntries(MakeDiskQuery(_canceled), *_logger, compare);
+        if (isLeft) PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(_canceled));
         if (status == KELM_OK) return {};
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to delete QUILM disk decom entry: %1", e);
     }
-    return _cancelled;
+    return _canceled;
 }
 
 bool DiskEvacuation::UpdateDiskDecomEntry() {
@@ -133,7 +133,7 @@ bool DiskEvacuation::UpdateDiskDecomEntry() {
         const auto cancel = [&](const QUILMEntryHeader&, const QuilmDecomStateEntry& record) {
             const std::uint32_t phase = record.decomState;
             isFound = phase != DECOM_NONE && phase != DECOM_FAILED && phase != DECOM_DONE;
-            if (!isFound || IsCancelling(phase)) return false;
+            if (!isFound || IsCanceling(phase)) return false;
             _logger->Log(Welmo::LEVEL_INFO, "Disk decom state changed to %1", phase);
             _logger->Log(Welmo::LEVEL_INFO, "Stop disk decommissioning for UUID: %1", PexaUuidToText(disk));
             QuilmDecomStateEntry changed = record;
@@ -146,7 +146,7 @@ bool DiskEvacuation::UpdateDiskDecomEntry() {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to stop disk decommissioning: %1", e);
     }
     if (written) {
-        _cancelled = disk;
+        _canceled = disk;
         _phase = *written;
     }
     _again.Request([self = Ref<DiskEvacuation>(this)] { self->UpdateDiskDecomEntry(); });
@@ -154,7 +154,7 @@ bool DiskEvacuation::UpdateDiskDecomEntry() {
 }
 
 void DiskEvacuation::CancelAbortTimerLocked() {
-    ++_signs;
+    ++_progressCount;
     if (_abortTimer) _abortTimer->Cancel();
     _abortTimer = nullptr;
 }
@@ -167,14 +167,14 @@ void DiskEvacuation::ScheduleDecomAbortTimer(const EntryEvent& event) {
     CancelAbortTimerLocked();
     if (isGone) return _logger->Log(Welmo::LEVEL_INFO, "Canceling timer");
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
-        [self = Ref<DiskEvacuation>(this), sign = _signs] { self->Abort(sign); }, std::chrono::seconds(wait),
+        [self = Ref<DiskEvacuation>(this), sign = _progressCount] { self->Abort(sign); }, std::chrono::seconds(wait),
         _abortTimer);
 }
 
 void DiskEvacuation::Abort(std::uint64_t sign) {
     {
         const ScopedLock guard(_lock);
-        if (sign != _signs) return;
+        if (sign != _progressCount) return;
         _logger->Log(Welmo::LEVEL_WARNING, "The evacuation of disk %1 shows no progress", PexaUuidToText(_disk));
     }
     StopDiskDecommissionOnTimeout();
@@ -269,10 +269,10 @@ bool DiskDecommission::IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry&
         return false;
     }
     if (_watched.disk != disk) _watched = {.disk = disk};
-    if (IsCancelling(record.decomState)) {
+    if (IsCanceling(record.decomState)) {
         if (_leftCancel == disk) return true;
         const std::int64_t seconds = countSeconds(_watched.cleaningSince);
-        if (seconds <= kLongestCleaning) return false;
+        if (seconds <= kMaxCleaningSeconds) return false;
         _logger->Log(Welmo::LEVEL_INFO,
                      "Disk decom state is in CLEANUP for %1 seconds. Deleting long existing QUILM disk decom entry",
                      seconds);
@@ -284,7 +284,7 @@ bool DiskDecommission::IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry&
     } else if (_watched.cleaningSince) {
         _logger->Log(Welmo::LEVEL_INFO,
                      "The failed status changes from CLEANUP to FAILED, deleting QUILM disk decom entry");
-    } else if (seconds > kLongestFailed) {
+    } else if (seconds > kMaxFailedSeconds) {
         _logger->Log(Welmo::LEVEL_INFO,
                      "Disk decom state is in FAILED for %1 seconds. Deleting long existing QUILM disk decom entry",
                      seconds);

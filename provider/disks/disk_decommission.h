@@ -61,12 +61,12 @@ private:
     Welmo::Ref<Ardel::MethodFault> _reason GUARDED_BY(_lock);
     PEXAUUID _disk GUARDED_BY(_lock){};  // zero for none
     bool _hasEnded GUARDED_BY(_lock) = false;
-    std::uint64_t _signs GUARDED_BY(_lock) = 0;  // of life; a timer counts only while none came after it
+    std::uint64_t _progressCount GUARDED_BY(_lock) = 0;  // of life; a timer counts only while none came after it
     Welmo::Ref<Welmo::System::ScheduledItem> _abortTimer GUARDED_BY(_lock);
 
     /// Held while the record is written, which may take half a minute. No event needs it.
     Welmo::System::MutexValue _writing;
-    PEXAUUID _cancelled GUARDED_BY(_writing){};              // the disk for which a cancel was written, zero for none,
+    PEXAUUID _canceled GUARDED_BY(_writing){};               // the disk for which a cancel was written, zero for none,
     std::uint32_t _phase GUARDED_BY(_writing) = DECOM_NONE;  // and how
     const Welmo::Ref<QUILMContext> _context{new QUILMContext};
     DelayedWork _again{1s};
@@ -83,7 +83,7 @@ public:
     void Begin(const Welmo::Ref<DiskEvacuation>& operation);
     /// With what the operation's own end answers.
     void End(const PEXAUUID& leftCancel = {});
-    bool IsUnderWay() const { return static_cast<bool>(GetRunning()); }
+    bool IsActive() const { return static_cast<bool>(GetRunning()); }
 
     /// An event of a record, on the directory's queue.
     void QUILMDiskDecommEntryUpdate(const EntryEvent& event);

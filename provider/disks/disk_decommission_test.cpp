@@ -15,7 +15,7 @@ using SimulatedHost::Host;
 using Welmo::CallGate;
 using Welmo::Ref;
 using Welmo::Service::Logger;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
@@ -34,13 +34,13 @@ protected:
         subscription.Subscribe(OwnEntries(QUILM_TYPE_DISK_DECOM_STATE),
                                [this](const EntryEvent& event) { records->QUILMDiskDecommEntryUpdate(event); });
         records->Begin(operation);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
     ~DiskDecommissionTest() override {
         CallGate::Reset();
         records->Stop();
         subscription.Unsubscribe();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     static PEXAUUID ToUuid(const std::string& text) {
@@ -102,33 +102,33 @@ TEST_F(DiskDecommissionTest, LooksAgainUntilTheKernelGivesUp) {
     operation->CancelDiskDecommission();
     operation->StopDiskDecommissionOnTimeout();
     EXPECT_EQ(GetReason(), "RequestCanceled");
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_FAILED);
 
     CallGate::Fail("QUILM_UpdateEntry", "DISK_DECOM_STATE", KELM_TIMEOUT, 1);
     Write(kDisk, kMoving);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(GetPhase(kDisk), kMoving);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
     Write(kDisk, kMoving);  // progress that was on its way
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
     Write(kDisk, DECOM_CLEANING_UP);
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_CLEANING_UP);
 }
 
 TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
     operation->BeginDisk(kDisk);
     Write(kDisk, kMoving);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     // The cluster takes the cancel only when the kernel has done its work already.
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 3);
     Ref<Welmo::System::ScheduledItem> item;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
         [this](Welmo::System::ScheduledItem*) { operation->CancelDiskDecommission(); }, kSecond, item);
-    DrivenClock::Advance(2 * kSecond);
+    SimulatedClock::Advance(2 * kSecond);
     PexaUtil::DeleteDiskDecomEntry(kDisk);
     operation->EndDisk();
     operation->End();
@@ -137,7 +137,7 @@ TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
     Write(kDisk, kMoving);
     operation->CancelDiskDecommission();
     operation->StopDiskDecommissionOnTimeout();
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(GetPhase(kDisk), kMoving);
 }
 
@@ -177,7 +177,7 @@ TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
         Write(kOther, kMoving);
         Write(kDisk, kMoving);
         for (int i = 0; i < 3; ++i) {
-            DrivenClock::Advance(50 * kSecond);
+            SimulatedClock::Advance(50 * kSecond);
             c.sign(*next);
         }
         EXPECT_EQ(Pexasvc::Describe(next->GetReason().Get()), c.reason);
@@ -211,20 +211,20 @@ TEST_F(DiskDecommissionTest, RecordsThatAreStuckGo) {
         SCOPED_TRACE(c.name);
         for (const Stage& stage : c.stages) {
             Write(kDisk, stage.phase, stage.errorCode, stage.evacuationReason);
-            DrivenClock::Advance(stage.seconds * kSecond);
+            SimulatedClock::Advance(stage.seconds * kSecond);
         }
         int seconds = 0;
         while (GetPhase(kDisk) >= 0 && seconds < 2000) {
-            DrivenClock::Advance(10 * kSecond);
+            SimulatedClock::Advance(10 * kSecond);
             seconds += 10;
         }
         EXPECT_EQ(seconds, c.deletedAfter < 0 ? 2000 : c.deletedAfter);
         PexaUtil::DeleteDiskDecomEntry(kDisk);
-        DrivenClock::Advance(20 * kSecond);
+        SimulatedClock::Advance(20 * kSecond);
     }
     Write(kDisk, kMoving);
     Write(kOther, DECOM_FAILED);
-    DrivenClock::Advance(140 * kSecond);
+    SimulatedClock::Advance(140 * kSecond);
     EXPECT_EQ(GetPhase(kOther), -1) << "what moves hides no other";
 }
 
@@ -239,27 +239,27 @@ TEST_F(DiskDecommissionTest, ACancelThatAHostLeavesBehindIsGoneSoonAfterItsRetur
     ChangeHost([](Host& state) { SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1); });
     EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
     records->QUILMDiskDecommEntryUpdate({nullptr, ToUuid(kCluster), KELM_IS_ENABLED});
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(GetPhase(kDisk), -1);
 }
 
 TEST_F(DiskDecommissionTest, TheTimeOfAStuckRecordEndsWithIt) {
     Write(kDisk, DECOM_CLEANING_UP);
-    DrivenClock::Advance(115 * kSecond);
+    SimulatedClock::Advance(115 * kSecond);
     PexaUtil::DeleteDiskDecomEntry(kDisk);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     Write(kDisk, DECOM_FAILED);
     Write(kOther, DECOM_FAILED);
-    DrivenClock::Advance(120 * kSecond);
+    SimulatedClock::Advance(120 * kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_FAILED);
     CallGate::Fail("PexaUtil.DeleteDiskDecomEntry", "", [] { throw Welmo::Exception("refused"); });
-    DrivenClock::Advance(20 * kSecond);
+    SimulatedClock::Advance(20 * kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_FAILED);
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(GetPhase(kDisk), -1);
-    DrivenClock::Advance(120 * kSecond);
+    SimulatedClock::Advance(120 * kSecond);
     EXPECT_EQ(GetPhase(kOther), DECOM_FAILED);
-    DrivenClock::Advance(20 * kSecond);
+    SimulatedClock::Advance(20 * kSecond);
     EXPECT_EQ(GetPhase(kOther), -1);
 }
 

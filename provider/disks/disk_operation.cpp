@@ -69,7 +69,7 @@ void DiskOperation::StopUponCancel() {
 }
 
 /// By setting the same progress again.
-void DiskOperation::ShowThatItIsAlive() const {
+void DiskOperation::KeepTaskAlive() const {
     Ref<Kor::TaskInfo> info;
     _task->GetInfo(info);
     _task->SetProgress(info->progress.GetValueOr(0));
@@ -98,10 +98,10 @@ void DiskOperation::WaitForEarlierCancel() const {
     QuilmDecomStateEntry entry{};
     while (PexaUtil::FindDiskDecommEntryWithoutUuid(entry, true)) {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Disk decommission state: %1", entry.decomState);
-        if (!IsCancelling(entry.decomState)) return;
+        if (!IsCanceling(entry.decomState)) return;
         CheckStopped();
         _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kRetrySeconds);
-        if (_task) ShowThatItIsAlive();
+        if (_task) KeepTaskAlive();
         if (!_evacuation->Sleep(kRetrySeconds * std::int64_t{1'000'000})) {
             Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();  // the daemon stops
         }

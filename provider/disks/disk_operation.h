@@ -44,7 +44,7 @@ public:
 
 private:
     void StopUponCancel();
-    void ShowThatItIsAlive() const;
+    void KeepTaskAlive() const;
 
     const Welmo::Ref<DiskDecommission> _decommission;
     const bool _movesData;

@@ -266,9 +266,9 @@ std::exception_ptr DiskRebuild::DropEarlierRebuilds(const std::function<bool(Reb
     return failure;
 }
 
-void DiskRebuild::ForgetGroupsThatStand() {
+void DiskRebuild::ForgetExistingGroups() {
     const Welmo::System::ScopedLock guard(_earlierLock);
-    const std::exception_ptr failure = DropEarlierRebuilds([&](RebuiltGroup& group) { return !IsInPieces(group); });
+    const std::exception_ptr failure = DropEarlierRebuilds([&](RebuiltGroup& group) { return !NeedsRebuild(group); });
     if (failure) std::rethrow_exception(failure);
 }
 
@@ -283,7 +283,7 @@ void DiskRebuild::FinishEarlierRebuilds() {
     _finishLater.Request([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
 }
 
-bool DiskRebuild::IsInPieces(RebuiltGroup& group) const {
+bool DiskRebuild::NeedsRebuild(RebuiltGroup& group) const {
     if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return false;
     const std::string cacheDisk = group.disks.front().name;
     std::vector<PexaDiskRecord> records;
@@ -299,7 +299,7 @@ bool DiskRebuild::IsInPieces(RebuiltGroup& group) const {
 
 bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
     const std::string cacheDisk = group.disks.front().name;
-    if (!IsInPieces(group)) return true;
+    if (!NeedsRebuild(group)) return true;
     if (!_parts.loadKeys()) return false;
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);

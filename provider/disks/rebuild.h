@@ -42,7 +42,7 @@ public:
                           const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     /// To be called before disks are removed: a group that stands now doesn't come back from an earlier daemon's
     /// rebuild. Throws what the kernel and the configuration store do.
-    void ForgetGroupsThatStand();
+    void ForgetExistingGroups();
     /// Throws for a disk that this host hasn't. Ends the task in error when the kernel refuses, and throws nothing
     /// then.
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
@@ -71,7 +71,7 @@ private:
     std::exception_ptr DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver)
         REQUIRES(_earlierLock);
     /// Leaves out what is no longer this group's. False: it stands, or too little is left.
-    bool IsInPieces(RebuiltGroup& group) const;
+    bool NeedsRebuild(RebuiltGroup& group) const;
 
     const Parts _parts;
     const Welmo::Ref<RebuildRecords> _records;

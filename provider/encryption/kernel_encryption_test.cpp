@@ -100,7 +100,7 @@ TEST(ValidateEncryptionRekeySpec, TakesOneStepAtATimeAndKeysWithAllThatBelongsTo
         request.oldDekId = std::string("d1");
         request.oldWrappedDek = request.oldDekVerifier = std::string("of d1");
     };
-    const auto isUnderWay = [](EncryptionConfig& present) {
+    const auto isActive = [](EncryptionConfig& present) {
         present.dekId = "d2";
         present.oldDekId = "d1";
     };
@@ -110,9 +110,9 @@ TEST(ValidateEncryptionRekeySpec, TakesOneStepAtATimeAndKeysWithAllThatBelongsTo
              Case{"no kekId in spec config", none, set(&EncryptionUpdateSpec::kekId, "")},
              Case{"", none, deepRekey},
              Case{"unexpected deep rekey", none, set(&EncryptionUpdateSpec::dekId, "d2")},
-             Case{"deep rekey re-entrance", isUnderWay, set(&EncryptionUpdateSpec::dekId, "d3")},
-             Case{"", isUnderWay, set(&EncryptionUpdateSpec::dekId, "d2")},
-             Case{"", isUnderWay,
+             Case{"deep rekey re-entrance", isActive, set(&EncryptionUpdateSpec::dekId, "d3")},
+             Case{"", isActive, set(&EncryptionUpdateSpec::dekId, "d2")},
+             Case{"", isActive,
                   [](EncryptionUpdateSpec& request) {  // ends it
                       request.dekId = std::string("d2");
                       request.oldDekId = std::string();
@@ -127,7 +127,7 @@ TEST(ValidateEncryptionRekeySpec, TakesOneStepAtATimeAndKeysWithAllThatBelongsTo
                       request.kekId = std::string("k2");
                       request.wrappedDek.Unset();
                   }},
-             Case{"old dekVerifier is empty", isUnderWay,  // it needs the new KEK too
+             Case{"old dekVerifier is empty", isActive,  // it needs the new KEK too
                   [](EncryptionUpdateSpec& request) {
                       request.kekId = std::string("k2");
                       request.dekId = std::string("d2");

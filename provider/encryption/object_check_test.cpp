@@ -7,7 +7,7 @@
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm::Test;
@@ -55,7 +55,7 @@ protected:
                                       *Welmo::Service::Logger::sDefaultLogger);
     }
 
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     Quilm::Directory& directory = Quilm::Directory::Get();
     const QUILMEntryHeader status = Header(QUILM_TYPE_CONFIG_STATUS, Uuid(1), kOtherNode);
 };

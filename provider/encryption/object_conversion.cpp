@@ -47,7 +47,7 @@ struct ObjectConversions::Request : Welmo::ObjectImpl {
     explicit Request(Kor::Task* givenTask) : task(givenTask) {}
 
     const Ref<Kor::Task> task;
-    bool isCancelled = false;
+    bool isCanceled = false;
 };
 
 // ---- Requests
@@ -71,7 +71,7 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
     {
         const ScopedLock turn(_turn);
         if (_isStopped) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
-        if (request->isCancelled) {
+        if (request->isCanceled) {
             ended = {request->task, kAborted.fault};
             return;
         }
@@ -140,7 +140,7 @@ void ObjectConversions::Cancel(Request& request) {
     Ending ended;
     {
         const ScopedLock turn(_turn);
-        request.isCancelled = true;
+        request.isCanceled = true;
         if (_current && _current->task == request.task) ended = EndLocked(kAborted);
     }
     Tell(ended);

@@ -21,15 +21,15 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 constexpr const char* kActor = "QUILM_HOST_ENCR_STATE";
 constexpr int kQuiet = 300;
 
-void Pass(std::int64_t seconds) { DrivenClock::Advance(seconds * 1'000'000); }
+void Pass(std::int64_t seconds) { SimulatedClock::Advance(seconds * 1'000'000); }
 
-/// This host and its neighbour b have four objects of 1 GiB each, which take 20 s each; d has none. Their data key is
+/// This host and its neighbor b have four objects of 1 GiB each, which take 20 s each; d has none. Their data key is
 /// to be d1.
 class ObjectConversionTest : public Pexasvc::BackendTest {
 protected:
@@ -42,7 +42,7 @@ protected:
             }
             SimulatedHost::AddToPool(state, "naa.cap0");
             const std::string here = SimulatedHost::FindDisk(state, "naa.cap0")->storageUuid;
-            const std::string there = SimulatedHost::ListDisks(SimulatedHost::GetNeighbour(state, "b"))[1].storageUuid;
+            const std::string there = SimulatedHost::ListDisks(SimulatedHost::GetNeighbor(state, "b"))[1].storageUuid;
             for (int i = 0; i < 8; ++i) {
                 state.objects.push_back({.uuid = "0e000000-0000-0000-0000-00000000000" + std::to_string(i),
                                          .copies = {{.disk = i < 4 ? here : there}}});
@@ -50,13 +50,13 @@ protected:
             state.convertSeconds = 20;
         });
         SetKey("d1", 1);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         StartDaemon();
     }
     ~ObjectConversionTest() override {
         CallGate::Reset();
         conversions->Stop();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     void StartDaemon() {
@@ -83,7 +83,7 @@ protected:
     Ref<Kor::Task> Convert(int timeout = 0) const {
         const Ref<Kor::Task> task = NewTask("kor.host.PexaSystemEx.convertObjectsForEncryption");
         conversions->ConvertObjectsForEncryption(timeout, task.Get());
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return task;
     }
     /// Its fault; "" when it begins.
@@ -121,11 +121,11 @@ protected:
             header.typeByte = QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE;
             header.flags = QUILMEntryHeader::kHealthy;
             QuilmClusterEncrStateEntry record{.genNum = generation, .dekId = dekId.data(), .state = 1, .arbiHost = {}};
-            PexaUuidFromText(arbitrator.empty() ? state.nodeUuid : SimulatedHost::GetNeighbour(state, arbitrator).uuid,
+            PexaUuidFromText(arbitrator.empty() ? state.nodeUuid : SimulatedHost::GetNeighbor(state, arbitrator).uuid,
                              record.arbiHost);
             SimulatedHost::WriteEntry(state, uuid, header, MakePayload(record), false);
         });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     Ref<ObjectConversions> conversions;
@@ -175,7 +175,7 @@ TEST_F(ObjectConversionTest, OnlyTheCancelOfThePresentTaskAbortsIt) {
     Pass(30);
     EXPECT_EQ(Describe(second), "running 50");
     second->Cancel();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(second), "abort");
     EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Aborted);
     Pass(1000);
@@ -245,7 +245,7 @@ TEST_F(ObjectConversionTest, SurvivesWhatHappensToTheDirectory) {
     const Ref<Kor::Task> task = Convert();
     Pass(25);
     KelmCtl::Pexa::PexaUtil::DeleteQuilmClusterEncrStateEntry(kCluster);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     ASSERT_TRUE(Entries().QueryQuilmClusterEncrStateEntry());
     Quilm::Directory::Get().LoseEvents(cluster);
     Quilm::Directory::Get().SetClusterReady(cluster, false);
@@ -257,7 +257,7 @@ TEST_F(ObjectConversionTest, SurvivesWhatHappensToTheDirectory) {
     SetKey("d2", 2);
     const Ref<Kor::Task> left = Convert();
     ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(left), "abort") << "nobody could follow it any more";
 }
 
@@ -282,7 +282,7 @@ TEST_F(ObjectConversionTest, EachPlatformCallMayFail) {
             CallGate::Reset();
             ChangeHost([&](Host& state) { state = fresh; });
             const Ref<Kor::Task> task = NewTask();
-            DrivenClock::Settle();
+            SimulatedClock::Settle();
             CallGate::Reset();
             if (undisturbed == 0) inject();
             try {

@@ -101,7 +101,7 @@ bool EncryptionUpdate::IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigIn
 void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& specification) {
     const bool wasEnabled = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
     // Disks without encryption count from now on, also when something later fails.
-    const Welmo::OnExit countAnew([&]() NO_THREAD_SAFETY_ANALYSIS {
+    const Welmo::OnExit recount([&]() NO_THREAD_SAFETY_ANALYSIS {
         if (wasEnabled && !specification.enabled.GetValueOr(true)) StartEnforceEncryption();
     });
     Pexasvc::ClaimUnmountedDGReq claim;
@@ -136,10 +136,10 @@ void EncryptionUpdate::StartEnforceEncryption() {
         });
     if (status == KELM_OK || status == KELM_EXISTS) return;
     _logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for disk status updates: %1", KelmStatusToString(status));
-    CountCapacityAnew();
+    RecountCapacity();
 }
 
-void EncryptionUpdate::CountCapacityAnew() {
+void EncryptionUpdate::RecountCapacity() {
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<EncryptionUpdate>(this)] {
         {
             const ProviderGuard guard(self->_lock);  // whoever subscribes may not be done yet
@@ -154,7 +154,7 @@ void EncryptionUpdate::UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus 
     if (status == KELM_IS_DISABLED) _logger->Log(Welmo::LEVEL_INFO, "KELM_IS_DISABLED");
     if (status != KELM_IS_ENABLED) return;
     _logger->Log(Welmo::LEVEL_INFO, "KELM_IS_ENABLED");
-    CountCapacityAnew();
+    RecountCapacity();
 }
 
 void EncryptionUpdate::EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) {

@@ -33,7 +33,7 @@ private:
     void EnforceDiskGroupEncryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
     void StartEnforceEncryption() REQUIRES(theProviderLock);
     void UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus status);
-    void CountCapacityAnew();
+    void RecountCapacity();
 
     void EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
     RetiredKeys UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);

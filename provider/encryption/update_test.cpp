@@ -27,7 +27,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
@@ -65,13 +65,13 @@ protected:
             }
         });
         World::Get().Own();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
     ~EncryptionUpdateTest() override {
         CallGate::Reset();
         claims->Stop();
         encryption->Stop();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     Ref<ConfigInfoEx> MakeConfig(const Step& step) const {
@@ -120,7 +120,7 @@ protected:
         } catch (const std::exception& e) {
             failure = e.what();
         }
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return failure;
     }
 
@@ -163,7 +163,7 @@ protected:
     void ExpectDataAfterReboot() const {
         ChangeHost(SimulatedHost::Reboot);
         claims->ClaimUnmountedStoragePoolDisk({});
-        DrivenClock::Advance(10'000'000);
+        SimulatedClock::Advance(10'000'000);
         const World::Snapshot state = World::Get().Read();
         for (const SimulatedHost::Disk& disk : state->disks) EXPECT_TRUE(disk.mounted) << disk.name;
         for (const SimulatedHost::Object& object : state->objects) {
@@ -258,9 +258,9 @@ TEST_F(EncryptionUpdateTest, TheOldKeyStaysForTheObjectsOfOtherHosts) {
     const std::string uuid = "0b000000-0000-0000-0000-000000000001";
     ChangeHost([&](Host& state) {
         SimulatedHost::AddNode(state, kCluster, {.name = "host-b", .disks = 1, .gb = 100});
-        const SimulatedHost::Node& neighbour = state.clusters.front().nodes.back();
-        const std::string disk = SimulatedHost::ListDisks(neighbour).back().storageUuid;
-        state.objects = {{.uuid = uuid, .copies = {{.disk = disk}}, .owner = neighbour.uuid}};
+        const SimulatedHost::Node& neighbor = state.clusters.front().nodes.back();
+        const std::string disk = SimulatedHost::ListDisks(neighbor).back().storageUuid;
+        state.objects = {{.uuid = uuid, .copies = {{.disk = disk}}, .owner = neighbor.uuid}};
     });
     const auto [first, newKek, deepRekey, drop, off, end] = kSteps;
     EXPECT_EQ(Take(first), "");
@@ -395,10 +395,10 @@ TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
     const auto claim = [&] {
         CallGate::Hold(mount);
         claims->ClaimUnmountedStoragePoolDisk({});
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     };
     const auto expectMounted = [] {
-        DrivenClock::Advance(10'000'000);
+        SimulatedClock::Advance(10'000'000);
         const World::Snapshot state = World::Get().Read();
         for (const SimulatedHost::Disk& disk : state->disks) EXPECT_TRUE(disk.mounted) << disk.name;
     };
@@ -406,9 +406,9 @@ TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
     {
         const ProviderGuard guard(lock);  // the claim can't end yet
         CallGate::Release(mount);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         claims->ScheduleUnmountUnencryptedSpDisks();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
     expectMounted();
 
@@ -416,7 +416,7 @@ TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
     CallGate::Hold(unmount);
     EXPECT_EQ(Take(kSteps[0]), "");
     CallGate::Release(mount);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     CallGate::Release(unmount);
     expectMounted();
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
@@ -430,7 +430,7 @@ TEST_F(EncryptionUpdateTest, DisksAreEncryptedAlsoWhenTheirUnmountingFailsOnce) 
         for (const SimulatedHost::Disk& disk : state->disks) EXPECT_EQ(disk.encrypted, are) << disk.name;
     };
     expectEncrypted(false);
-    DrivenClock::Advance(30'000'000);
+    SimulatedClock::Advance(30'000'000);
     expectEncrypted(true);
 }
 
@@ -511,7 +511,7 @@ TEST_F(EncryptionUpdateTest, DiskGroupsComeUnderTheNewKekToo) {
     const Ref<ConfigInfoEx> config = MakeConfig(next);
     CallGate::Fail("PexaInfoEncrypt.GetRealHostKeyId", "", [] { throw PexaCtlException("refused"); });
     EXPECT_EQ(Update(config), "refused");
-    DrivenClock::Advance(10'000'000);
+    SimulatedClock::Advance(10'000'000);
     EXPECT_EQ(keyOfGroup(), "kms-b/k2");
     EXPECT_EQ(Update(config), "");
     EXPECT_EQ(Take(kSteps[5]), "Disk s1 is still encrypted");
@@ -537,7 +537,7 @@ TEST_P(EncryptionUpdateFailures, LeaveOldOrNewSettingsAndCanBeRepeated) {
     const auto restore = [](const Host& to) {
         CallGate::Reset();
         ChangeHost([&](Host& state) { state = to; });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         CallGate::Reset();
     };
     const boost::json::object before = ListSettings();

@@ -146,10 +146,10 @@ void CapacityEvents::PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID
     _logger->Log(Welmo::LEVEL_INFO, "Capacity update triggered for %1 with code %2", FormatUuidLogArg(&disk),
                  KelmStatusToString(status));
     if (status != KELM_OK || disk.IsZero() || HasStatusEntry(disk)) return _refresh->QueueNoConfig();
-    constexpr std::int64_t kLongestWaitMicros = 30'000'000;
+    constexpr std::int64_t kMaxWaitMicros = 30'000'000;
     {
         const Welmo::System::ScopedLock guard(_newDisksLock);
-        _newDisks.emplace(disk, Welmo::Clock::MonotonicMicros() + kLongestWaitMicros);
+        _newDisks.emplace(disk, Welmo::Clock::MonotonicMicros() + kMaxWaitMicros);
     }
     LookForStatusEntriesLater();
 }

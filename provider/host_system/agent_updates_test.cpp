@@ -11,7 +11,7 @@ namespace {
 using Kor::Pexa::Host::ConfigInfo;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 
@@ -51,7 +51,7 @@ protected:
 
 TEST_F(AgentUpdates, TheStartTellsWhatTheHostIs) {
     provider->Initialize();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(ListUpdates(), "config.pexaHostConfig pexasystem.nics runtime.pexaRuntimeInfo ");
     EXPECT_EQ(CountRefreshes(), 1);
     EXPECT_EQ(KnownGroups(), std::pair(1UL, 1UL));
@@ -63,10 +63,10 @@ TEST_F(AgentUpdates, AFailedNoticeHoldsNoneBackAndIsRepeated) {
                    [] { throw Welmo::ConnectionException("gone"); });
     Welmo::Test::LogCapture log;
     provider->Initialize();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(ListUpdates(), "pexasystem.nics runtime.pexaRuntimeInfo ");
     EXPECT_EQ(log.Count("Unexpected exception when send quayd notification! Tag: config.pexaHostConfig"), 1);
-    DrivenClock::Advance(30 * kSecond);
+    SimulatedClock::Advance(30 * kSecond);
     EXPECT_EQ(ListUpdates(), "config.pexaHostConfig pexasystem.nics runtime.pexaRuntimeInfo ");
 }
 
@@ -78,7 +78,7 @@ TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
         } catch (const Ardel::MethodFault::Exception&) {
             // It is repeated.
         }
-        DrivenClock::Advance(100 * kSecond);
+        SimulatedClock::Advance(100 * kSecond);
     };
     for (const char* call :
          {"HostAgent.RefreshPexaDatastore", "HostAgent.UpdatePexaProperty", "HostAgent.GetStorageDeviceInfo",
@@ -94,7 +94,7 @@ TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
         const auto [refreshed, updated] = KnownGroups();
         EXPECT_EQ(std::min(refreshed, updated), 1U);
         CallGate::Reset();
-        DrivenClock::Advance(100 * kSecond);
+        SimulatedClock::Advance(100 * kSecond);
         EXPECT_EQ(KnownGroups(), std::pair(2UL, 2UL));
     }
 }
@@ -109,10 +109,10 @@ TEST_F(AgentUpdates, OfTwoRefreshesTheNewerStays) {
         SetOneGroup();
         CallGate::Fail(call, "", [] { Welmo::Clock::Sleep(10 * kSecond); });
         Welmo::Service::GetApp()->GetThreadPool()->Post(refresh);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         AddGroup();
         refresh();
-        DrivenClock::Advance(20 * kSecond);
+        SimulatedClock::Advance(20 * kSecond);
         EXPECT_EQ(CountGroups(agent->State().datastoreConfig), 2U);
         EXPECT_EQ(CountGroups(agent->State().updates.at("config")), 2U);
     }
@@ -129,9 +129,9 @@ TEST_F(AgentUpdates, AnIncompleteReadOfTheHostIsRepeated) {
         EXPECT_EQ(countGroups(true), 0U);
     }
     EXPECT_EQ(countGroups(false), 1U);
-    DrivenClock::Advance(29 * kSecond);
+    SimulatedClock::Advance(29 * kSecond);
     EXPECT_EQ(CountRefreshes(), 0);
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(CountRefreshes(), 1);
 
     CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "",

@@ -22,7 +22,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 using NicConfigs = std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>;
 
 constexpr std::int64_t kSecond = 1'000'000;
@@ -46,7 +46,7 @@ protected:
             const ProviderGuard guard(provider);
             Get<Membership>().JoinCluster(cluster, false, nodeType, "", 1);
         }
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
     /// The fault that the operation ends with, under the provider lock.
     std::string Run(const std::function<void()>& operation) const {
@@ -57,7 +57,7 @@ protected:
         } catch (const Ardel::MethodFault::Exception& e) {
             fault = Pexasvc::Describe(e.GetFault());
         }
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return fault;
     }
     std::string Leave(const std::string& cluster = "") const {
@@ -100,7 +100,7 @@ protected:
     }
     static void LeaveByScript() { KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->LeaveCluster(false); }
 
-    /// An entry of a neighbour, or of this host without a name, in kCluster.
+    /// An entry of a neighbor, or of this host without a name, in kCluster.
     static QUILMEntryHeader MakeHeader(std::uint8_t type, const std::string& node = "") {
         const Host state = *World::Get().Read();
         QUILMEntryHeader header{};
@@ -115,7 +115,7 @@ protected:
         ChangeHost([&](Host& state) {
             SimulatedHost::WriteEntry(state, SimulatedHost::ToUuid(kCluster), header, MakePayload(record), false);
         });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     static std::ptrdiff_t CountCalls(const std::string& start) {
@@ -135,7 +135,7 @@ TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
     CallGate::Fail("PexaInfo.LeaveCluster", "", [] { throw PexaCtlException("busy"); });
     CallGate::Delay("HostAgent.NotifyUnmount", "PreUnmount", kSecond);
     EXPECT_EQ(Leave(), "SystemError");
-    DrivenClock::Advance(2 * kSecond);
+    SimulatedClock::Advance(2 * kSecond);
     const std::vector<std::string> notices = agent->State().unmounts;
     ASSERT_EQ(notices.size(), 2U);
     EXPECT_TRUE(notices[0].starts_with("PreUnmount ") && notices[1].starts_with("FailedUnmount "));
@@ -145,7 +145,7 @@ TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
     EXPECT_EQ(Describe(), "master 800/0");
 
     EXPECT_EQ(Leave(), "");
-    DrivenClock::Advance(2 * kSecond);
+    SimulatedClock::Advance(2 * kSecond);
     EXPECT_EQ(agent->State().unmounts.size(), 3U);
     EXPECT_EQ(services, "start stop start stop ");
     EXPECT_EQ(Describe(), "disabled -");
@@ -159,14 +159,14 @@ TEST_F(ClusterTest, TheServicesRunWhileTheHostIsAMember) {
     CallGate::Fail("PexaInfo.ControlServices", "", [] { throw PexaCtlException("busy"); }, 1);
     EXPECT_EQ(Leave(), "SystemError");
     EXPECT_FALSE(areRunning());
-    DrivenClock::Advance(30 * kSecond);
+    SimulatedClock::Advance(30 * kSecond);
     EXPECT_TRUE(areRunning()) << "the kernel refused to start them once";
 
     CallGate::Fail("PexaInfo.ControlServices", "", [] { LeaveByScript(); });
     EXPECT_EQ(Leave(), "") << "a script was faster";
     EXPECT_FALSE(areRunning());
     JoinByScript(kCluster);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 800/0");
 }
 
@@ -177,7 +177,7 @@ TEST_F(ProviderHost, ADaemonStartsTheServicesThatTheLastOneStoppedToLeave) {
     });
     CallGate::Fail("PexaInfo.ControlServices", "", [] { throw std::runtime_error("busy"); });
     Start();
-    DrivenClock::Advance(30 * kSecond);
+    SimulatedClock::Advance(30 * kSecond);
     EXPECT_TRUE(World::Get().Read()->servicesRunning);
 }
 
@@ -188,7 +188,7 @@ TEST_F(ClusterTest, AHostThatLeavesAndJoinsAtOnceIsFollowed) {
         const ProviderGuard guard(provider);
         Get<Membership>().JoinCluster(kOther, false, 0, "", 1);
     }
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 800/0");
 }
 
@@ -208,26 +208,26 @@ TEST_F(ClusterTest, AClusterIsKnownByItsUuidInCapitals) {
 
 TEST_F(ClusterTest, ASmallChangeIsPublishedAfterTheTimeout) {
     Join(kCluster);
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     const auto use = [](std::uint64_t bytes) {
         CallGate::Reset();
         ChangeHost([&](Host& state) { state.disks[1].used = bytes; });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return std::ranges::count(CallGate::Calls(), "PexaUtil.UpdateHostCapacity");
     };
     EXPECT_EQ(use(100 * kGb), 1);
     EXPECT_EQ(use(100 * kGb + 1000), 0);
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(use(100 * kGb + 2000), 1);
 }
 
 TEST_F(ClusterTest, WhoLeadsAgainPublishesAgain) {
     Join(kCluster);
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     for (const bool isDeleted : {true, false}) {
         SCOPED_TRACE(isDeleted);
-        // The neighbour's entry comes, and goes or stays behind; its capability stays.
+        // The neighbor's entry comes, and goes or stays behind; its capability stays.
         QUILMEntryHeader leader = MakeHeader(QUILM_TYPE_QUILM_MASTER, "b");
         Write(leader, QuilmHostCapacity{});
         QUILMEntryHeader capability = leader;
@@ -239,7 +239,7 @@ TEST_F(ClusterTest, WhoLeadsAgainPublishesAgain) {
             state.disks[1].used = isDeleted ? 100 * kGb : 300 * kGb;
         });
         CallGate::Reset();
-        DrivenClock::Advance(130 * kSecond);
+        SimulatedClock::Advance(130 * kSecond);
         EXPECT_EQ(Describe(), isDeleted ? "master 800/100" : "master 800/300");
         EXPECT_EQ(CountCalls("PexaUtil.PublishQuilmDsCapEntry"), 1);
     }
@@ -252,11 +252,11 @@ TEST_F(ClusterTest, WhoNoLongerLeadsPublishesNoCapability) {
     });
     Join(kCluster);
     EXPECT_TRUE(Describe().starts_with("master"));
-    DrivenClock::Advance(30 * kSecond);
+    SimulatedClock::Advance(30 * kSecond);
     ChangeHost([](Host& state) {
         SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = true; });
     });
-    DrivenClock::Advance(200 * kSecond);
+    SimulatedClock::Advance(200 * kSecond);
     EXPECT_FALSE(Describe().starts_with("master"));
     EXPECT_EQ(CountCalls("PexaUtil.PublishQuilmDsCapEntry"), 0);
 }
@@ -264,7 +264,7 @@ TEST_F(ClusterTest, WhoNoLongerLeadsPublishesNoCapability) {
 TEST_F(ClusterTest, NewDisksWaitForTheirNumbersTogether) {
     Join(kCluster);
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
-    DrivenClock::Advance(200 * kSecond);
+    SimulatedClock::Advance(200 * kSecond);
     CallGate::Reset();
     QUILMEntryHeader disk = MakeHeader(QUILM_TYPE_DISK, "b");
     constexpr int kDisks = 500;
@@ -273,13 +273,13 @@ TEST_F(ClusterTest, NewDisksWaitForTheirNumbersTogether) {
         disk.uuid.words[1] = static_cast<std::uint64_t>(i);
         directory.WriteEntry(SimulatedHost::ToUuid(kCluster), disk, MakePayload(QuilmDiskEntry{}));
     }
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 0);
     disk.typeByte = QUILM_TYPE_DISK_STATUS;
     directory.WriteEntry(SimulatedHost::ToUuid(kCluster), disk, MakePayload(QuilmDiskStatus{}));
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 1) << "the others hold it up";
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 2) << "those that never get theirs";
 }
 
@@ -296,11 +296,11 @@ TEST_F(ClusterTest, AWriteForTheClusterThatWasLeftHoldsNothingBack) {
     Join(kCluster);
     CallGate::Hold("PexaUtil.UpdateHostCapacity");
     ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Leave(), "");
     Join(kOther);
     CallGate::Release("PexaUtil.UpdateHostCapacity");
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 800/100");
 }
 
@@ -310,10 +310,10 @@ TEST_F(ClusterTest, TheDirectoryIsFollowedAgainAfterItWasAway) {
     PexaUuidFromText(kCluster, cluster);
     for (const bool isReady : {false, true}) {
         Quilm::Directory::Get().SetClusterReady(cluster, isReady);
-        DrivenClock::Advance(60 * kSecond);
+        SimulatedClock::Advance(60 * kSecond);
     }
     ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 800/100");
 }
 
@@ -323,7 +323,7 @@ TEST_F(ClusterTest, AWrongCapacityIsPutRightWhateverOtherClustersPublish) {
         SimulatedHost::AddNode(state, kOther, {.name = "b", .disks = 2, .gb = 1});
         SimulatedHost::JoinAsClient(state, kOther);
     });
-    DrivenClock::Advance(120 * kSecond);
+    SimulatedClock::Advance(120 * kSecond);
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     ChangeHost([](Host& state) {
@@ -333,11 +333,11 @@ TEST_F(ClusterTest, AWrongCapacityIsPutRightWhateverOtherClustersPublish) {
         header.typeByte = QUILM_TYPE_PEXA_CLUSTER_CAPACITY;
         SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmClusterCapacity{}), false);
     });
-    DrivenClock::Advance(30 * kSecond);
+    SimulatedClock::Advance(30 * kSecond);
     KelmCtl::Pexa::PexaUtil::UpdateClusterCapacity(cluster, {});
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 0/0");
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(Describe(), "master 800/0");
 }
 
@@ -349,10 +349,10 @@ TEST_F(ClusterTest, CapacityIsRightAfterEventsAmongThoseOfOtherHostsWereLost) {
     QUILMEntryHeader others{};
     others.uuid = others.owner = cluster;
     others.typeByte = QUILM_TYPE_DISK;
-    for (std::size_t i = 0; i < Quilm::Subscriptions::kMostWaiting; ++i) {
+    for (std::size_t i = 0; i < Quilm::Subscriptions::kMaxWaiting; ++i) {
         Quilm::Directory::Get().WriteEntry(cluster, others, MakePayload(QuilmDiskEntry{}));
     }
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(Describe(), "master 1200/0");
 }
 
@@ -368,16 +368,16 @@ TEST_F(ClusterTest, AHostWhoseNewCapacityCantBeReadCountsWithItsLastOne) {
             header.flags = QUILMEntryHeader::kHealthy;
             SimulatedHost::WriteEntry(state, cluster, header, payload, false);
         });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     };
     QuilmHostCapacity capacity{};
     capacity.totalRawCapacity = 300 * kGb;
     publish(MakePayload(capacity));
-    DrivenClock::Advance(120 * kSecond);
+    SimulatedClock::Advance(120 * kSecond);
     EXPECT_EQ(Describe(), "master 1100/0");
     publish({1, 2, 3});
     const auto written = CountCalls("PexaUtil.UpdateClusterCapacity");
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(Describe(), "master 1100/0");
     EXPECT_EQ(CountCalls("PexaUtil.UpdateClusterCapacity"), written) << "nothing has changed";
 }
@@ -388,7 +388,7 @@ TEST_F(ClusterTest, TheHostAgentKnowsAllMembersAfterEventsWereLost) {
     PexaUuidFromText(kCluster, cluster);
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
     Quilm::Directory::Get().LoseEvents(cluster);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     const Ref<Ardel::Any> info = agent->State().updates.at("runtime.pexaRuntimeInfo");
     EXPECT_EQ(dynamic_cast<Kor::Pexa::Host::PexaRuntimeInfo&>(*info).membershipList->size(), 2U);
 }
@@ -405,7 +405,7 @@ TEST_F(ClusterTest, TheConfigurationHasAllDiskGroupsAfterEventsWereLost) {
     PexaUuidFromText(kCluster, cluster);
     ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s2", {"h3"}); });
     Quilm::Directory::Get().LoseEvents(cluster);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(countGroups(), 2U);
 }
 
@@ -427,7 +427,7 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
 
     CallGate::Fail("QUILM_FindFullEntryByQueryForCluster", "SUB_CLUSTER_MEMBERSHIP", KELM_FAILURE);
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     const std::string second = describe();
     EXPECT_EQ(second.find("00000000-0000"), std::string::npos) << "a failed answer was kept";
     EXPECT_NE(second, first);
@@ -438,7 +438,7 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
     Quilm::Directory::Get().WriteEntry(
         SimulatedHost::ToUuid(kCluster), membership,
         ExpressionWriter().List(3).Uuid(SimulatedHost::ToUuid(kOther)).Integer(1).List(0).Bytes());
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(describe(), "1 of " + kOther) << "whoever wrote it may have gone";
 
     // Another datastore is mounted while the agent is being told of the first, which fails.
@@ -447,9 +447,9 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
         throw Welmo::ConnectionException("gone");
     });
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "c"}); });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, {.uuid = kOther, .name = "other"}); });
-    DrivenClock::Advance(40 * kSecond);
+    SimulatedClock::Advance(40 * kSecond);
     EXPECT_TRUE(describe().starts_with("2 of ")) << describe();
 }
 
@@ -462,20 +462,20 @@ TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
         return disks;
     };
     Join(kCluster);
-    std::string neighbour;
+    std::string neighbor;
     ChangeHost([&](Host& state) {
         state.switches["IsStaleEntryCleanupEnabled"] = true;
         SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 2, .gb = 1});
-        neighbour = SimulatedHost::GetNeighbour(state, "b").uuid;
+        neighbor = SimulatedHost::GetNeighbor(state, "b").uuid;
         state.agents.push_back(
-            {.node = neighbour, .type = 3, .address = "10.0.0.2", .port = 12321, .cluster = kCluster});
+            {.node = neighbor, .type = 3, .address = "10.0.0.2", .port = 12321, .cluster = kCluster});
     });
     ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "b"); });
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(countDisks(), 6);
     ChangeHost([](Host& state) { state.agents.clear(); });
     provider->StartCleanupStaleQuilmEntries();
-    DrivenClock::Advance(120 * kSecond);
+    SimulatedClock::Advance(120 * kSecond);
     EXPECT_EQ(countDisks(), 3);
 }
 
@@ -489,28 +489,28 @@ TEST_F(ClusterTest, WhatADepartedHostLeftIsDeletedWhateverFailsOnTheWay) {
     };
     const auto depart = [] {
         ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 2, .gb = 1}); });
-        DrivenClock::Advance(120 * kSecond);  // the pass that its coming asked for would make up for a failure
+        SimulatedClock::Advance(120 * kSecond);  // the pass that its coming asked for would make up for a failure
         ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "b"); });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         CallGate::Reset();
     };
     depart();
     EXPECT_GT(count(), 3);
-    DrivenClock::Advance(120 * kSecond);
+    SimulatedClock::Advance(120 * kSecond);
     EXPECT_EQ(count(), 0);
     const std::vector<std::string> calls = CallGate::Calls();
 
     Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
         depart();
         inject();
-        DrivenClock::Advance(240 * kSecond);
+        SimulatedClock::Advance(240 * kSecond);
         EXPECT_EQ(count(), 0);
     });
 
     depart();
     Write(MakeHeader(QUILM_TYPE_NODE_FAULT_DOMAIN, "b"), QuilmHostCapacity{});
     const auto left = count();
-    DrivenClock::Advance(240 * kSecond);
+    SimulatedClock::Advance(240 * kSecond);
     EXPECT_GT(count(), 1) << "of " << left << ", whose owner is back";
 }
 
@@ -528,7 +528,7 @@ TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
     EXPECT_EQ(selected[0] + selected[1], 1);
     const std::string external = selected[0] != 0 ? "kelm2" : "kelm3";
     for (const char* own : {"pexa", "witness"}) EXPECT_EQ(Select(external, own), 0);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     for (const char* property : {"pexasystem.nics", "config.pexaHostConfig"}) {
         EXPECT_NE(agent->State().updates.at(property)->ToString().find(external), std::string::npos) << property;
     }
@@ -593,7 +593,7 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheInterfacesOfAChangeThatFailedHalfway) {
     for (const auto& update : updates) {
         ChangeHost([](Host& state) { state.nics.clear(); });
         Refresh();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         CallGate::Fail("PexaInfoNetwork.AddKelmNic", "kelm2", [] { throw PexaCtlException("busy"); });
         EXPECT_EQ(Run(update), "SystemError");
         const Ref<Ardel::Any> announced = agent->State().updates.at("pexasystem.nics");
@@ -648,7 +648,7 @@ TEST_F(ClusterTest, TheKernelLearnsWhatAnotherClustersDatastoreCanDo) {
         SimulatedHost::AddNode(state, kOther, {.name = "b"});
         SimulatedHost::JoinAsClient(state, kOther);
     });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     CallGate::Fail("PexaUtil.GetDsCapFromQUILM", "", KELM_FAILURE);
     CallGate::Fail("PexaInfoDatastore.SetDatastoreCapabilityForCluster", "", [] { throw PexaCtlException("busy"); });
     ChangeHost([](Host& state) {
@@ -658,7 +658,7 @@ TEST_F(ClusterTest, TheKernelLearnsWhatAnotherClustersDatastoreCanDo) {
         header.typeByte = QUILM_TYPE_DATASTORE_CAPABILITY;
         SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmDatastoreCapability{7}), false);
     });
-    DrivenClock::Advance(120 * kSecond);
+    SimulatedClock::Advance(120 * kSecond);
     EXPECT_EQ(World::Get().Read()->capabilities.at(kOther), 7U);
 }
 
@@ -682,13 +682,13 @@ TEST_F(ClusterTest, ADisableWaiterRunsOnceWhenTheHostIsNoClientAnyMore) {
     EXPECT_EQ(wait(), "InvalidState");
     EXPECT_EQ(setMode("Mode_None"), "");
     EXPECT_EQ(World::Get().Read()->mode, "Mode_None");
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(runs, 1);
 
     EXPECT_EQ(wait(), "");
-    DrivenClock::Advance(179 * kSecond);
+    SimulatedClock::Advance(179 * kSecond);
     EXPECT_EQ(runs, 1);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(runs, 2);
 }
 
@@ -716,7 +716,7 @@ protected:
             ChangeHost([&](Host& state) { state = fresh; });
             Refresh();
             prepare();
-            DrivenClock::Advance(200 * kSecond);
+            SimulatedClock::Advance(200 * kSecond);
             CallGate::Reset();
             beforehand();
             try {
@@ -724,7 +724,7 @@ protected:
             } catch (const std::exception&) {
                 // What counts is what it leaves.
             }
-            DrivenClock::Settle();
+            SimulatedClock::Settle();
         };
         std::string before;
         run([&] {
@@ -736,7 +736,7 @@ protected:
         Check();
         Pexasvc::FailEachOf(calls, [&](const Operation& inject) {
             run(inject);
-            DrivenClock::Advance(120 * kSecond);
+            SimulatedClock::Advance(120 * kSecond);
             Check();
         });
     }

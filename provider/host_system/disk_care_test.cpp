@@ -19,7 +19,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
@@ -67,12 +67,12 @@ TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
     for (const int seconds : {2, 4, 8}) {
         EXPECT_EQ(CountCalls(claim), attempts++);
         EXPECT_EQ(ListMounted(), "");
-        DrivenClock::Advance(seconds * kSecond);
+        SimulatedClock::Advance(seconds * kSecond);
     }
     EXPECT_EQ(ListMounted(), disks);
     EXPECT_EQ(log.Count("request done, doWait: 8"), 1);
     const Ref<Ardel::Any> known = agent->State().datastoreConfig;
-    DrivenClock::Advance(200 * kSecond);
+    SimulatedClock::Advance(200 * kSecond);
     EXPECT_NE(agent->State().datastoreConfig.Get(), known.Get()) << "the host agent hears of the disks";
     const auto count = CountCalls(claim);
 
@@ -82,9 +82,9 @@ TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
         const ProviderGuard guard(provider);
         provider->Refresh();
     }
-    DrivenClock::Advance(99 * kSecond);
+    SimulatedClock::Advance(99 * kSecond);
     EXPECT_NE(ListMounted(), disks);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(ListMounted(), disks);
     EXPECT_EQ(CountCalls(claim), count + 1);
 }
@@ -100,15 +100,15 @@ TEST_F(DiskCareTest, AClaimThatWaitedInVainForTheBackendIsTriedAgain) {
         Ref<Ardel::Any> result;
         provider->AddDisks(Pexasvc::Disks({"s2", "h2"}).Get(), NewTask().Get(), result);
     });
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); });
     provider->HandleStorageEvent();
-    DrivenClock::Advance((100 + 240 + 1) * kSecond);
+    SimulatedClock::Advance((100 + 240 + 1) * kSecond);
     CallGate::Release("PexaInfo.FormatDiskGroup");
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(ListMounted(), "s2 h2 ");
-    DrivenClock::Advance(128 * kSecond);
+    SimulatedClock::Advance(128 * kSecond);
     EXPECT_EQ(ListMounted(), "s1 s2 h1 h2 ");
 }
 
@@ -236,7 +236,7 @@ TEST_F(RebuildTest, SaysWhichDisksAreFreeWhenThereIsNoGroupAgain) {
     EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
     EXPECT_EQ(Groups(), "");
     EXPECT_TRUE(lastReason.ends_with("These disks are free now: s1, h1, h2")) << lastReason;
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(Groups(), "");
 }
 
@@ -352,7 +352,7 @@ TEST_F(DiskCareTest, AScriptBesideTheDaemonEndsNoneOfItsWipes) {
     for (int i = 0; i < 2; ++i) {
         const Ref<DiskWipes::Statuses> statuses = provider->QueryWipeDiskStatus(DiskWipes::Names{"h1"});
         EXPECT_EQ(statuses->front()->wipeState.GetValue(), "Wiping");
-        DrivenClock::Advance(10 * kSecond);
+        SimulatedClock::Advance(10 * kSecond);
     }
 }
 
@@ -379,7 +379,7 @@ protected:
         } catch (const std::exception&) {
             // What counts is what it leaves.
         }
-        DrivenClock::Advance(300 * kSecond);
+        SimulatedClock::Advance(300 * kSecond);
     }
     void FailEachCall(const SimulatedHost::World::Change& prepare, const Operation& operation) {
         Start();
@@ -390,7 +390,7 @@ protected:
                 state = fresh;
                 prepare(state);
             });
-            DrivenClock::Advance(300 * kSecond);
+            SimulatedClock::Advance(300 * kSecond);
             CallGate::Reset();
         };
         begin();

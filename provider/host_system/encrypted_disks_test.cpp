@@ -17,7 +17,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "52000000-0000-0000-0000-000000000001";
@@ -107,10 +107,10 @@ TEST_P(KeyServersAway, DisksWaitForThemAndMountByThemselves) {
     SetReachable("kms-a", false);
     ChangeHost(SimulatedHost::Reboot);
     Start();
-    DrivenClock::Advance(1000 * kSecond);
+    SimulatedClock::Advance(1000 * kSecond);
     EXPECT_EQ(ListDisks().find("1; "), std::string::npos) << ListDisks();
     SetReachable("kms-a", true);
-    DrivenClock::Advance(128 * kSecond);
+    SimulatedClock::Advance(128 * kSecond);
     EXPECT_EQ(ListDisks(), disks);
     EXPECT_EQ(HostAgent::GetHostInventory().GetCrypto().keyId, "h1");
 }
@@ -127,13 +127,13 @@ TEST_F(EncryptedDisks, ARebuildThatADaemonLeftWaitsForTheKeyServers) {
     SetReachable("kms-a", false);
     ChangeHost(SimulatedHost::Reboot);
     Start();
-    DrivenClock::Advance(1000 * kSecond);
+    SimulatedClock::Advance(1000 * kSecond);
     EXPECT_EQ(ListDisks(), "");
     SetReachable("kms-a", true);
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
-    DrivenClock::Advance(15 * kSecond);
+    SimulatedClock::Advance(15 * kSecond);
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h2"); });
-    DrivenClock::Advance(15 * kSecond);
+    SimulatedClock::Advance(15 * kSecond);
     EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; ");
     const Ref<RebuildRecords> later(new RebuildRecords(Welmo::Service::Logger::sDefaultLogger));
     EXPECT_TRUE(later->ReadEarlier().empty());
@@ -185,7 +185,7 @@ TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
     Start();
     UseKek("kms-a", "k1");
     ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     const Host fresh = *World::Get().Read();
     const auto change = [&] {
         try {
@@ -193,12 +193,12 @@ TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
         } catch (const std::exception&) {
             // What counts is what it leaves.
         }
-        DrivenClock::Advance(30 * kSecond);
+        SimulatedClock::Advance(30 * kSecond);
     };
     const auto reboot = [&] {
         ChangeHost(SimulatedHost::Reboot);
         Get<Claims>().ClaimUnmountedDiskGroup({});
-        DrivenClock::Advance(kSecond);
+        SimulatedClock::Advance(kSecond);
         return ListDisks();
     };
     CallGate::Reset();
@@ -247,15 +247,15 @@ TEST_F(EncryptedDisks, PlainDisksCountWhileTheClusterIsNotEncrypted) {
         const ProviderGuard guard(provider);
         Get<EncryptionUpdate>().ReconfigureEncryption(true, 0, *config);
     }
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_GT(getCapacity(), 0U);
 
     // The kernel may say so long after this host's own part.
     setEncrypted(true);
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(getCapacity(), 0U);
     setEncrypted(false);
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_GT(getCapacity(), 0U);
 }
 
@@ -274,14 +274,14 @@ TEST_F(EncryptedDisks, AGroupWithoutItsKeyHoldsNoOtherBack) {
     SetReachable("kms-b", false);
     ChangeHost(SimulatedHost::Reboot);
     Start();
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(CountMounted(), std::pair(0, 0));
     SetReachable("kms-b", true);
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; s2 unmounted; h2 unmounted; ");
     EXPECT_EQ(CountMounted(), std::pair(1, 1));
     SetReachable("kms-a", true);
-    DrivenClock::Advance(128 * kSecond);
+    SimulatedClock::Advance(128 * kSecond);
     EXPECT_EQ(ListDisks(), "s1 kms-b/k2; h1 kms-b/k2; s2 kms-b/k2; h2 kms-b/k2; ");
     EXPECT_EQ(CountMounted(), std::pair(2, 2));
 }

@@ -163,7 +163,7 @@ Ref<Membership> PexaSystemKelmProvider::AddClusterComponents() {
         });
     const auto capacityEvents = _components.Add<CapacityEvents>(
         _lock, _pexaInfo, _state, _capacity, _datastoreRefresh,
-        [disks = _decommissioning] { return disks->IsUnderWay(); }, _logger);
+        [disks = _decommissioning] { return disks->IsActive(); }, _logger);
     const auto fitness = _components.Add<NodeFitness>(_pexaInfo, _logger);
     const auto subscriptions = _components.Add<DirectorySubscriptions>(
         _lock, _pexaInfo, _state, _decommissioning, _announcements, capacityEvents, _capacity, capability,

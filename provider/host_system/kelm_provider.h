@@ -67,12 +67,12 @@ public:
     void AddEligibleDisks(Kor::Task* task) override { _diskGroups->AddEligibleDisks(task); }
     void RemoveDisk(Disks* disks, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
                     int timeoutSeconds, Kor::Task* task, Result& result) override {
-        _rebuild->ForgetGroupsThatStand();
+        _rebuild->ForgetExistingGroups();
         _diskGroups->RemoveDisk(disks, specification, cluster, timeoutSeconds, task, result);
     }
     void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
                            const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result) override {
-        _rebuild->ForgetGroupsThatStand();
+        _rebuild->ForgetExistingGroups();
         _diskGroups->RemoveDiskMapping(mappings, specification, cluster, reason, timeoutSeconds, task, result);
     }
     void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result) override {

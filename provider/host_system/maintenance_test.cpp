@@ -21,7 +21,7 @@ using testing::HasSubstr;
 using testing::Not;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
@@ -42,7 +42,7 @@ protected:
                 SimulatedHost::AddNode(state, kCluster, {.name = name, .disks = 3, .gb = 1000});
             }
             state.evacuationSeconds = 100;
-            const std::string other = SimulatedHost::ListDisks(SimulatedHost::GetNeighbour(state, "b"))[1].storageUuid;
+            const std::string other = SimulatedHost::ListDisks(SimulatedHost::GetNeighbor(state, "b"))[1].storageUuid;
             for (int i = 0; i < 10; ++i) {
                 SimulatedHost::Object& object = state.objects.emplace_back();
                 object.uuid = "0e000000-0000-0000-0000-00000000000" + std::to_string(i);
@@ -54,7 +54,7 @@ protected:
     ~MaintenanceHost() override {
         CallGate::Reset();
         provider->Stop();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     /// Of two clusters, instead of a data node.
@@ -74,14 +74,14 @@ protected:
             },
             provider);
         provider->Initialize();
-        DrivenClock::Advance(kSecond);
+        SimulatedClock::Advance(kSecond);
     }
 
     /// Begins the operation on a thread of its own.
     Ref<Kor::Task> Begin(const Operation& operation, const std::string& taskName = "pexaEnterMaintenanceMode") const {
         const Ref<Kor::Task> task = NewTask("kor.host.PexaSystemEx." + taskName);
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([operation, task] { operation(task.Get()); });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return task;
     }
     static Ref<Kor::Host::MaintenanceSpec> Specify(const std::string& action) {
@@ -124,15 +124,14 @@ protected:
         return "persisted " + std::to_string(persisted.state) + " " + mode + ", entry " +
                std::to_string(record->decomState) + " " + std::to_string(record->decomJobType);
     }
-    /// The entry of a neighbour, or of this host without a name, as its daemon and kernel would write it.
+    /// The entry of a neighbor, or of this host without a name, as its daemon and kernel would write it.
     static void SetEntry(const std::string& node, std::uint32_t phase, const std::string& clusterUuid = kCluster,
                          HostDecommissionMode mode = HostDecommissionMode::NoAction) {
         ChangeHost([&](Host& state) {
             QUILMEntryHeader header{};
             PEXAUUID cluster{};
             PexaUuidFromText(clusterUuid, cluster);
-            PexaUuidFromText(node.empty() ? state.nodeUuid : SimulatedHost::GetNeighbour(state, node).uuid,
-                             header.uuid);
+            PexaUuidFromText(node.empty() ? state.nodeUuid : SimulatedHost::GetNeighbor(state, node).uuid, header.uuid);
             header.owner = header.uuid;
             header.typeByte = QUILM_TYPE_NODE_DECOM_STATE;
             header.flags = QUILMEntryHeader::kHealthy;
@@ -141,7 +140,7 @@ protected:
             record.decomJobType = ToJobType(mode);
             SimulatedHost::WriteEntry(state, cluster, header, MakePayload(record), false);
         });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     Ref<PexaSystemProvider> provider;
@@ -156,11 +155,11 @@ protected:
 TEST_F(MaintenanceTest, AHostGoesIntoMaintenanceAndComesBack) {
     EXPECT_EQ(Describe(), "in service");
     const Ref<Kor::Task> entering = Enter();
-    DrivenClock::Advance(40 * kSecond);
+    SimulatedClock::Advance(40 * kSecond);
     EXPECT_EQ(Describe(entering), "running 40");
-    DrivenClock::Advance(59 * kSecond);
+    SimulatedClock::Advance(59 * kSecond);
     EXPECT_EQ(Describe(entering), "running 90");
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(entering), "success");
     EXPECT_EQ(Describe(), "in maintenance 3");
     EXPECT_EQ(phoned, "EMMCompleted ");
@@ -179,7 +178,7 @@ TEST_F(MaintenanceTest, OnlyAHostOutOfServiceHasNoCapacity) {
         KelmCtl::Pexa::PexaUtil::GetCapacityFromQUILM({}, total, unused[0], unused[1], unused[2], unused[3]);
         return total;
     };
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     const std::uint64_t whole = getCapacity();
     EXPECT_GT(whole, 0U);
     SetEntry("b", DECOM_DONE);
@@ -187,7 +186,7 @@ TEST_F(MaintenanceTest, OnlyAHostOutOfServiceHasNoCapacity) {
     SetEntry("", DECOM_FAILED);
     EXPECT_EQ(getCapacity(), whole) << "its own, which was cancelled";
     const Ref<Kor::Task> entering = Enter("noAction");
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(entering), "success");
     EXPECT_EQ(getCapacity(), whole - 400'000'000'000);
     EXPECT_EQ(Describe(Exit()), "success");
@@ -197,11 +196,11 @@ TEST_F(MaintenanceTest, OnlyAHostOutOfServiceHasNoCapacity) {
 TEST_F(MaintenanceTest, ARefusedRequestSaysWhy) {
     ChangeHost([](Host& state) { state.missingHosts = 1, state.missingGb = 500; });
     const Ref<Kor::Task> entering = Enter();
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(entering), "PexaFault: kor.quayd.pexaDecommissioning.precheck.newHosts");
     EXPECT_EQ(Describe(), "in service");
     const Ref<Kor::Task> modest = Enter("ensureObjectAccessibility");
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(modest), "success");
     EXPECT_EQ(Describe(), "in maintenance 2");
 
@@ -214,9 +213,9 @@ TEST_F(MaintenanceTest, ARefusedRequestSaysWhy) {
                            [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
         }
         const Ref<Kor::Task> more = Enter();
-        DrivenClock::Advance(kSecond);
+        SimulatedClock::Advance(kSecond);
         if (std::string(disturbance) == "cancel") more->Cancel();
-        DrivenClock::Advance(kSecond);
+        SimulatedClock::Advance(kSecond);
         EXPECT_EQ(Describe(more).find("running"), std::string::npos) << Describe(more);
         EXPECT_EQ(Describe(), "in maintenance 2") << "it stays where it was";
     }
@@ -224,17 +223,17 @@ TEST_F(MaintenanceTest, ARefusedRequestSaysWhy) {
 
 TEST_F(MaintenanceTest, ACancelStopsItsOwnRequest) {
     const Ref<Kor::Task> entering = Enter();
-    DrivenClock::Advance(40 * kSecond);
+    SimulatedClock::Advance(40 * kSecond);
     const Ref<Kor::Task> second = Enter();
     EXPECT_EQ(Describe(second), "PexaFault: kor.quayd.pexaDecommissioning.concurrentDecom");
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(Describe(entering), "running 50");
     entering->Cancel();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(entering), "RequestCanceled");
     const Ref<Kor::Task> next = Enter();
     EXPECT_EQ(Describe(next), "running 0") << "the kernel still cleans up";
-    DrivenClock::Advance(111 * kSecond);
+    SimulatedClock::Advance(111 * kSecond);
     EXPECT_EQ(Describe(next), "success");
     EXPECT_EQ(Describe(), "in maintenance 3");
 }
@@ -243,14 +242,14 @@ TEST_F(MaintenanceTest, ATaskThatOthersFailTakesBackOnlyWhatItDid) {
     for (const char* before : {"in service", "in maintenance 2"}) {
         SCOPED_TRACE(before);
         const Ref<Kor::Task> entering = Enter();
-        DrivenClock::Advance(50 * kSecond);
+        SimulatedClock::Advance(50 * kSecond);
         entering->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
         CallGate::Fail("QUILM_UpdateEntry", "NODE_DECOM_STATE", KELM_TIMEOUT);
-        DrivenClock::Advance(60 * kSecond);
+        SimulatedClock::Advance(60 * kSecond);
         EXPECT_EQ(Describe(), std::string(before) == "in service" ? "in service" : "in maintenance 3");
         CallGate::Reset();
         Enter("ensureObjectAccessibility");
-        DrivenClock::Advance(100 * kSecond);
+        SimulatedClock::Advance(100 * kSecond);
         EXPECT_EQ(Describe(), "in maintenance 2");
     }
 }
@@ -259,14 +258,14 @@ TEST_F(MaintenanceTest, WhereNobodyKnowsOfACancelTheEntryIsReset) {
     for (const char* reason : {"the phase", "the cluster's version"}) {
         SCOPED_TRACE(reason);
         const Ref<Kor::Task> entering = Enter();
-        DrivenClock::Advance(10 * kSecond);
+        SimulatedClock::Advance(10 * kSecond);
         if (std::string(reason) == "the phase") {
             SetEntry("", 7, kCluster, HostDecommissionMode::EvacuateAllData);
         } else {
             ChangeHost([](Host& state) { state.maxDiskVersion = 6; });
         }
         entering->Cancel();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         EXPECT_EQ(Describe(entering), "RequestCanceled");
         EXPECT_EQ(Describe(), "in service");
     }
@@ -275,21 +274,21 @@ TEST_F(MaintenanceTest, WhereNobodyKnowsOfACancelTheEntryIsReset) {
 TEST_F(MaintenanceTest, ACancelThatTheKernelNeverAnswersIsGivenUp) {
     ChangeHost([](Host& state) { state.cleanupSeconds = 100'000; });
     const Ref<Kor::Task> entering = Enter();
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     entering->Cancel();
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(Describe(Exit()), "success") << "a host in service has nothing to leave";
     const Ref<Kor::Task> next = Enter("noAction");
-    DrivenClock::Advance(1780 * kSecond);
+    SimulatedClock::Advance(1780 * kSecond);
     EXPECT_EQ(Describe(next), "running 0");
     EXPECT_THAT(GetMessage(GetInfo(next)->description), HasSubstr("The storage kernel still cleans up"));
-    DrivenClock::Advance(30 * kSecond);
+    SimulatedClock::Advance(30 * kSecond);
     EXPECT_EQ(Describe(next), "success");
 
     EXPECT_EQ(Describe(Exit()), "success");
     const Ref<Kor::Task> last = Enter();
     last->Cancel();
-    DrivenClock::Advance(1830 * kSecond);
+    SimulatedClock::Advance(1830 * kSecond);
     EXPECT_EQ(Describe(), "in service") << "other hosts would wait for it";
 }
 
@@ -297,29 +296,29 @@ TEST_F(MaintenanceTest, WhoInsistsOnAnotherEntryIsAnswered) {
     CallGate::Hold("PexaInfoCluster.SetHostDecommissionConfig");
     const Ref<Kor::Task> entering = Enter("noAction");
     SetEntry("", DECOM_NONE);
-    DrivenClock::Advance(2 * kSecond);
+    SimulatedClock::Advance(2 * kSecond);
     CallGate::Release("PexaInfoCluster.SetHostDecommissionConfig");
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(entering), "success");
     EXPECT_EQ(Describe(), "in maintenance 1") << "put back before that was written down";
 
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     SetEntry("", DECOM_NONE);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(), "in maintenance 1");
     const QUILMEntryHeader own = Quilm::Test::Header(QUILM_TYPE_NODE_DECOM_STATE, kThisHostUuid, kThisHostUuid);
     CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
     ASSERT_EQ(QUILM_DeleteEntry(&own, 0, 0), KELM_OK);
-    DrivenClock::Advance(12 * kSecond);
+    SimulatedClock::Advance(12 * kSecond);
     EXPECT_EQ(Describe(), "in maintenance 1");
 
     CallGate::Reset();
     SetEntry("b", DECOM_MOVING_DATA);
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_THAT(CallGate::Calls(), Not(Contains("PexaInfoCluster.GetHostDecommissionConfig"))) << "it isn't ours";
     ChangeHost([](Host& state) { state.switches["IsAutoRestoreDecomStateDisabled"] = true; });
     SetEntry("", DECOM_NONE);
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(Describe(), "persisted 1 1, entry 0 0");
 }
 
@@ -327,12 +326,12 @@ TEST_F(MaintenanceTest, ASilentDirectoryEndsIt) {
     for (const char* outcome : {"PexaFault: kor.quayd.pexaDecommissioning.generalError", "RequestCanceled"}) {
         CallGate::Fail("QUILM_UpdateEntry.answer", "", KELM_FAILURE);
         const Ref<Kor::Task> entering = Enter();
-        DrivenClock::Advance(59 * kSecond);
+        SimulatedClock::Advance(59 * kSecond);
         EXPECT_EQ(Describe(entering), "running 0");
         if (std::string(outcome) == "RequestCanceled") entering->Cancel();
-        DrivenClock::Advance(kSecond);
+        SimulatedClock::Advance(kSecond);
         EXPECT_EQ(Describe(entering), outcome);
-        DrivenClock::Advance(10 * kSecond);
+        SimulatedClock::Advance(10 * kSecond);
         EXPECT_EQ(Describe(), "in service");
     }
 }
@@ -387,15 +386,15 @@ TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
     CallGate::Hold("PexaInfo.GetNodeType");
     const Ref<Kor::Task> entering = Enter();
     entering->Cancel();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     CallGate::Release("PexaInfo.GetNodeType");
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(entering), "RequestCanceled");
     SetEntry("b", DECOM_CLEANING_UP);
     const Ref<Kor::Task> waiting = Enter();
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     waiting->Cancel();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Describe(waiting), "RequestCanceled");
     for (const std::string& call : CallGate::Calls()) {
         EXPECT_FALSE(call.starts_with("QUILM_UpdateEntry")) << "a request was written";
@@ -406,26 +405,26 @@ TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
 TEST_F(MaintenanceTest, ASilentKernelEndsIt) {
     ChangeHost([](Host& state) { state.evacuationSeconds = 30'000; });
     const Ref<Kor::Task> entering = Enter();
-    DrivenClock::Advance(1809 * kSecond);
+    SimulatedClock::Advance(1809 * kSecond);
     EXPECT_EQ(Describe(entering), "running 1");
     EXPECT_THAT(GetMessage(GetInfo(entering)->description), HasSubstr("no progress for 1800 seconds"));
     CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(entering), "Timedout");
     EXPECT_THAT(GetMessage(GetInfo(entering)->error->faultMessages->front()), HasSubstr("no progress for 1810"));
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(Describe(), "in service");
 
     ChangeHost([](Host& state) { state.evacuationSeconds = 17'900; });
     const Ref<Kor::Task> slow = Enter();
-    DrivenClock::Advance(17'900 * kSecond);
+    SimulatedClock::Advance(17'900 * kSecond);
     EXPECT_EQ(Describe(slow), "success");
 }
 
 TEST_F(MaintenanceTest, AnotherHostsCancelIsWaitedFor) {
     SetEntry("b", DECOM_CANCEL_REQUESTED);
     const Ref<Kor::Task> entering = Enter("noAction");
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(entering).substr(0, 7), "running");
     SetEntry("b", DECOM_FAILED);
     EXPECT_EQ(Describe(entering), "success");
@@ -434,7 +433,7 @@ TEST_F(MaintenanceTest, AnotherHostsCancelIsWaitedFor) {
     SetEntry("b", DECOM_CLEANING_UP);
     const Ref<Kor::Task> late = Enter("noAction");
     EXPECT_THAT(GetMessage(GetInfo(late)->description), HasSubstr("Host b still"));
-    DrivenClock::Advance(1811 * kSecond);
+    SimulatedClock::Advance(1811 * kSecond);
     EXPECT_EQ(Describe(late), "Timedout");
     EXPECT_THAT(GetMessage(GetInfo(late)->error->faultMessages->front()), HasSubstr("Host b still"));
     ChangeHost([](Host& state) {
@@ -445,9 +444,9 @@ TEST_F(MaintenanceTest, AnotherHostsCancelIsWaitedFor) {
 
 TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
     const Ref<Kor::Task> entering = Enter();
-    DrivenClock::Advance(20 * kSecond);
+    SimulatedClock::Advance(20 * kSecond);
     ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(Describe(entering).substr(0, 9), "PexaFault");
     EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
 
@@ -461,7 +460,7 @@ TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
             SimulatedHost::JoinCluster(state, kOtherCluster, SimulatedHost::DATA_NODE, "", 1);
         });
         SetEntry("", DECOM_DONE, kOtherCluster, HostDecommissionMode::EvacuateAllData);  // from an earlier stay there
-        DrivenClock::Advance(10 * kSecond);
+        SimulatedClock::Advance(10 * kSecond);
         EXPECT_EQ(Describe(moving), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
         EXPECT_THAT(GetMessage(GetInfo(moving)->error->faultMessages->front()), HasSubstr(kCluster));
         EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
@@ -481,12 +480,12 @@ TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
         });
     };
     const Ref<Kor::Task> short_ = evacuate(5);
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(Describe(short_), "Timedout");
-    DrivenClock::Advance(kSecond);
+    SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(), "in service");
     const Ref<Kor::Task> whole = evacuate(0);
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(whole), "success");
     const Welmo::Test::LogCapture log;
     EXPECT_EQ(Describe(evacuate(0)), "InvalidArgument");
@@ -503,7 +502,7 @@ TEST_F(MaintenanceHost, WhatAKilledDaemonBeganIsTakenBack) {
     Start();
     EXPECT_EQ(Describe(), "in service");
     const Ref<Kor::Task> entering = Enter();
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(entering), "success");
 }
 
@@ -511,7 +510,7 @@ TEST_F(MaintenanceHost, AfterARebootItIsInMaintenanceAgain) {
     ChangeHost([](Host& state) { state.decommission = {.state = 1, .mode = 3, .version = 1}; });
     CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
     Start();
-    DrivenClock::Advance(10 * kSecond);
+    SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(Describe(), "in maintenance 3");
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
@@ -523,7 +522,7 @@ TEST_F(MaintenanceHost, AStateThatTheEntryCantExpressIsWrittenOnce) {
         ChangeHost([&](Host& state) { state.decommission = {.state = 1, .mode = mode, .version = 0}; });
         CallGate::Reset();
         SetEntry("", DECOM_NONE);
-        DrivenClock::Advance(60 * kSecond);
+        SimulatedClock::Advance(60 * kSecond);
         EXPECT_EQ(std::ranges::count(CallGate::Calls(), "QUILM_UpdateEntry NODE_DECOM_STATE"), 1) << mode;
     }
 }
@@ -543,7 +542,7 @@ protected:
         const auto prepare = [&] {
             CallGate::Reset();
             const Ref<Kor::Task> task = before == "in service" ? Exit() : Enter();
-            DrivenClock::Advance(kLong);
+            SimulatedClock::Advance(kLong);
             ASSERT_EQ(Describe(task), "success");
             ASSERT_EQ(Describe(), before);
             CallGate::Reset();
@@ -551,12 +550,12 @@ protected:
         const auto run = [&] {
             Ref<Kor::Task> task = begin();
             if (cancelAfter != 0) {
-                DrivenClock::Advance(cancelAfter * kSecond);
+                SimulatedClock::Advance(cancelAfter * kSecond);
                 task->Cancel();
             }
-            DrivenClock::Advance(kLong);
+            SimulatedClock::Advance(kLong);
             // The directory may be silent, for a minute. A cancel comes too late then.
-            if (Describe(task).starts_with("running")) DrivenClock::Advance(60 * kSecond);
+            if (Describe(task).starts_with("running")) SimulatedClock::Advance(60 * kSecond);
             return Describe(task);
         };
         prepare();

@@ -23,7 +23,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
@@ -47,7 +47,7 @@ protected:
             SimulatedHost::AddNode(state, kCluster, {.name = "w", .type = SimulatedHost::WITNESS});
         });
         Start();
-        DrivenClock::Advance(10 * kSecond);
+        SimulatedClock::Advance(10 * kSecond);
     }
     static void AddObject(const std::string& uuid, const std::string& on, const std::string& name = "") {
         ChangeHost([&](Host& state) { SimulatedHost::AddObject(state, {.uuid = uuid, .name = name}, on); });
@@ -93,7 +93,7 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
     ChangeHost([](Host& state) { state.defaultPolicy = "((\"hostFailuresToTolerate\" i2))"; });
     const auto run = [&] {
         provider->TriggerMetadataObjectReconfigure(false);
-        DrivenClock::Advance(6 * kSecond);
+        SimulatedClock::Advance(6 * kSecond);
     };
     const auto count = [](const std::string& policy) {
         const World::Snapshot state = World::Get().Read();
@@ -112,7 +112,7 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
             run,
             [&, expected = expected](bool isDisturbed) {
                 EXPECT_EQ(count(expected) + (isDisturbed ? count(old) : 0), 2);
-                DrivenClock::Advance(5 * kSecond);
+                SimulatedClock::Advance(5 * kSecond);
                 EXPECT_EQ(count(expected), 2) << "it is tried again";
             });
     }
@@ -130,7 +130,7 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
     run();
     EXPECT_EQ(count(old), 2);
     Quilm::Directory::Get().SetClusterReady(cluster, true);
-    DrivenClock::Advance(6 * kSecond);
+    SimulatedClock::Advance(6 * kSecond);
     EXPECT_EQ(count(old), 0);
 
     restore();
@@ -140,7 +140,7 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
     });
     run();
     EXPECT_EQ(count(old), 2) << "their owner has died, and nobody answers for them yet";
-    DrivenClock::Advance(20 * kSecond);
+    SimulatedClock::Advance(20 * kSecond);
     EXPECT_EQ(count(old), 0);
 
     restore();
@@ -153,7 +153,7 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
     run();
     EXPECT_EQ(count(old), 2) << "they are between two owners";
     setOwner(World::Get().Read()->nodeUuid);
-    DrivenClock::Advance(26 * kSecond);
+    SimulatedClock::Advance(26 * kSecond);
     EXPECT_EQ(count(old), 0);
 }
 
@@ -175,19 +175,19 @@ TEST_F(ObjectServices, HostsInMaintenanceAreNoFaultDomainsAndChangeNoPolicies) {
     /// How many failures the object may bear.
     const auto run = [&] {
         provider->TriggerMetadataObjectReconfigure(false);
-        DrivenClock::Advance(6 * kSecond);
+        SimulatedClock::Advance(6 * kSecond);
         const std::string policy = World::Get().Read()->objects.front().policy;
         return policy.substr(policy.find(" i") + 2, 1);
     };
     EXPECT_EQ(run(), "2");
     const World::Snapshot state = World::Get().Read();
     const std::vector<SimulatedHost::Node>& nodes = SimulatedHost::GetFirstCluster(*state)->nodes;
-    const auto setNeighbours = [&](DecommissionPhase phase) {
+    const auto setNeighbors = [&](DecommissionPhase phase) {
         for (std::size_t i = nodes.size() - 2; i < nodes.size(); ++i) setPhase(nodes[i].uuid, phase);
     };
-    setNeighbours(DECOM_DONE);
+    setNeighbors(DECOM_DONE);
     EXPECT_EQ(run(), "1");
-    setNeighbours(DECOM_NONE);
+    setNeighbors(DECOM_NONE);
     const SimulatedHost::Decommission withoutAction = {.state = 1, .mode = 1};
     for (const bool isIn : {true, false}) {
         ChangeHost([&](Host& host) { host.decommission = isIn ? withoutAction : SimulatedHost::Decommission{}; });
@@ -226,7 +226,7 @@ TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
         });
     };
     ChangeHost([](Host& state) { state.namespaces.front().autoUnmap = true; });  // by an earlier daemon
-    DrivenClock::Advance(300 * kSecond);
+    SimulatedClock::Advance(300 * kSecond);
     EXPECT_TRUE(isRight());
     const auto change = [] {
         ChangeHost([](Host& state) {
@@ -235,7 +235,7 @@ TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
             }
         });
     };
-    const auto poll = [] { DrivenClock::Advance(300 * kSecond); };
+    const auto poll = [] { SimulatedClock::Advance(300 * kSecond); };
     FailEachCall(change, poll, [&](bool isDisturbed) {
         if (isDisturbed) poll();
         EXPECT_TRUE(isRight());
@@ -264,16 +264,16 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
         FailEachCall(
             [&] {
                 setStale(0);
-                DrivenClock::Advance(5 * kSecond);
+                SimulatedClock::Advance(5 * kSecond);
                 EXPECT_EQ(fitness(), 0U);
             },
             [&] {
                 setStale(1000);
                 if (areEventsLost) Get<NodeFitness>().PostLocalObjectUpdate({nullptr, {}, KELM_EOVERFLOW});
-                DrivenClock::Advance(3 * kSecond);
+                SimulatedClock::Advance(3 * kSecond);
             },
             [&](bool isDisturbed) {
-                if (isDisturbed) DrivenClock::Advance(5 * kSecond);
+                if (isDisturbed) SimulatedClock::Advance(5 * kSecond);
                 EXPECT_EQ(fitness(), 1U);
             });
     }
@@ -282,19 +282,19 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
     Quilm::Directory::Get().WriteEntry(
         SimulatedHost::ToUuid(kCluster),
         Quilm::Test::Header(QUILM_TYPE_DOBM_OBJECT, SimulatedHost::ToUuid(kObject), self), {1, 2, 3});
-    DrivenClock::Advance(3 * kSecond);
+    SimulatedClock::Advance(3 * kSecond);
     EXPECT_EQ(fitness(), 1U) << "a damaged object keeps its place";
     Quilm::Directory::Get().LoseEvents(SimulatedHost::ToUuid(kCluster));
-    DrivenClock::Advance(3 * kSecond);
+    SimulatedClock::Advance(3 * kSecond);
     ChangeHost([](Host& state) {
         SimulatedHost::Object other = SimulatedHost::GetObject(state, kObject);
         other.uuid = "0e000000-0000-0000-0000-000000000002";
         state.objects.push_back(other);
     });
-    DrivenClock::Advance(3 * kSecond);
+    SimulatedClock::Advance(3 * kSecond);
     EXPECT_EQ(fitness(), 2U) << "others are counted beside it";
     ChangeHost([](Host& state) { RemoveObject(state, kObject); });
-    DrivenClock::Advance(3 * kSecond);
+    SimulatedClock::Advance(3 * kSecond);
     EXPECT_EQ(fitness(), 1U);
 }
 
@@ -369,15 +369,15 @@ TEST_F(ObjectServices, AWatchedStateIsRightAfterTheNextNotice) {
     FailEachCall(
         [&] {
             writeState(7);
-            DrivenClock::Advance(5 * kSecond);
+            SimulatedClock::Advance(5 * kSecond);
             EXPECT_TRUE(isAccessible());
         },
         [&] {
             writeState(0x20);
-            DrivenClock::Advance(5 * kSecond);
+            SimulatedClock::Advance(5 * kSecond);
         },
         [&](bool isDisturbed) {
-            if (isDisturbed) DrivenClock::Advance(5 * kSecond);
+            if (isDisturbed) SimulatedClock::Advance(5 * kSecond);
             EXPECT_FALSE(isAccessible());
         });
 }
@@ -386,13 +386,13 @@ TEST_F(ObjectServices, AReplicatedFileIsTheOldOrTheNewOne) {
     const std::string snapshot = "5a000000-0000-0000-0000-000000000001";
     const std::string target = "/bvfs/volumes/replicas";
     Get<PexaService::SnapSvcDltTransport>().Create();
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     const auto sync = [&](const std::string& text) {
         SimulatedHost::StartSync(
             {.snapshot = snapshot,
              .target = target,
              .machines = {{kObject, {{.path = "vm1.zelt", .bytes = text}, {DP_NVRAM, "vm1.nvram", text}}}}});
-        DrivenClock::Advance(kSecond);
+        SimulatedClock::Advance(kSecond);
     };
     std::size_t count = 0;
     FailEachCall(
@@ -431,11 +431,11 @@ protected:
             SimulatedHost::AddObject(state, {.uuid = kObject}, "b h1");
         });
         Start();
-        DrivenClock::Advance(130 * kSecond);
+        SimulatedClock::Advance(130 * kSecond);
     }
     static void BeginToSync(std::uint64_t bytes = 1'000'000) {
         ChangeHost([=](Host& state) { state.objects.front().copies.back().bytesToSync = bytes; });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
     static bool IsWritten() { return !World::Get().Read()->resyncStats.disks.empty(); }
 };
@@ -444,9 +444,9 @@ TEST_F(ResyncStatistics, ComeAlsoAfterTheDirectoryWasAway) {
     PEXAUUID cluster{};
     ASSERT_TRUE(PexaUuidFromText(kCluster, cluster));
     Quilm::Directory::Get().SetClusterReady(cluster, false);
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     Quilm::Directory::Get().SetClusterReady(cluster, true);
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     BeginToSync();
     EXPECT_TRUE(IsWritten());
 }
@@ -457,9 +457,9 @@ TEST_F(ResyncStatistics, EndAfterThreeIdlePassesInARow) {
     std::string passes;
     for (const std::uint64_t bytes : {0, 0, 1'000'000, 0, 0, 0, 0, 0}) {
         CallGate::Reset();
-        DrivenClock::Advance(290 * kSecond);
+        SimulatedClock::Advance(290 * kSecond);
         BeginToSync(bytes);
-        DrivenClock::Advance(10 * kSecond);
+        SimulatedClock::Advance(10 * kSecond);
         BeginToSync(0);
         passes += std::to_string(std::ranges::count(CallGate::Calls(), "PexaUtil.SetResyncEtaClusterStats"));
     }
@@ -470,12 +470,12 @@ TEST_F(ResyncStatistics, ThatCannotBeReadAreTriedAgainLater) {
     CallGate::Reset();
     CallGate::Fail("QUILM_FindFullEntryByQuery", "DOBM_OBJECT", KELM_TIMEOUT, 0, 1000);
     BeginToSync();
-    DrivenClock::Advance(60 * kSecond);
+    SimulatedClock::Advance(60 * kSecond);
     const std::vector<std::string> calls = CallGate::Calls();
     EXPECT_LE(std::ranges::count(calls, "QUILM_FindFullEntryByQuery DOBM_OBJECT"), 60);
     EXPECT_FALSE(IsWritten());
     CallGate::Reset();
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_TRUE(IsWritten());
 }
 

@@ -13,7 +13,7 @@ namespace {
 using SimulatedHost::Host;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
@@ -31,7 +31,7 @@ protected:
             SimulatedHost::AddNode(state, kCluster, {.name = "b", .faultDomain = "site-b", .disks = 1, .gb = 1000});
             SimulatedHost::AddNode(state, kCluster, {.name = "w", .type = SimulatedHost::WITNESS});
             SimulatedHost::AddObject(state, {.uuid = kObject, .locality = "site-a"}, "h1 b");
-            members = {state.nodeUuid, SimulatedHost::GetNeighbour(state, "b").uuid};
+            members = {state.nodeUuid, SimulatedHost::GetNeighbor(state, "b").uuid};
         });
         Start();
         PexaUuidFromText(kObject, object);
@@ -64,7 +64,7 @@ protected:
     }
     static void ReadFrom(const std::string& site) {
         ChangeHost([&](Host& state) { SimulatedHost::GetObject(state, kObject).locality = site; });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     std::vector<std::string> members;
@@ -81,7 +81,7 @@ TEST_F(PlacementTest, AnObjectThatNobodyWatchesIsReadEachTime) {
 TEST_F(PlacementTest, WatchedObjectsAreReadOnceForEachChange) {
     PexaObjectStateMonitor& monitor = *PexaObjectStateMonitor::GetInstance();
     monitor.WatchObject({}, object);
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(Suitable(), "a") << "it was read before";
     ReadFrom("site-b");
     EXPECT_EQ(Suitable(), "b*");
@@ -111,7 +111,7 @@ TEST_F(PlacementTest, AClusterThatIsNotStretchedAnyMoreRemembersNothing) {
     ReadFrom("site-b");
     EXPECT_EQ(Suitable(), "ab");
     change([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "w", .type = SimulatedHost::WITNESS}); });
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(Suitable(), "b") << "it was watched all the time";
 }
 

@@ -5,7 +5,7 @@
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
@@ -101,7 +101,7 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
     }
 }
 
-/// The host joins and leaves while its disks change and a neighbour dies and returns. In the end the capacity is right.
+/// The host joins and leaves while its disks change and a neighbor dies and returns. In the end the capacity is right.
 TEST_F(ProviderRace, MembershipsDisksAndNeighboursChangeAtOnce) {
     const std::string cluster = "0c000000-0000-0000-0000-000000000001";
     const auto change = [](const SimulatedHost::World::Change& change) { SimulatedHost::World::Get().Apply(change); };
@@ -139,8 +139,8 @@ TEST_F(ProviderRace, MembershipsDisksAndNeighboursChangeAtOnce) {
             });
         }
     }
-    const Welmo::Test::DrivenClock clock;
-    Welmo::Test::DrivenClock::Advance(120'000'000);
+    const Welmo::Test::SimulatedClock clock;
+    Welmo::Test::SimulatedClock::Advance(120'000'000);
     std::uint64_t total = 0;
     std::uint64_t used = 0;
     std::uint64_t unused = 0;

@@ -217,7 +217,7 @@ TEST_F(ProviderTest, NobodyWaitsForReportsThatThePoolsEndDropped) {
     pool.GetWorkQueue({"TaskProgress"})->Post([] { Welmo::Clock::Sleep(1000 * kSecond); });
     const std::int64_t start = Welmo::Clock::MonotonicMicros();
     Welmo::System::Thread ending("ending", [&] { progress->Settle(); });
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     pool.Shutdown();
     ending.Join();
     EXPECT_EQ(Welmo::Clock::MonotonicMicros(), start);
@@ -248,15 +248,15 @@ TEST_F(ProviderTest, ThrottledNoticesRunAtOnceAndThenOncePerInterval) {
     int runs = 0;
     const auto notify = [&] { provider->QueueThrottledNotify("tag", [&] { runs++; }, 30); };
     notify();
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     EXPECT_EQ(runs, 1);
     for (int i = 0; i < 4; i++) notify();
-    Welmo::Test::DrivenClock::Advance(29 * kSecond);
+    Welmo::Test::SimulatedClock::Advance(29 * kSecond);
     EXPECT_EQ(runs, 1);
-    Welmo::Test::DrivenClock::Advance(300 * kSecond);
+    Welmo::Test::SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(runs, 2);
     notify();
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     EXPECT_EQ(runs, 3);
 }
 
@@ -265,12 +265,12 @@ TEST_F(ProviderTest, ANoticeMayQueueAnotherWhenItGoes) {
     const auto count = [&] { runs++; };
     const auto queueOther = [&](void*) { provider->QueueThrottledNotify("other", count, 30); };
     provider->QueueThrottledNotify("tag", [last = std::shared_ptr<void>(nullptr, queueOther)] { throw 1; }, 30);
-    Welmo::Test::DrivenClock::Advance(50 * kSecond);
+    Welmo::Test::SimulatedClock::Advance(50 * kSecond);
     EXPECT_EQ(runs, 1);
 
     provider->QueueThrottledNotify("other", count, 30);
     provider->Stop();
-    Welmo::Test::DrivenClock::Advance(60 * kSecond);
+    Welmo::Test::SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(runs, 1) << "it was sent after the end";
 }
 

@@ -13,7 +13,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 
@@ -97,7 +97,7 @@ TEST_P(RemovalFailures, EndWithWhatTheyLeave) {
     Pexasvc::FailEachOf(calls, [&](const std::function<void()>& inject) {
         const auto prepare = [] {
             ClaimDisks();
-            DrivenClock::Advance(60 * kSecond);
+            SimulatedClock::Advance(60 * kSecond);
             CallGate::Reset();
         };
         prepare();

@@ -4,7 +4,7 @@
 #include "platform/runtime/on_exit.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_end.h"
-#include "provider/host_system/work_under_way.h"
+#include "provider/host_system/active_work.h"
 #include "provider/util/deferred_work.h"
 #include "provider/util/main_log.h"
 
@@ -19,10 +19,10 @@ namespace {
 /// Counts as under way while anybody holds it.
 class PostedWork : public Welmo::ObjectImpl {
 public:
-    PostedWork() { WorkUnderWay::OfProcess().Add(); }
+    PostedWork() { ActiveWork::OfProcess().Add(); }
 
 protected:
-    ~PostedWork() override { WorkUnderWay::OfProcess().Leave(); }
+    ~PostedWork() override { ActiveWork::OfProcess().Leave(); }
 };
 
 std::function<void()> KeepDaemonAlive(const std::function<void()>& work) {

@@ -14,7 +14,7 @@ using SimulatedHost::Host;
 using SimulatedHost::World;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
@@ -33,7 +33,7 @@ protected:
     Ref<Kor::Task> Begin(const Ref<ConfigInfo>& config) const {
         const Ref<Kor::Task> task = Pexasvc::NewTask("kor.host.PexaSystem.update");
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([this, config, task] { provider->Update(config, {}, task); });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return task;
     }
     std::string Update(const Ref<ConfigInfo>& config) const { return Pexasvc::Describe(Begin(config)); }
@@ -58,7 +58,7 @@ TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
     const Ref<Kor::Task> leaving = Begin(Request(false));
     EXPECT_EQ(Pexasvc::Describe(joining), "running 0");
     CallGate::Release("PexaInfo.JoinCluster");
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(Pexasvc::Describe(joining), "success");
     EXPECT_EQ(Pexasvc::Describe(leaving), "success");
     EXPECT_EQ(GetCluster(), "");
@@ -67,7 +67,7 @@ TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
 TEST_F(UpdateTest, TheHostAgentKnowsNoMembersOfAClusterThatWasLeft) {
     for (const bool isMember : {true, false}) {
         EXPECT_EQ(Update(Request(isMember)), "success");
-        DrivenClock::Advance(120 * kSecond);
+        SimulatedClock::Advance(120 * kSecond);
         const Ref<Ardel::Any> info = agent->State().updates.at("runtime.pexaRuntimeInfo");
         const auto& members = dynamic_cast<Kor::Pexa::Host::PexaRuntimeInfo&>(*info).membershipList;
         EXPECT_EQ(members && !members->empty(), isMember);
@@ -201,7 +201,7 @@ protected:
             CallGate::Reset();
             ChangeHost([&](Host& state) { state = prepared; });
             Refresh();
-            DrivenClock::Advance(200 * kSecond);
+            SimulatedClock::Advance(200 * kSecond);
         };
         prepare();
         const std::set<std::string> before = Pexasvc::ListSettings();
@@ -216,7 +216,7 @@ protected:
                     EXPECT_NE(before, after);
                     return;
                 }
-                DrivenClock::Advance(20 * kSecond);  // the agent may not hear of the end at once
+                SimulatedClock::Advance(20 * kSecond);  // the agent may not hear of the end at once
                 EXPECT_FALSE(Pexasvc::Describe(task).starts_with("running"));
                 Pexasvc::ExpectOldOrNew(before, Pexasvc::ListSettings(), after);
                 check();

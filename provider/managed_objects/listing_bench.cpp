@@ -19,7 +19,7 @@ using Welmo::Ref;
 using Welmo::Test::Compare;
 
 constexpr int kObjects = 10'000;
-constexpr int kFewestRounds = 15;
+constexpr int kMinRounds = 15;
 
 void WriteObjects() {
     const std::vector<uint8_t> policy = PolicyFromText(
@@ -70,8 +70,8 @@ int main() {
     const Ref<Hostsvc::PexaSystemExImpl> system(new Hostsvc::PexaSystemExImpl("pexaSystemEx", nullptr));
 
     const Welmo::Test::Contender walk{"walking over them", [] { Walk(QUILM_TYPE_POLICY); }};
-    bool isKept = Compare("a dump of 10,000 policies", {"", [] { Dump(-1); }}, walk, 12, kFewestRounds);
-    isKept &= Compare("counting them", {"", [] { Dump(0); }}, walk, 2, kFewestRounds);
+    bool isKept = Compare("a dump of 10,000 policies", {"", [] { Dump(-1); }}, walk, 12, kMinRounds);
+    isKept &= Compare("counting them", {"", [] { Dump(0); }}, walk, 2, kMinRounds);
     isKept &= Compare("old ones among 10,000 objects",
                       {"",
                        [&] {
@@ -81,6 +81,6 @@ int main() {
                        }},
                       {"reading their configurations",
                        [] { VisitQuilmObjects(false, [](const auto&, const auto&) { return true; }); }},
-                      1.5, kFewestRounds);
+                      1.5, kMinRounds);
     return Welmo::Service::GetApp()->Shutdown() && isKept ? 0 : 1;
 }

@@ -12,14 +12,14 @@ namespace {
 
 using SimulatedHost::Host;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kPolicy = R"((("stripeWidth" i2) ("gavroProfileId" "P")))";
 
 std::string Object(int number) { return "0e000000-0000-0000-0000-00000000000" + std::to_string(number); }
 
-/// Host A and its neighbour b. A owns three objects with the profile P.
+/// Host A and its neighbor b. A owns three objects with the profile P.
 class PolicyQueries : public ProviderHost {
 protected:
     PolicyQueries() {
@@ -33,16 +33,16 @@ protected:
         });
         provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, false, {}, {});
         system = new PexaSystemExImpl("pexaSystemEx", provider);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     static void SetPolicy(int number, const std::string& policy) {
         ChangeHost([&](Host& state) { SimulatedHost::GetObject(state, Object(number)).policy = policy; });
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
     void EmptyCache() {
         Get<PexaObjProfCache>().PexaObjProfCleanup();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
 
     /// The numbers of the objects with the profile P: "1 2 3", or "fault".
@@ -108,7 +108,7 @@ TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     Quilm::Directory::Get().SetClusterReady(cluster, false);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(List(), "fault") << "there may be more";
     EXPECT_EQ(Search(), "fault");
     Ref<PexaSystemExImpl::Names> old;
@@ -124,7 +124,7 @@ TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
 
 TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
     List();
-    DrivenClock::Settle();  // from now on changes are followed, and not all read anew
+    SimulatedClock::Settle();  // from now on changes are followed, and not all read anew
     const auto prepare = [this] {
         SetPolicy(1, "");
         EXPECT_EQ(List(), "2 3");
@@ -136,7 +136,7 @@ TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
     const auto move = [](const std::string& node) {
         ChangeHost(
             [&](Host& state) { SimulatedHost::MoveObject(state, SimulatedHost::GetObject(state, Object(3)), node); });
-        DrivenClock::Advance(3'000'000);
+        SimulatedClock::Advance(3'000'000);
     };
     const std::string here = SimulatedHost::World::Get().Read()->nodeUuid;
     FailEachCall(
@@ -156,7 +156,7 @@ TEST_F(PolicyQueries, ChangesAreFollowedAlthoughTheSubscriptionFailedAtFirst) {
     Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "POLICY", [] { throw std::runtime_error("no thread"); });
     EXPECT_ANY_THROW(List());
     EXPECT_EQ(List(), "1 2 3");
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     SetPolicy(1, "");
     EXPECT_EQ(List(), "2 3");
 }

@@ -17,13 +17,13 @@ void PexaSystemExImpl::QuerySyncingPexaObjects(Names* uuids, const Welmo::Option
                                                const Welmo::Optional<bool>& includeSummary,
                                                Ref<PexaSyncingObjectQueryResult>& result) {
     constexpr int kUsualLimit = 100;
-    constexpr int kMostObjects = 200;
+    constexpr int kMaxObjects = 200;
     PexaResync::SyncingObjectPageQuery page;
     page.start = start.GetValueOr(0);
     page.limit = limit.GetValueOr(kUsualLimit);
     page.includeSummary = includeSummary.GetValueOr(true);
     if (page.start < 0) Ardel::ThrowInvalidArgument("start");
-    if (page.limit < 0 || page.limit > kMostObjects || (page.limit == 0 && !page.includeSummary)) {
+    if (page.limit < 0 || page.limit > kMaxObjects || (page.limit == 0 && !page.includeSummary)) {
         Ardel::ThrowInvalidArgument("limit");
     }
 

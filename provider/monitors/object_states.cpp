@@ -292,15 +292,15 @@ void PexaObjectStateMonitor::PublishInit() {
 }
 
 void PexaObjectStateMonitor::PublishObjectChanges() {
-    constexpr size_t kMostTogether = 300;
+    constexpr size_t kMaxBatch = 300;
     PublishInit();
     Statuses refused;
     for (bool isLast = false; !isLast;) {
         Statuses portion;
         {
             const ScopedLock guard(_lock);
-            isLast = _unpublished.size() <= kMostTogether;
-            while (!_unpublished.empty() && portion.size() < kMostTogether) {
+            isLast = _unpublished.size() <= kMaxBatch;
+            while (!_unpublished.empty() && portion.size() < kMaxBatch) {
                 portion.insert(portion.end(), _unpublished.extract(_unpublished.begin()));
             }
         }

@@ -7,7 +7,7 @@
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/testing/run_together.h"
 #include "platform/simulated_host/directory/testing.h"
@@ -86,8 +86,8 @@ TEST(ObjectStatesRace, TheLastWordOnWatchedObjectsIsTrueAndTheOthersAreNotFollow
         }
     }
 
-    const Welmo::Test::DrivenClock clock;
-    Welmo::Test::DrivenClock::Advance(30'000'000);
+    const Welmo::Test::SimulatedClock clock;
+    Welmo::Test::SimulatedClock::Advance(30'000'000);
     for (uint64_t object = 0; object < kObjects; ++object) {
         if (!watched.contains(Uuid(object))) continue;
         const auto word = told.find(PexaUuidToText(Uuid(object)));
@@ -100,7 +100,7 @@ TEST(ObjectStatesRace, TheLastWordOnWatchedObjectsIsTrueAndTheOthersAreNotFollow
         if (!isFollowed) ended.insert(object);
     });
     directory.LeaveCluster(kCluster);
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     EXPECT_EQ(ended, watched);
     agent.Stop();
 }

@@ -17,7 +17,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 using Welmo::CallGate;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 constexpr const char* kNotice = "vm.objectMonitor.objStatusChanged";
@@ -57,7 +57,7 @@ protected:
 
     /// What the host agent has heard so many seconds later.
     std::vector<std::string> Told(int seconds = 5) {
-        DrivenClock::Advance(seconds * kSecond);
+        SimulatedClock::Advance(seconds * kSecond);
         return std::exchange(told, {});
     }
     static void PullDisk() {
@@ -171,7 +171,7 @@ TEST_F(ObjectStates, ARefusedStateNeverFollowsANewerOne) {
     EXPECT_THAT(Told(), IsEmpty());
     const PEXAUUID changed = Quilm::Test::Uuid(1);  // it is in the portion that is being refused
     WriteState(changed, 0x20);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     CallGate::Release("HostAgent.UpdatePexaProperty", kNotice);
     const std::vector<std::string> all = Told(60);
     const auto last = std::ranges::find(uuids.rbegin(), uuids.rend(), changed);
@@ -271,11 +271,11 @@ TEST_F(ObjectStates, FollowersHearOfWatchedObjectsOnly) {
         heard.emplace_back(isFollowed ? "changed" : "ended");
     };
     const auto getHeard = [&] {
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return std::exchange(heard, {});
     };
     monitor.WatchObject({}, object);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     monitor.SetObjConfigStatusCallback(hear);
     EXPECT_THAT(getHeard(), ElementsAre("changed"));
     PullDisk();
@@ -283,7 +283,7 @@ TEST_F(ObjectStates, FollowersHearOfWatchedObjectsOnly) {
     Quilm::Directory::Get().SetClusterReady(ToUuid(kCluster), false);
     EXPECT_THAT(getHeard(), ElementsAre("ended"));
     Quilm::Directory::Get().SetClusterReady(ToUuid(kCluster), true);
-    DrivenClock::Advance(5 * kSecond);
+    SimulatedClock::Advance(5 * kSecond);
     EXPECT_THAT(getHeard(), ElementsAre("changed"));
     monitor.UnwatchObject({}, object);
     EXPECT_THAT(getHeard(), ElementsAre("ended"));

@@ -25,10 +25,10 @@ using Welmo::Ref;
 
 namespace {
 
-constexpr int kMostFailures = 3;
+constexpr int kMaxFailures = 3;
 
 /// Half of them may be lost, but one must stay to decide.
-int GetFailures(std::size_t count) { return std::clamp(static_cast<int>(count) / 2 - 1, 0, kMostFailures); }
+int GetFailures(std::size_t count) { return std::clamp(static_cast<int>(count) / 2 - 1, 0, kMaxFailures); }
 
 }  // namespace
 
@@ -67,9 +67,9 @@ bool MetadataObjects::IsLiveWitness() const {
 }
 
 void MetadataObjects::TriggerMetadataObjectReconfigure(bool checkWitness) {
-    constexpr int kMostRetries = 60;
+    constexpr int kMaxRetries = 60;
     if (!checkWitness) _isOurs = true;
-    _retries = kMostRetries;
+    _retries = kMaxRetries;
     Schedule();
 }
 

@@ -19,7 +19,7 @@ namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
 namespace {
 
-constexpr size_t kMostNamespaces = 10;
+constexpr size_t kMaxNamespaces = 10;
 constexpr uint32_t kSmallFigure = 5;  // not worth it
 constexpr uint32_t kReclaimRate = 10'485'760;
 
@@ -72,7 +72,7 @@ std::vector<NamespaceReclaimWorker::NamespaceItem> NamespaceReclaimWorker::FormC
             const auto smaller =
                 std::ranges::upper_bound(list, amount, std::ranges::greater(), &NamespaceItem::reclaimable);
             list.insert(smaller, {name, amount});
-            if (list.size() > kMostNamespaces) list.pop_back();
+            if (list.size() > kMaxNamespaces) list.pop_back();
         }
     }
 

@@ -40,7 +40,7 @@ struct Sides {
 
 }  // namespace
 
-bool LeansAway(const PexaDobmNode& root, const PEXAUUID& faultDomain) {
+bool DependsOnFaultDomain(const PexaDobmNode& root, const PEXAUUID& faultDomain) {
     Sides sides{faultDomain, root.referenceValue};
     const PexaDobmNode* first = root.firstChild;
     if (root.subConfiguration == 0) {
@@ -107,7 +107,7 @@ NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) 
     const KELM_ReturnStatus status = VisitQuilmObjects(
         true,
         [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
-            if (LeansAway(root, faultDomain)) leaning.insert(entry.uuid);
+            if (DependsOnFaultDomain(root, faultDomain)) leaning.insert(entry.uuid);
             return true;
         },
         &damaged);
@@ -133,7 +133,7 @@ NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, co
         const KELM_ReturnStatus status = VisitQuilmObject(
             uuid,
             [&](const QUILMEntryHeader&, const PexaDobmNode& root) {
-                isLeaning = LeansAway(root, faultDomain);
+                isLeaning = DependsOnFaultDomain(root, faultDomain);
                 return true;
             },
             true);

@@ -14,7 +14,7 @@
 namespace Hostsvc {
 
 /// An object that has components on both sides, and more of them up to date outside this fault domain than in it.
-bool LeansAway(const PexaDobmNode& root, const PEXAUUID& faultDomain);
+bool DependsOnFaultDomain(const PexaDobmNode& root, const PEXAUUID& faultDomain);
 
 /// Follows the objects that this host owns: what has changed is looked at 2 s later, together, and the count published
 /// each time. What can't be read or published comes again; an object whose layout is damaged counts as it did before.

@@ -44,7 +44,7 @@ TEST(NodeFitness, CountsObjectsThatLeanAway) {
             SCOPED_TRACE(layout);
             PexaDobmNode* root = Layout(layout, subConfiguration);
             const Welmo::OnExit free([&] { PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root); });
-            EXPECT_EQ(LeansAway(*root, kHere), leans);
+            EXPECT_EQ(DependsOnFaultDomain(*root, kHere), leans);
         }
     }
 }

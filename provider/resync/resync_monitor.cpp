@@ -126,7 +126,7 @@ void PexaHostResyncMonitor::MonitorResyncProgress() {
 }
 
 void PexaHostResyncMonitor::Collect() {
-    constexpr int kMostIdlePasses = 3;
+    constexpr int kMaxIdlePasses = 3;
     Welmo::OnExit end([&] { EndCollecting(); });
     _logger->Log(Welmo::LEVEL_INFO, "resyncMonitor: collecting disk stats...");
     bool isActive = false;
@@ -135,7 +135,7 @@ void PexaHostResyncMonitor::Collect() {
     {
         const ScopedLock guard(_lock);
         _idlePasses = isActive ? 0 : _idlePasses + 1;
-        isLast = _idlePasses == kMostIdlePasses;
+        isLast = _idlePasses == kMaxIdlePasses;
     }
     _next.Request(
         [self = Ref<PexaHostResyncMonitor>(this), isLast] { isLast ? self->EndCollecting() : self->Collect(); });

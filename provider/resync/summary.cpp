@@ -20,7 +20,7 @@ using Welmo::Ref;
 
 namespace {
 
-constexpr int64_t kMostObjects = 200;
+constexpr int64_t kMaxObjects = 200;
 constexpr uint32_t kDedupClass = 11;
 
 /// What the caller wants to know.
@@ -35,7 +35,7 @@ struct Filter {
         numberOfObjects = given->numberOfObjects.GetValueOr(0);
         if (offset < 0) Ardel::ThrowInvalidArgument("offset");
         if (numberOfObjects < 0) Ardel::ThrowInvalidArgument("numberOfObjects");
-        if (numberOfObjects > kMostObjects) {
+        if (numberOfObjects > kMaxObjects) {
             Ardel::ThrowInvalidArgument("user defined number of syncing objects exceeds maximum limit");
         }
     }

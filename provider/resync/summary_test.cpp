@@ -6,7 +6,7 @@
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/testing.h"
@@ -91,7 +91,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     const Ref<SyncingObjectsSummary> summary{new SyncingObjectsSummary};
 };
 

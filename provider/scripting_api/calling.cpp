@@ -12,12 +12,12 @@
 namespace PyPexa {
 
 CallUnderWay::CallUnderWay(const char* name) {
-    if (GetModule().underWay.EnterCall()) return;
+    if (GetModule().active.EnterCall()) return;
     GetModule().logger->Log(Welmo::LEVEL_WARNING, "Return error for API %1, YORX is going down!", name);
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
 }
 
-CallUnderWay::~CallUnderWay() { GetModule().underWay.Leave(); }
+CallUnderWay::~CallUnderWay() { GetModule().active.Leave(); }
 
 void CallCounter::Count() {
     const int before = calls++;

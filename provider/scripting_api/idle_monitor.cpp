@@ -73,12 +73,12 @@ bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
                   "PEXA cluster or mode is enabled on the host. Stop work item thread for YORX monitor");
         return false;
     }
-    Hostsvc::WorkUnderWay& underWay = GetModule().underWay;
+    Hostsvc::ActiveWork& active = GetModule().active;
     const int calls = monitor.callsWhileOff;
     const int tasks = Pexa::PyPexaMOProviderUtil::GetRunningTaskCount();
-    Log().Log(Welmo::LEVEL_INFO, "Inprogress ops %1, called APIs %2, running Tasks %3", underWay.GetCount(), calls,
+    Log().Log(Welmo::LEVEL_INFO, "Inprogress ops %1, called APIs %2, running Tasks %3", active.GetCount(), calls,
               tasks);
-    if (isKnown && calls == 0 && tasks == 0 && underWay.RefuseIfNone()) return true;
+    if (isKnown && calls == 0 && tasks == 0 && active.RefuseIfNone()) return true;
     Log().Log(Welmo::LEVEL_INFO, "PEXA API called %1 times within %2 seconds. Rescheduling YORX monitor thread.", calls,
               kPeriod.count());
     ScheduleCheckLocked(monitor);
@@ -103,7 +103,7 @@ void RunYorxMonitor(std::uint64_t itemNumber) {
         Log().Log(Welmo::LEVEL_ERROR, "Failed to stop the management daemon, which goes on: %1", e);
         const ScopedLock guard(monitor.lock);
         if (monitor.hasEnded) return;
-        GetModule().underWay.Accept();
+        GetModule().active.Accept();
         ScheduleCheckLocked(monitor);
     }
 }
@@ -137,7 +137,7 @@ void EndYorxMonitor() {
     const ScopedLock guard(monitor.lock);
     monitor.hasEnded = true;
     CancelCheckLocked(monitor);
-    GetModule().underWay.Refuse();
+    GetModule().active.Refuse();
 }
 
 }  // namespace PyPexa

@@ -225,7 +225,7 @@ void Start(PyObject* pyModule) {
     CreateProvider();
     Pexa::PyQuilmUtil::SetLogger(module.logger.Get());
     if (module.isInDaemon) StartDaemonParts();
-    module.underWay.Accept();
+    module.active.Accept();
     ScheduleYorxMonitor();
     RegisterExitFunction();
 }

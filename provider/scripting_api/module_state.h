@@ -3,8 +3,8 @@
 
 #include "platform/runtime/log.h"
 #include "platform/runtime/thread_pool.h"
+#include "provider/host_system/active_work.h"
 #include "provider/host_system/provider.h"
-#include "provider/host_system/work_under_way.h"
 #include "provider/managed_objects/system_ex.h"
 
 namespace PyPexa {
@@ -20,7 +20,7 @@ struct Module {
     Welmo::Ref<Hostsvc::PexaSystemExImpl> systemEx;
     /// Runs the tasks that change disks, one at a time. Null outside the daemon.
     Welmo::Ref<Welmo::System::WorkQueue> diskTasks;
-    Hostsvc::WorkUnderWay& underWay = Hostsvc::WorkUnderWay::OfProcess();
+    Hostsvc::ActiveWork& active = Hostsvc::ActiveWork::OfProcess();
 };
 
 Module& GetModule();

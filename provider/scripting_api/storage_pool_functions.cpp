@@ -25,8 +25,8 @@ bool IsInDaemon(const char* error) {
 }
 
 /// A question about the disks that the caller names.
-template <class Question>
-PyObject* Ask(CallCounter& counter, PyObject* arguments, const Question& question) {
+template <class ClientRequest>
+PyObject* Ask(CallCounter& counter, PyObject* arguments, const ClientRequest& question) {
     const auto [names] = Read<Needed<Names>>(arguments);
     Ref<Ardel::Any> answer;
     {

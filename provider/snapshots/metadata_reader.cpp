@@ -12,8 +12,8 @@ namespace {
 
 constexpr uint64_t kCollectionIndex = 0;
 constexpr uint64_t kChunkCount = 10;
-constexpr uint64_t kLargestChunk = 1 << 20;
-constexpr uint64_t kLongestPath = 4096;
+constexpr uint64_t kMaxChunk = 1 << 20;
+constexpr uint64_t kMaxPathLength = 4096;
 
 }  // namespace
 
@@ -61,7 +61,7 @@ void MetadataReader::OnRead(void* context, DpStatus status, DpSyncData*, uint64_
 }
 
 void MetadataReader::BeginPath(DpStatus status, uint64_t size) {
-    if (status != DP_OK || size > kLongestPath) {
+    if (status != DP_OK || size > kMaxPathLength) {
         _logger->Log(Welmo::LEVEL_ERROR,
                      "Failed to read the path size of the metadata file of key type %1 and collection index %2. "
                      "Error: '%3'",
@@ -83,12 +83,12 @@ void MetadataReader::BeginContent(DpStatus status, uint64_t size) {
     }
     _totalSize = size;
     _bytesRead = 0;
-    _buffer.resize(std::min(size / kChunkCount + (size % kChunkCount != 0 ? 1 : 0), kLargestChunk));
+    _buffer.resize(std::min(size / kChunkCount + (size % kChunkCount != 0 ? 1 : 0), kMaxChunk));
     ReadNext();
 }
 
 void MetadataReader::ReadNext() {
-    if (_isCancelled) return Finish(SyncStatus::Cancelled);
+    if (_isCanceled) return Finish(SyncStatus::Cancelled);
     const uint64_t size = std::min(_totalSize - _bytesRead, _buffer.size());
     if (size == 0) return EndItem();
     _logger->Log(Welmo::LEVEL_VERBOSE, "Next chunk size = %1 and total bytes read = %2", size, _bytesRead);
@@ -117,7 +117,7 @@ void MetadataReader::TakeBytes(DpStatus status, uint64_t offset, uint64_t size) 
         _logger->Log(Welmo::LEVEL_VERBOSE, "Read completed for metadata file '%1', read offset %2, size %3 bytes",
                      _path, offset, size);
         _unwritten += bytes;
-        if (_unwritten.size() >= kLargestChunk) WriteOut();
+        if (_unwritten.size() >= kMaxChunk) WriteOut();
     }
     _bytesRead += size;
     ReadNext();

@@ -31,7 +31,7 @@ public:
     /// The completion is called once, mostly on another thread.
     void Start(const Completion& completion);
     /// It ends with the next bytes.
-    void Cancel() { _isCancelled = true; }
+    void Cancel() { _isCanceled = true; }
 
 private:
     static void OnSize(void* context, DpStatus status, DpSyncData* data, uint32_t keyType, uint64_t index,
@@ -59,7 +59,7 @@ private:
     const std::string _name;
     const std::string _newFile;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    std::atomic<bool> _isCancelled{false};
+    std::atomic<bool> _isCanceled{false};
 
     // Of the present step.
     Completion _completion;

@@ -4,7 +4,7 @@
 
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/testing/run_together.h"
 #include "platform/simulated_host/snapshot_transport.h"
@@ -24,9 +24,9 @@ TEST(SnapshotTransportRace, SyncsEndOnceWithWholeFilesWheneverTheCancelComes) {
     const Welmo::Ref<SnapSvcDltTransport> transport(
         new SnapSvcDltTransport(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo(), Welmo::Service::Logger::sDefaultLogger));
     {
-        const Welmo::Test::DrivenClock clock;
+        const Welmo::Test::SimulatedClock clock;
         transport->Create();
-        Welmo::Test::DrivenClock::Settle();
+        Welmo::Test::SimulatedClock::Settle();
     }
     const std::string text(1000, 'x');
     const auto makeMachine = [&](int number) {
@@ -48,10 +48,10 @@ TEST(SnapshotTransportRace, SyncsEndOnceWithWholeFilesWheneverTheCancelComes) {
             }
         }
     });
-    const Welmo::Test::DrivenClock clock;
-    Welmo::Test::DrivenClock::Settle();
+    const Welmo::Test::SimulatedClock clock;
+    Welmo::Test::SimulatedClock::Settle();
     startSync(Uuid(0));  // the others may all have been cancelled before they wrote something
-    Welmo::Test::DrivenClock::Settle();
+    Welmo::Test::SimulatedClock::Settle();
     EXPECT_EQ(SimulatedHost::ListFinishedSyncs().size(), kRounds * kSnapshots + 1);
     for (const auto& file :
          std::filesystem::recursive_directory_iterator(Welmo::System::RealPath("/bvfs/volumes/replicas"))) {

@@ -9,7 +9,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/snapshot_transport.h"
 
@@ -21,7 +21,7 @@ using SimulatedHost::IncomingSync;
 using SimulatedHost::MetadataFile;
 using Welmo::CallGate;
 using Welmo::Ref;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 using Files = std::map<std::string, std::string>;
 
 constexpr std::int64_t kSecond = 1'000'000;
@@ -48,7 +48,7 @@ protected:
 
     void Create() const {
         transport->Create();
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
     }
     static std::string Folder() { return Welmo::System::RealPath(kTarget + "/" + kSnapshot); }
     static Files ListFiles() {
@@ -71,12 +71,12 @@ protected:
     }
     std::string Run(const IncomingSync& sync) {
         SimulatedHost::StartSync(sync);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return DescribeLast(++count);
     }
 
     const Welmo::Test::RootFolder root;
-    DrivenClock clock;
+    SimulatedClock clock;
     Ref<SnapSvcDltTransport> transport;
     size_t count = 0;
 };
@@ -117,13 +117,13 @@ TEST_F(SnapshotTransport, BringsManyFilesButNotAllAtATime) {
     CallGate::Reset();
     CallGate::Hold("DpTransport_ReadPeFileMetadata");
     SimulatedHost::StartSync(sync);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     const std::vector<std::string> calls = CallGate::Calls();
     EXPECT_EQ(std::ranges::count(calls, "DpTransport_GetPeFileMetadataSize " + kSnapshot), 64);
     SimulatedHost::CancelSync(kSnapshot);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     CallGate::Release("DpTransport_ReadPeFileMetadata");
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(DescribeLast(++count), "1 successSync");
 
     const auto refuse = [] { throw Welmo::Exception("refused"); };
@@ -172,30 +172,30 @@ TEST_F(SnapshotTransport, EndsWithACancel) {
         SCOPED_TRACE(call);
         CallGate::Hold(call);
         SimulatedHost::StartSync(Sync({.path = "vm1.zelt", .bytes = "newer"}));
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         EXPECT_EQ(Run(Sync()), "2 failSync") << "one at a time for each snapshot";
         SimulatedHost::CancelSync(kSnapshot);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         CallGate::Release(call);
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         EXPECT_EQ(DescribeLast(++count), "1 successSync");
         EXPECT_EQ(ListFiles(), (Files{{"vm1.zelt", kText}}));
     }
     SimulatedHost::StartSync(Sync());
     SimulatedHost::CancelSync(kSnapshot);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(DescribeLast(++count), "1 successSync");
 }
 
 TEST_F(SnapshotTransport, IsMadeAgainUntilItWorks) {
     CallGate::Fail("DpTransport_Create", "", DP_FAILED, 0, 180 + 2);
     Create();
-    DrivenClock::Advance(1800 * kSecond);
+    SimulatedClock::Advance(1800 * kSecond);
     EXPECT_EQ(CallGate::Calls().size(), 180U);
     Create();
     Create();
     EXPECT_EQ(CallGate::Calls().size(), 181U) << "one creation at a time";
-    DrivenClock::Advance(20 * kSecond);
+    SimulatedClock::Advance(20 * kSecond);
     EXPECT_EQ(CallGate::Calls().size(), 183U);
     EXPECT_EQ(Run(Sync()), "0 successSync");
 }
@@ -204,7 +204,7 @@ TEST_F(SnapshotTransport, StopsTrying) {
     CallGate::Fail("DpTransport_Create", "", DP_FAILED, 0, 180);
     Create();
     transport->Stop();
-    DrivenClock::Advance(100 * kSecond);
+    SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(CallGate::Calls().size(), 1U);
 }
 

@@ -44,7 +44,7 @@ void SyncOp::RunSync(const Done& done) {
 }
 
 void SyncOp::StartReaders() {
-    constexpr size_t kMostReaders = 64;
+    constexpr size_t kMaxReaders = 64;
     {
         const ScopedLock guard(_lock);
         if (std::exchange(_isStarting, true)) return;
@@ -54,11 +54,11 @@ void SyncOp::StartReaders() {
         std::shared_ptr<MetadataReader> reader;
         {
             const ScopedLock guard(_lock);
-            _isStarting = !_waiting.empty() && _readers.size() - _waiting.size() < kMostReaders;
+            _isStarting = !_waiting.empty() && _readers.size() - _waiting.size() < kMaxReaders;
             if (!_isStarting) return;
             name = _waiting.back();
             _waiting.pop_back();
-            if (!_isCancelled) reader = _readers.at(name);
+            if (!_isCanceled) reader = _readers.at(name);
         }
         if (!reader) {
             ReaderDone(SyncStatus::Cancelled, "", name);
@@ -97,7 +97,7 @@ SyncOp::Readers SyncOp::MakeReaders() const {
 
 void SyncOp::Cancel() {
     const ScopedLock guard(_lock);
-    _isCancelled = true;
+    _isCanceled = true;
     for (const auto& [name, reader] : _readers) reader->Cancel();
 }
 
@@ -109,7 +109,7 @@ void SyncOp::ReaderDone(SyncStatus readerStatus, const std::string& fileName, co
     {
         const ScopedLock guard(_lock);
         const std::string newFile = _folder + "." + readerName;
-        if (_isCancelled) {
+        if (_isCanceled) {
             _status = SyncStatus::Cancelled;
         } else if (readerStatus != SyncStatus::Success || !CopyMetadataFile(fileName, newFile)) {
             _status = SyncStatus::Failed;

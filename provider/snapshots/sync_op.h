@@ -50,7 +50,7 @@ private:
     SyncResult _result GUARDED_BY(_lock);
     Done _done GUARDED_BY(_lock);
     SyncStatus _status GUARDED_BY(_lock) = SyncStatus::Success;
-    bool _isCancelled GUARDED_BY(_lock) = false;
+    bool _isCanceled GUARDED_BY(_lock) = false;
 };
 
 }  // namespace PexaService

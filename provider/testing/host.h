@@ -16,7 +16,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/config.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
@@ -190,7 +190,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    Welmo::Test::DrivenClock clock;
+    Welmo::Test::SimulatedClock clock;
     std::unique_ptr<HostAgent::Agent> agent;
     Welmo::Ref<PexaManagerImpl> backend{new PexaManagerImpl(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo())};
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "provider/host_system/kelm_provider.h"
 #include "provider/testing/host.h"
 
@@ -12,14 +12,14 @@ protected:
     void TearDown() override {  // while what a test's own fixture has is still there for the provider's work
         Welmo::CallGate::Reset();
         if (provider) provider->Stop();
-        Welmo::Test::DrivenClock::Settle();
+        Welmo::Test::SimulatedClock::Settle();
     }
 
     /// As in the daemon, whose services `control` starts and stops.
     void Start(const std::function<void(HostCtl::Pexa::ServiceControlAction)>& control = {}) {
         provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, control, {});
         provider->Initialize();
-        Welmo::Test::DrivenClock::Settle();
+        Welmo::Test::SimulatedClock::Settle();
     }
     void Refresh() const {
         const ProviderGuard guard(provider);

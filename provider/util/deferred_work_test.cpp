@@ -4,16 +4,16 @@
 
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 namespace Pexa::PyPexaCommonUtil {
 namespace {
 
 using PyCppArdel::OpIdOnStack;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 TEST(DeferredWork, RunsUnderTheOperationIdOfItsRequest) {
-    DrivenClock clock;
+    SimulatedClock clock;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     std::vector<std::string> ran;
     const auto note = [&] { ran.push_back(OpIdOnStack::GetOpId()); };
@@ -29,12 +29,12 @@ TEST(DeferredWork, RunsUnderTheOperationIdOfItsRequest) {
         ScheduleTimerWrapper(note, 60s, cancelled);
     }
     ScheduleWorkItemWrapper(note);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(ran, (std::vector<std::string>{"req-1", ""}));
     EXPECT_TRUE(cancelled->Cancel());
-    DrivenClock::Advance(59'000'000);
+    SimulatedClock::Advance(59'000'000);
     EXPECT_EQ(ran.size(), 2U);
-    DrivenClock::Advance(1'000'000);
+    SimulatedClock::Advance(1'000'000);
     EXPECT_EQ(ran, (std::vector<std::string>{"req-1", "", "req-1"}));
 }
 

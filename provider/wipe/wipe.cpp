@@ -24,7 +24,7 @@ namespace TaskUtil = Pexa::PyPexaMOProviderUtil;
 
 namespace {
 
-constexpr std::int64_t kLongestAbsence = 60'000'000;  // of a disk that is being erased
+constexpr std::int64_t kMaxAbsence = 60'000'000;  // of a disk that is being erased
 
 Ref<Ardel::LocalizableMessage> MakeWipeDiskMessage(const std::string& disk, const std::string& key) {
     return Pexasvc::MakePexaMessage(kWipeKeyPrefix + key, {{"disk", disk}});
@@ -109,10 +109,10 @@ void DiskWipes::End(const Record& record, WipeDiskState state) const {
 
 void DiskWipes::SendRequests(const std::vector<std::string>& disks, WipeDiskTask& wipe) {
     for (const std::string& disk : disks) {
-        if (*wipe.isCancelled) MakeCancelFault()->Raise();
+        if (*wipe.isCanceled) MakeCancelFault()->Raise();
         const Record record = _records.AddOrUpdateWipeDiskInfo(disk, true);
         wipe.records.push_back(record);
-        if (*wipe.isCancelled) {  // the store may have taken its time
+        if (*wipe.isCanceled) {  // the store may have taken its time
             End(record, WipeDiskState::Failure);
             MakeCancelFault()->Raise();
         }
@@ -155,12 +155,11 @@ void DiskWipes::Begin(const std::vector<std::string>& names, const Ref<WipeDiskT
         wipe->isPreparing = true;
         BeginToFollow(wipe);  // a cancel finds it from now on
     }
-    TaskUtil::RegisterTaskChangeListener(
-        wipe->task.Get(),
-        [self = Ref<DiskWipes>(this), isCancelled = wipe->isCancelled](Kor::Task* task, const std::string&) {
-            *isCancelled = true;
-            self->WipeDiskCancelCallback(task);
-        });
+    TaskUtil::RegisterTaskChangeListener(wipe->task.Get(), [self = Ref<DiskWipes>(this), isCanceled = wipe->isCanceled](
+                                                               Kor::Task* task, const std::string&) {
+        *isCanceled = true;
+        self->WipeDiskCancelCallback(task);
+    });
     Ref<Kor::TaskInfo> info;
     wipe->task->GetInfo(info);
 
@@ -230,7 +229,7 @@ void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
     const std::int64_t now = Welmo::Clock::MonotonicMicros();
     if (status != SANITIZE_NO_DISK) {
         wipe.awaySince.erase(index);
-    } else if (now - wipe.awaySince.emplace(index, now).first->second < kLongestAbsence) {
+    } else if (now - wipe.awaySince.emplace(index, now).first->second < kMaxAbsence) {
         return;  // it goes on when the disk returns
     }
     switch (status) {

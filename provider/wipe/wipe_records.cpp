@@ -18,11 +18,11 @@ WipeDiskInfoCache& WipeDiskInfoCache::GetInstance() {
     return instance;
 }
 
-void WipeDiskInfoCache::Restore(bool isAnew) {
+void WipeDiskInfoCache::Restore(bool isRepeated) {
     std::map<std::string, Record> stored;
     PexaUtil::RestoreWipeDiskInfosFromSettingStore(stored);
     const ScopedLock guard(_lock);
-    if (isAnew) _records.clear();
+    if (isRepeated) _records.clear();
     _records.merge(stored);
     _isRestored = true;
 }

@@ -24,7 +24,7 @@ public:
     static WipeDiskInfoCache& GetInstance();
 
     /// Reads what is in the store: anew, or besides what this process has recorded.
-    void Restore(bool isAnew);
+    void Restore(bool isRepeated);
     bool IsRestored() const;
     /// The disk is being wiped from now on.
     Record AddOrUpdateWipeDiskInfo(const std::string& disk, bool isSanitize);

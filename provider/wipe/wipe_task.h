@@ -43,7 +43,7 @@ public:
     bool isPreparing = false;                  // nothing has begun yet
     bool isTaskEnded = false;
     /// Set without the lock, which a cancel may have to wait for.
-    const std::shared_ptr<std::atomic<bool>> isCancelled = std::make_shared<std::atomic<bool>>(false);
+    const std::shared_ptr<std::atomic<bool>> isCanceled = std::make_shared<std::atomic<bool>>(false);
     bool isOver = false;
     std::map<std::size_t, std::int64_t> awaySince{};  // when disks were first missed, by their records
     /// Once the kernel has ended: which of its own disks it has erased.

@@ -20,11 +20,11 @@
 #include "platform/object_framework/privileges.h"
 #include "platform/object_framework/socket_adapter.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/exception.h"
 #include "platform/runtime/files.h"
 #include "platform/runtime/locks.h"
 #include "platform/runtime/log_sinks.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/thread.h"
 
 namespace {
@@ -253,12 +253,12 @@ PyObject* AdvanceTime(PyObject*, PyObject* seconds) {
     return Guarded([&]() -> PyObject* {
         const double value = PyFloat_AsDouble(seconds);
         if (PyErr_Occurred() != nullptr) return nullptr;
-        if (!Welmo::Test::DrivenClock::IsInstalled()) {
-            throw Welmo::InvalidStateException("Time passes by itself: there is no driven clock");
+        if (!Welmo::Test::SimulatedClock::IsInstalled()) {
+            throw Welmo::InvalidStateException("Time passes by itself: there is no simulated clock");
         }
         {
             const InterpreterUnlock unlock;
-            Welmo::Test::DrivenClock::Advance(static_cast<int64_t>(value * 1e6));
+            Welmo::Test::SimulatedClock::Advance(static_cast<int64_t>(value * 1e6));
         }
         Py_RETURN_NONE;
     });
@@ -269,7 +269,7 @@ Welmo::Test::LogCapture* sLog = nullptr;
 
 PyObject* GetLogLines(PyObject*, PyObject*) {
     return Guarded([] {
-        if (sLog == nullptr) throw Welmo::InvalidStateException("Lines are only kept on a driven clock");
+        if (sLog == nullptr) throw Welmo::InvalidStateException("Lines are only kept on a simulated clock");
         const PyRef lines(CheckPy(PyList_New(0)));
         for (const Welmo::LogLine& line : sLog->Lines()) {
             const PyRef text(CheckPy(MakeText(line.text)));
@@ -336,8 +336,8 @@ PyMODINIT_FUNC PyInit_ardelbridge() {
         {"run", Run, METH_NOARGS, "Listens on the daemon's socket and returns when the daemon is to stop."},
         {"stop", Stop, METH_NOARGS, "Lets run() return."},
         {"log", Log, METH_O, "log(text): writes a line into the daemon's log."},
-        {"advance_time", AdvanceTime, METH_O, "Lets that many seconds pass on a driven clock."},
-        {"log_lines", GetLogLines, METH_NOARGS, "The texts logged so far on a driven clock."},
+        {"advance_time", AdvanceTime, METH_O, "Lets that many seconds pass on a simulated clock."},
+        {"log_lines", GetLogLines, METH_NOARGS, "The texts logged so far on a simulated clock."},
         {"real_path", GetRealPath, METH_O, "Where a path of the host lies on disk."},
         {"control", WithNames(RunControl), METH_VARARGS | METH_KEYWORDS,
          "control(name, **arguments): does something to the simulated host."},
@@ -354,7 +354,7 @@ PyMODINIT_FUNC PyInit_ardelbridge() {
     return Guarded([]() -> PyObject* {
         if (!PyCppArdelLib_Init()) throw Welmo::NotInitializedException("The bridge did not start");
         LoadTypeLibraries();
-        if (Welmo::Test::DrivenClock::IsInstalled() && sLog == nullptr) sLog = new Welmo::Test::LogCapture;
+        if (Welmo::Test::SimulatedClock::IsInstalled() && sLog == nullptr) sLog = new Welmo::Test::LogCapture;
         PyRef module(CheckPy(PyModule_Create(&definition)));
         if (PyModule_AddObjectRef(module.Get(), "types", GetTypes()) < 0 ||
             PyModule_AddObjectRef(module.Get(), "MoRef", GetMoRefClass()) < 0) {

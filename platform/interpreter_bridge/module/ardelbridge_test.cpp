@@ -7,7 +7,7 @@
 #include "platform/interpreter_bridge/test_interpreter.h"
 #include "platform/object_framework/calls.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 
 namespace PyCppArdel {
@@ -27,7 +27,7 @@ protected:
         _python->Run("import ardelbridge\nfrom ardelbridge import types, MoRef, serve, call, connect");
     }
 
-    Welmo::Test::DrivenClock _clock;
+    Welmo::Test::SimulatedClock _clock;
     const Welmo::Test::RootFolder _root;
     std::optional<TestInterpreter> _python;
 };

@@ -20,7 +20,7 @@ struct Contender {
 /// fastest quarter of its rounds took, so that other work on the machine hardly shows. Prints the ratio of these times
 /// beside its bound. False when the bound is broken. Fewer rounds will do for what takes long.
 inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound,
-                    std::size_t fewestRounds = 51) {
+                    std::size_t minRounds = 51) {
     constexpr std::int64_t kBatchMicros = 200;
     constexpr std::int64_t kTotalMicros = 2'000'000;
     const auto time = [](const Contender& contender, int count) {
@@ -37,7 +37,7 @@ inline bool Compare(const char* work, const Contender& ours, const Contender& ot
         while (time(lane.contender, lane.batch) < kBatchMicros) lane.batch *= 2;
     }
     const std::int64_t end = Clock::MonotonicMicros() + kTotalMicros;
-    while (lanes[0].micros.size() < fewestRounds || Clock::MonotonicMicros() < end) {
+    while (lanes[0].micros.size() < minRounds || Clock::MonotonicMicros() < end) {
         for (Lane& lane : lanes) {
             lane.micros.push_back(static_cast<double>(time(lane.contender, lane.batch)) / lane.batch);
         }

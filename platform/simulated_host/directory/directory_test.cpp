@@ -9,12 +9,12 @@
 #include "platform/directory/objects.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm;
 using namespace Quilm::Test;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 namespace {
 
@@ -32,7 +32,7 @@ protected:
     }
 
     Directory& directory = Directory::Get();
-    DrivenClock clock;
+    SimulatedClock clock;
 };
 
 // ---- Queries and walks
@@ -212,7 +212,7 @@ TEST_F(DirectoryTest, WritesAtOnceAndReportsTheEndLater) {
     EXPECT_EQ(QUILM_UpdateEntry(&entry.header, completion, &outcome), KELM_OK);
     EXPECT_EQ(QUILM_FindEntry(&query, 0, &first, sizeof first), KELM_OK);
     EXPECT_EQ(outcome.calls, 0);
-    DrivenClock::Settle();
+    SimulatedClock::Settle();
     EXPECT_EQ(outcome.calls, 1);
     EXPECT_EQ(outcome.entry, &entry.header);
     EXPECT_TRUE(first.IsHealthy());

@@ -21,7 +21,7 @@ namespace {
 KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterForStatus(call, QuilmEntryTypeToString(type)); }
 
 /// For an update that is never answered: its caller's cookie stays the directory's.
-void HoldForEver(void* cookie) {
+void HoldForever(void* cookie) {
     static std::mutex lock;
     static auto* const held = new std::vector<void*>;
     const std::lock_guard guard(lock);
@@ -154,7 +154,7 @@ KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback
         return Directory::Get().Push(complete(refused));  // the cluster refuses it later
     }
     const bool isAnswered = Enter("QUILM_UpdateEntry.answer", entry->Type()) == KELM_OK;
-    if (!isAnswered) HoldForEver(cookie);
+    if (!isAnswered) HoldForever(cookie);
     return Directory::Get().Update(*entry, isAnswered ? Quilm::Subscriptions::Call(complete(KELM_OK)) : nullptr);
 }
 

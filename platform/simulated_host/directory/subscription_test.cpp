@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/runtime/application.h"
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/thread_pool.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/directory/testing.h"
@@ -14,7 +14,7 @@ using namespace Quilm;
 using namespace Quilm::Test;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using Welmo::Test::DrivenClock;
+using Welmo::Test::SimulatedClock;
 
 namespace {
 
@@ -63,14 +63,14 @@ protected:
 
     // What came since the last call.
     std::vector<std::string> Events() {
-        DrivenClock::Settle();
+        SimulatedClock::Settle();
         return std::exchange(events, {});
     }
     void Write(uint64_t uuid) { directory.WriteEntry(kCluster, Header(kNode, Uuid(uuid))); }
 
     Directory& directory = Directory::Get();
     std::vector<std::string> events;
-    DrivenClock clock;
+    SimulatedClock clock;
 };
 
 TEST_F(SubscriptionTest, TellsEachChangeOnceInOrderAndNeverInsideTheCallThatCausedIt) {
@@ -111,13 +111,13 @@ TEST_F(SubscriptionTest, TellsEachChangeOnceInOrderAndNeverInsideTheCallThatCaus
 TEST_F(SubscriptionTest, TellsASlowSubscriberOnceThatEventsWereLost) {
     auto* follower = new Follower{events};
     QUILM_Subscribe(&kAllNodes, Follower::Notice, follower);
-    for (uint64_t i = 1; i <= 2 * Subscriptions::kMostWaiting; ++i) Write(i);
+    for (uint64_t i = 1; i <= 2 * Subscriptions::kMaxWaiting; ++i) Write(i);
     const auto seen = Events();
     ASSERT_GE(seen.size(), 3u);
     EXPECT_EQ(seen[0], "enabled");
     EXPECT_EQ(seen[1], "lost");
     EXPECT_EQ(std::count(seen.begin(), seen.end(), "lost"), 1);
-    EXPECT_EQ(seen.back(), "new " + std::to_string(2 * Subscriptions::kMostWaiting));
+    EXPECT_EQ(seen.back(), "new " + std::to_string(2 * Subscriptions::kMaxWaiting));
     QUILM_Unsubscribe(&kAllNodes, Follower::Notice, follower);
     EXPECT_THAT(Events(), ElementsAre("disabled"));
 }

@@ -63,7 +63,7 @@ void Subscriptions::Publish(const PEXAUUID& cluster, const QUILMEntryHeader& ent
         if (list == _subscriptions.end()) continue;
         for (Subscription& known : list->second) {
             if (!known.selection.Matches(cluster, entry)) continue;
-            if (known.backlog->waiting == kMostWaiting)
+            if (known.backlog->waiting == kMaxWaiting)
                 LoseEvents(known);
             else
                 PushEvent(known, [subscriber = known.subscriber, cluster, entry, status] {

@@ -29,7 +29,7 @@ public:
     using Call = std::function<void()>;
 
     /// So many events wait for one subscriber; with the next one they are lost, and it is told so.
-    static constexpr size_t kMostWaiting = 10'000;
+    static constexpr size_t kMaxWaiting = 10'000;
 
     /// `selection` names one cluster; `givenCluster` is what the caller wrote, which may have been zero.
     /// False: the subscription exists.

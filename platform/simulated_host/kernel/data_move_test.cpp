@@ -14,8 +14,8 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
@@ -43,7 +43,7 @@ protected:
             SimulatedHost::JoinCluster(state, cluster, SimulatedHost::DATA_NODE, "", 1);
             for (const char* name : {"b", "d"}) AddNode(state, cluster, {.name = name, .disks = 2, .gb = 1000});
             SimulatedHost::FormatGroup(state, "naa.ssd0", {"naa.cap0", "naa.cap1"});
-            const std::string b = ListDisks(SimulatedHost::GetNeighbour(state, "b"))[1].storageUuid;
+            const std::string b = ListDisks(SimulatedHost::GetNeighbor(state, "b"))[1].storageUuid;
             for (int i = 0; i < 4; ++i) {
                 SimulatedHost::Object& object = state.objects.emplace_back();
                 object.uuid = SimulatedHost::MakeUuid("object " + std::to_string(i));
@@ -105,7 +105,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    const Welmo::Test::DrivenClock clock;
+    const Welmo::Test::SimulatedClock clock;
     const HostCtl::Pexa::EqualSequentialProgress progress{"task", 1};
     const Welmo::Ref<PexaInfo> info = PexaPluginImpl().GetPexaInfo();
     std::string disk;

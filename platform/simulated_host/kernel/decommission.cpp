@@ -45,11 +45,11 @@ bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool)
         QuilmDecomStateEntry record;
         if (!ReadNumbers(found.payload, record)) continue;
         // One that has ended tells nothing about another disk that is still at it.
-        const bool isUnderWay =
+        const bool isActive =
             record.decomState != DECOM_NONE && record.decomState != DECOM_FAILED && record.decomState != DECOM_DONE;
-        if (!isFound || isUnderWay) entry = record;
+        if (!isFound || isActive) entry = record;
         isFound = true;
-        if (isUnderWay) break;
+        if (isActive) break;
     }
     return isFound;
 }

@@ -70,7 +70,7 @@ private:
 
 /// Overwrites a free disk to its end. One that is away for less than a minute goes on when it returns.
 void Erase(const std::string& name, const std::function<void(int percent)>& report) {
-    constexpr int64_t kLongestAbsence = 60 * kSecond;
+    constexpr int64_t kMaxAbsence = 60 * kSecond;
     World::Get().Apply([&](Host& state) {
         SimulatedHost::BeginErasing(state, SimulatedHost::GetFreeDisk(state, name), SimulatedHost::KERNEL);
     });
@@ -83,7 +83,7 @@ void Erase(const std::string& name, const std::function<void(int percent)>& repo
             lastSeen = now;
             report(SimulatedHost::GetErasingProgress(*disk).percent);
             if (!SimulatedHost::IsBeingErased(*disk)) return;
-        } else if (now - lastSeen >= kLongestAbsence) {
+        } else if (now - lastSeen >= kMaxAbsence) {
             World::Get().Apply(
                 [&](Host& host) { SimulatedHost::GetDisk(host, name).erasing = SimulatedHost::ABORTED; });
             throw PexaCtlException("Disk " + name + " is lost");

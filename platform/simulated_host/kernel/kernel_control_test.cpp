@@ -14,8 +14,8 @@
 #include "platform/kernel_control/wipe_records.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/clock.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/runtime/thread_pool.h"
 #include "platform/simulated_host/disks.h"
@@ -58,7 +58,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    Welmo::Test::DrivenClock clock;
+    Welmo::Test::SimulatedClock clock;
     int64_t start = Welmo::Clock::MonotonicMicros();
     std::vector<std::string> reports;
     Welmo::Ref<PexaInfo> info = PexaPluginImpl().GetPexaInfo();

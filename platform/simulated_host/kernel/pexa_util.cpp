@@ -90,9 +90,9 @@ uint8_t PexaUtil::GetPexaPersonality() {
 }
 
 uint32_t PexaUtil::GetPexaMaxClusterSize() {
-    constexpr uint32_t kMostHosts = 64;
+    constexpr uint32_t kMaxHosts = 64;
     EnterGate("PexaUtil.GetPexaMaxClusterSize");
-    return kMostHosts;
+    return kMaxHosts;
 }
 
 // The simulated kernel keeps nothing that these three could change.

@@ -6,8 +6,8 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/runtime/call_gate.h"
-#include "platform/runtime/driven_clock.h"
 #include "platform/runtime/files.h"
+#include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/disks.h"
@@ -58,7 +58,7 @@ protected:
     }
 
     const Welmo::Test::RootFolder root;
-    Welmo::Test::DrivenClock clock;
+    Welmo::Test::SimulatedClock clock;
     Welmo::Ref<PexaInfo> info = PexaPluginImpl().GetPexaInfo();
     const PexaInfoDatastore& datastores = info->GetInfoDatastore();
 };

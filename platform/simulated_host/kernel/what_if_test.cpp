@@ -50,7 +50,7 @@ TEST(WhatIf, TellsOfTheHostADiskOrAnObject) {
         FormatGroup(state, "naa.ssd0", {"naa.cap0", "naa.cap1"});
         disk = FindDisk(state, "naa.cap0")->storageUuid;
         const std::string other = FindDisk(state, "naa.cap1")->storageUuid;
-        const std::string b = ListDisks(SimulatedHost::GetNeighbour(state, "b"))[1].storageUuid;
+        const std::string b = ListDisks(SimulatedHost::GetNeighbor(state, "b"))[1].storageUuid;
         state.objects = {{.uuid = kAlone, .copies = {{other}}},
                          {.uuid = kShared, .copies = {{disk}, {b}}},
                          {.uuid = kElsewhere, .copies = {{b}}}};

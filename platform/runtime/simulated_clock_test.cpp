@@ -1,4 +1,4 @@
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -14,13 +14,13 @@
 namespace Welmo {
 namespace {
 
+using System::ExternalWait;
 using System::MutexValue;
-using System::OutsideWait;
 using System::ScheduledItem;
 using System::ScopedLock;
 using System::Thread;
 using System::ThreadPool;
-using Test::DrivenClock;
+using Test::SimulatedClock;
 using testing::ElementsAre;
 
 constexpr int64_t kSecond = 1'000'000;
@@ -38,20 +38,20 @@ private:
     std::vector<std::string> _list;
 };
 
-class DrivenClockTest : public testing::Test {
+class SimulatedClockTest : public testing::Test {
 protected:
     void After(int64_t seconds, const std::string& what) {
         Ref<ScheduledItem> item;
         pool.ScheduleTimer<void>([this, what](ScheduledItem*) { events.Add(what); }, seconds * kSecond, item);
     }
 
-    DrivenClock clock;
+    SimulatedClock clock;
     Events events;
     ThreadPool pool;
 };
 
-TEST_F(DrivenClockTest, RunsTheOthersOnlyWhileTheTestWaits) {
-    EXPECT_EQ(Clock::UtcMicros(), DrivenClock::kDefaultStart);
+TEST_F(SimulatedClockTest, RunsTheOthersOnlyWhileTheTestWaits) {
+    EXPECT_EQ(Clock::UtcMicros(), SimulatedClock::kDefaultStart);
     pool.Post([this] {
         events.Add("first begins");
         Clock::Sleep(2 * kSecond);
@@ -64,10 +64,10 @@ TEST_F(DrivenClockTest, RunsTheOthersOnlyWhileTheTestWaits) {
     EXPECT_THAT(events.Take(), ElementsAre("0 test", "0 first begins", "0 second", "0 actor"));
     clock.Advance(2 * kSecond);
     EXPECT_THAT(events.Take(), ElementsAre("2 first ends"));
-    EXPECT_EQ(Clock::UtcMicros(), DrivenClock::kDefaultStart + 2 * kSecond);
+    EXPECT_EQ(Clock::UtcMicros(), SimulatedClock::kDefaultStart + 2 * kSecond);
 }
 
-TEST_F(DrivenClockTest, ServesDeadlinesInOrderNewOnesToo) {
+TEST_F(SimulatedClockTest, ServesDeadlinesInOrderNewOnesToo) {
     int beats = 0;
     std::function<void(ScheduledItem*)> beat = [&](ScheduledItem*) {
         ++beats;
@@ -95,16 +95,16 @@ TEST_F(DrivenClockTest, ServesDeadlinesInOrderNewOnesToo) {
                 ElementsAre("3 earlier", "5 timer 1", "5 sleeper", "5 posted at the last moment", "5 timer 2"));
 }
 
-TEST_F(DrivenClockTest, GoesOnByItselfWhileABlockingOperationWaits) {
+TEST_F(SimulatedClockTest, GoesOnByItselfWhileABlockingOperationWaits) {
     MutexValue mutex;
     System::ConditionVariable changed;
-    bool isCancelled = false;
+    bool isCanceled = false;
     Ref<ScheduledItem> cancel;
     pool.ScheduleTimer<void>(
         [&](ScheduledItem*) {
             const ScopedLock lock(mutex);
             events.Add("cancel");
-            isCancelled = true;
+            isCanceled = true;
             changed.Signal();
         },
         10 * kSecond, cancel);
@@ -112,13 +112,13 @@ TEST_F(DrivenClockTest, GoesOnByItselfWhileABlockingOperationWaits) {
         const ScopedLock lock(mutex);
         EXPECT_FALSE(changed.WaitFor(mutex, 4 * kSecond));
         events.Add("time over");
-        while (!isCancelled) EXPECT_TRUE(changed.WaitFor(mutex, 240 * kSecond));
+        while (!isCanceled) EXPECT_TRUE(changed.WaitFor(mutex, 240 * kSecond));
         events.Add("removal ends");
     }
     EXPECT_THAT(events.Take(), ElementsAre("4 time over", "10 cancel", "10 removal ends"));
 }
 
-TEST_F(DrivenClockTest, HandsLocksOnInTheOrderOfArrival) {
+TEST_F(SimulatedClockTest, HandsLocksOnInTheOrderOfArrival) {
     const auto mutex = System::SystemFactory::CreateTimedMutex();
     const auto work = [&](const std::string& name, int64_t patience) {
         if (!mutex->LockFor(patience * kSecond)) return events.Add(name + " refused");
@@ -148,7 +148,7 @@ public:
 
     void Ask(char what) const {
         EXPECT_EQ(write(_question[1], &what, 1), 1);
-        const OutsideWait wait(OutsideWait::OwnAnswer);
+        const ExternalWait wait(ExternalWait::OwnResponse);
         EXPECT_EQ(read(_answer[0], &what, 1), 1);
     }
 
@@ -156,7 +156,7 @@ private:
     void Serve() const {
         for (char byte = 0;;) {
             {
-                const OutsideWait wait(OutsideWait::Question);
+                const ExternalWait wait(ExternalWait::ClientRequest);
                 if (read(_question[0], &byte, 1) != 1) return;
             }
             _handle(byte);
@@ -170,7 +170,7 @@ private:
     const Thread _thread{"server", [this] { Serve(); }};
 };
 
-TEST_F(DrivenClockTest, TimePassesWhileAThreadOfThisProcessAnswers) {
+TEST_F(SimulatedClockTest, TimePassesWhileAThreadOfThisProcessAnswers) {
     After(2, "timer");
     const Server server([&](char what) {
         events.Add(std::string("handles ") + what);
@@ -181,7 +181,7 @@ TEST_F(DrivenClockTest, TimePassesWhileAThreadOfThisProcessAnswers) {
     EXPECT_THAT(events.Take(), ElementsAre("0 handles a", "2 timer", "3 answered"));
 }
 
-TEST_F(DrivenClockTest, MessagesKeepTheirPlaceInTheOrderOfEvents) {
+TEST_F(SimulatedClockTest, MessagesKeepTheirPlaceInTheOrderOfEvents) {
     const Server server([&](char) {
         pool.Post([&] {
             events.Add("first");
@@ -197,7 +197,7 @@ TEST_F(DrivenClockTest, MessagesKeepTheirPlaceInTheOrderOfEvents) {
     }
 }
 
-TEST_F(DrivenClockTest, StandsStillForAnswersFromOutside) {
+TEST_F(SimulatedClockTest, StandsStillForAnswersFromOutside) {
     int answer[2];
     ASSERT_EQ(pipe(answer), 0);
     After(1, "late");
@@ -206,7 +206,7 @@ TEST_F(DrivenClockTest, StandsStillForAnswersFromOutside) {
         EXPECT_EQ(write(answer[1], "b", 1), 1);
     });
     {
-        const OutsideWait wait;
+        const ExternalWait wait;
         char byte = 0;
         EXPECT_EQ(read(answer[0], &byte, 1), 1);
     }
@@ -214,11 +214,11 @@ TEST_F(DrivenClockTest, StandsStillForAnswersFromOutside) {
     EXPECT_THAT(events.Take(), ElementsAre("0 runs meanwhile"));
 }
 
-TEST(DrivenClockReport, NamesWhoWaitsForWhat) {
+TEST(SimulatedClockReport, NamesWhoWaitsForWhat) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_DEATH(
         {
-            const DrivenClock clock(0, kSecond / 20);
+            const SimulatedClock clock(0, kSecond / 20);
             ThreadPool pool;
             MutexValue mutex;
             std::mutex foreign;
@@ -232,14 +232,15 @@ TEST(DrivenClockReport, NamesWhoWaitsForWhat) {
             const std::lock_guard stuck(foreign);
         },
         "Nothing has moved for 0.05 s(.|\n)*main: has the turn\n(.|\n)*in DiskTask .*: waits for a time, 1 s left\n"
-        "(.|\n)*waits for a lock at .*driven_clock_test.cpp:[0-9]+, held by worker 1 since .*driven_clock_test.cpp");
+        "(.|\n)*waits for a lock at .*simulated_clock_test.cpp:[0-9]+, held by worker 1 since "
+        ".*simulated_clock_test.cpp");
 }
 
-TEST(DrivenClockReport, EndsAWaitWithoutEnd) {
+TEST(SimulatedClockReport, EndsAWaitWithoutEnd) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_DEATH(
         {
-            const DrivenClock clock;
+            const SimulatedClock clock;
             const Thread heart("heart", [] {
                 while (Clock::Sleep(10 * kSecond)) {
                 }

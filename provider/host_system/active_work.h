@@ -6,10 +6,10 @@
 namespace Hostsvc {
 
 /// How many calls and posted tasks are under way, and whether new calls are refused.
-class WorkUnderWay {
+class ActiveWork {
 public:
-    static WorkUnderWay& OfProcess() {
-        static WorkUnderWay work;
+    static ActiveWork& OfProcess() {
+        static ActiveWork work;
         return work;
     }
 

@@ -1,4 +1,4 @@
-#include "platform/runtime/driven_clock.h"
+#include "platform/runtime/simulated_clock.h"
 
 #include <algorithm>
 #include <chrono>
@@ -39,20 +39,20 @@ int64_t ProcessWorkMicros() {
 void Scheduler::Install(int64_t utcMicros) {
     ThreadRecord& self = Self();
     const Held held(_mutex);
-    if (IsDriven()) Panic("A driven clock is installed already\n");
+    if (IsSimulated()) Panic("A simulated clock is installed already\n");
     // Whole seconds, so that whoever rounds a time gets the same in every run.
     const int64_t now = (Clock::MonotonicMicros() / kSecond + 1) * kSecond;
     sNow = now;
     sUtcOffset = utcMicros - now;
     _running = &self;
     _owner = &self;
-    sDriven = true;
+    sSimulated = true;
 }
 
 void Scheduler::Uninstall() {
     const Held held(_mutex);
     sAdded += sNow - Clock::RealMonotonicMicros();
-    sDriven = false;
+    sSimulated = false;
     _running = nullptr;
     _owner = nullptr;
     for (ThreadRecord* thread : _ready) thread->go = true;
@@ -69,7 +69,7 @@ void Scheduler::GiveTurnLocked() {
 }
 
 void Scheduler::DispatchLocked() {
-    while (IsDriven() && _running == nullptr && !IsMessageOnItsWayLocked()) {
+    while (IsSimulated() && _running == nullptr && !IsMessageOnItsWayLocked()) {
         if (!_ready.empty()) return GiveTurnLocked();
         ThreadRecord* next = nullptr;
         for (const auto& [object, thread] : _parked) {
@@ -79,7 +79,7 @@ void Scheduler::DispatchLocked() {
                 next = thread;
             }
         }
-        if (next == nullptr || !MayTimePassLocked()) return;
+        if (next == nullptr || !CanAdvanceLocked()) return;
         MoveTimeLocked(next->deadline);
         EndWaitLocked(*next, true);
     }
@@ -89,21 +89,21 @@ bool Scheduler::IsMessageOnItsWayLocked() const {
     int asked = 0;
     int answering = 0;
     for (const ThreadRecord* thread : _threads) {
-        if (thread->isOutside && thread->outside == OutsideWait::OwnAnswer) ++asked;
+        if (thread->isOutside && thread->outside == ExternalWait::OwnResponse) ++asked;
         if (thread->answers || thread->isNewReader) ++answering;
     }
     return asked > answering;
 }
 
-bool Scheduler::MayTimePassLocked() const {
+bool Scheduler::CanAdvanceLocked() const {
     bool stopped = false;
     bool advanced = false;
     for (const ThreadRecord* thread : _threads) {
         if (thread->waitsFor != nullptr && thread->order == kLast) advanced = true;
         if (thread->waitsFor == nullptr && thread->go && !thread->free && !thread->isOutside) return false;
         if (!thread->isOutside) continue;
-        if (thread->outside == OutsideWait::Answer) return false;
-        if (thread->outside == OutsideWait::Stop) stopped = true;
+        if (thread->outside == ExternalWait::Response) return false;
+        if (thread->outside == ExternalWait::Stop) stopped = true;
     }
     return !stopped || advanced;
 }
@@ -113,9 +113,9 @@ void Scheduler::MoveTimeLocked(int64_t to) {
     if (to <= sNow) return;
     sNow = to;
     if (_owner == nullptr || to - _owner->since <= kDay) return;
-    if (_owner->isOutside ? _owner->outside == OutsideWait::OwnAnswer
+    if (_owner->isOutside ? _owner->outside == ExternalWait::OwnResponse
                           : _owner->waitsFor != nullptr && _owner->order != kLast) {
-        FailLocked("A wait lasts more than 24 hours of the driven clock.");
+        FailLocked("A wait lasts more than 24 hours of the simulated clock.");
     }
 }
 
@@ -128,7 +128,7 @@ void Scheduler::Watch(int64_t patience, const bool& end, std::condition_variable
     while (!ended.wait_for(held, std::chrono::microseconds(interval), [&end] { return end; })) {
         const bool worked = ProcessWorkMicros() - work > interval / 100;
         const bool idles = _running == nullptr && std::any_of(_threads.begin(), _threads.end(), [](const auto* thread) {
-                               return thread->isOutside && thread->outside == OutsideWait::Stop;
+                               return thread->isOutside && thread->outside == ExternalWait::Stop;
                            });
         quiet = moves == _moves && !worked && !idles ? quiet + interval : 0;
         if (quiet >= patience) {
@@ -184,26 +184,26 @@ namespace Welmo::Test {
 
 using System::Scheduler;
 
-struct DrivenClock::Watch {
+struct SimulatedClock::Watch {
     bool end = false;
     std::condition_variable ended;
     std::thread thread;
 };
 
-DrivenClock::DrivenClock(int64_t startUtcMicros, int64_t patienceMicros) : _watch(new Watch) {
+SimulatedClock::SimulatedClock(int64_t startUtcMicros, int64_t timeoutMicros) : _watch(new Watch) {
     Scheduler::Get().Install(startUtcMicros);
     _watch->thread =
-        std::thread([this, patienceMicros] { Scheduler::Get().Watch(patienceMicros, _watch->end, _watch->ended); });
+        std::thread([this, timeoutMicros] { Scheduler::Get().Watch(timeoutMicros, _watch->end, _watch->ended); });
 }
 
-DrivenClock::~DrivenClock() {
+SimulatedClock::~SimulatedClock() {
     Scheduler::Get().SetLocked(_watch->end, _watch->ended);
     _watch->thread.join();
     Scheduler::Get().Uninstall();
 }
 
-void DrivenClock::Advance(int64_t micros) {
-    if (!IsInstalled()) throw InvalidStateException("No driven clock is installed");
+void SimulatedClock::Advance(int64_t micros) {
+    if (!IsInstalled()) throw InvalidStateException("No simulated clock is installed");
     Scheduler& scheduler = Scheduler::Get();
     scheduler.Block([&](Scheduler::Held& held) {
         return scheduler.Park(held, {.object = &scheduler,
@@ -213,6 +213,6 @@ void DrivenClock::Advance(int64_t micros) {
     });
 }
 
-bool DrivenClock::IsInstalled() { return Scheduler::IsDriven(); }
+bool SimulatedClock::IsInstalled() { return Scheduler::IsSimulated(); }
 
 }  // namespace Welmo::Test

@@ -12,19 +12,19 @@ namespace Welmo::Test {
 ///
 /// The process ends with a list of all threads, their work and what they wait for
 /// - when nothing moves for 10 s of real time: usually a standard lock is held over a wait of the runtime, or a wait
-///   that the runtime cannot see lacks its OutsideWait,
+///   that the runtime cannot see lacks its ExternalWait,
 /// - when the thread that made the clock has waited for more than 24 driven hours.
-class DrivenClock {
+class SimulatedClock {
 public:
     /// 2024-01-01 00:00 UTC.
     static constexpr int64_t kDefaultStart = 1'704'067'200'000'000;
-    static constexpr int64_t kPatience = 10'000'000;
+    static constexpr int64_t kTimeout = 10'000'000;
 
-    explicit DrivenClock(int64_t startUtcMicros = kDefaultStart, int64_t patienceMicros = kPatience);
+    explicit SimulatedClock(int64_t startUtcMicros = kDefaultStart, int64_t timeoutMicros = kTimeout);
     /// The real clock goes on; threads that wait keep what is left of their time.
-    ~DrivenClock();
-    DrivenClock(const DrivenClock&) = delete;
-    DrivenClock& operator=(const DrivenClock&) = delete;
+    ~SimulatedClock();
+    SimulatedClock(const SimulatedClock&) = delete;
+    SimulatedClock& operator=(const SimulatedClock&) = delete;
 
     /// Lets the others run until all of them wait. Time stands still.
     static void Settle() { Advance(0); }
