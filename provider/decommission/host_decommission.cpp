@@ -297,8 +297,11 @@ void HostDecommission::SetAndPromote(HostDecommissionState newState, HostDecommi
 }
 
 void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected) const {
+    const ScopedLock wait(_restoring);  // otherwise, the entry could be brought in line between the reads below
     const HostDecommissionState present = GetHostDecommissionState();
     if (present == expected) return;
+    // The persisted configuration is right where the entry may be old.
+    if (!IsEntryReliable() && GetHostDecommissionConfig().state == expected) return;
     Ref<MethodFault> fault;
     MakeDecommissionFault(KELM_BAD_PARAM, fault);
     fault->GetFaultMessages()->push_back(
@@ -315,6 +318,16 @@ HostDecommissionState HostDecommission::GetHostDecommissionState() const {
     }
     return present.state != HostDecommissionState::NotDecommissioned ? present.state
                                                                      : GetHostDecommissionConfig().state;
+}
+
+bool HostDecommission::IsEntryReliable() const {
+    const ScopedLock guard(_lock);
+    return _isEntryReliable;
+}
+
+void HostDecommission::SetEntryReliable(bool isReliable) {
+    const ScopedLock guard(_lock);
+    _isEntryReliable = isReliable;
 }
 
 HostDecommissionInfo HostDecommission::GetHostDecommissionConfig() const {
@@ -361,7 +374,13 @@ HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& reque
 bool HostDecommission::Begin(HostDecommissionMode mode, const HostDecommissionInfo& present,
                              DecommissionRequest& request) {
     if (present.mode == mode) {
-        const bool isDone = present.state == HostDecommissionState::Decommissioned;
+        bool isDone = present.state == HostDecommissionState::Decommissioned;
+        if (isDone && !IsEntryReliable()) {
+            // An old entry doesn't prove that the host's present data was moved, unless the host is still in
+            // maintenance.
+            const HostDecommissionInfo persisted = GetHostDecommissionConfig();
+            isDone = persisted.state == present.state && persisted.mode == mode;
+        }
         if (isDone && (!_entry->IsWitness() || RestoreInAll(present))) return true;
         // What somebody else has begun goes on; on a witness nobody would see to it.
         if (present.state == HostDecommissionState::InProgress && !_entry->IsWitness()) return false;
@@ -472,10 +491,12 @@ void HostDecommission::FollowOwnEntry() {
 }
 
 void HostDecommission::RestoreDecommissionState() {
+    SetEntryReliable(false);
     _restoreSoon.Request([self = Ref<HostDecommission>(this)] { self->Restore(); });
 }
 
 void HostDecommission::RestoreLater() {
+    SetEntryReliable(false);
     _restoreAgain.Request([self = Ref<HostDecommission>(this)] { self->Restore(); });
 }
 
@@ -504,6 +525,7 @@ void HostDecommission::Restore() {
         isDone = true;
         return;
     }
+    SetEntryReliable(true);  // before the work, because a join in the meantime makes the entry unreliable again
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     _logger->Log(Welmo::LEVEL_INFO, "Update host decommission state");
     isDone = RestoreInAll(info);
@@ -564,6 +586,8 @@ void HostDecommission::PostNodeDecommEntryUpdate(const EntryEvent& event) {
         _logger->Log(Welmo::LEVEL_INFO, "Decommentry update triggered (status: %1)", KelmStatusToString(event.status));
         _datastoreRefresh->Queue();
     }
+    // The host may have left its cluster. If a script makes it join again, nobody calls RestoreDecommissionState().
+    if (event.status == KELM_IS_DISABLED) SetEntryReliable(false);
     Wake();
     // A neighbor's entry changes with each step of its evacuation.
     PEXAUUID self{};

@@ -116,6 +116,10 @@ private:
     void CheckHostDecommissionState(HostDecommissionState expected) const;
     /// Also what others have begun or done.
     HostDecommissionState GetHostDecommissionState() const;
+    /// Returns false while the host's entry may be left from an earlier stay in the cluster or from an earlier daemon.
+    /// It is reliable once it has been brought in line.
+    bool IsEntryReliable() const;
+    void SetEntryReliable(bool isReliable);
     /// In the words that the host's entry has for it.
     HostDecommissionInfo GetHostDecommissionConfig() const;
     void SetHostDecommissionConfig(const HostDecommissionInfo& info) const;
@@ -137,7 +141,7 @@ private:
     DelayedWork _restoreSoon{0s};
     DelayedWork _restoreAgain{10s};
     DelayedWork _followCancel{10s};
-    Welmo::System::MutexValue _restoring;  // held while the entry is brought in line; comes before _lock
+    mutable Welmo::System::MutexValue _restoring;  // held while the entry is brought in line; comes before _lock
     mutable Welmo::System::MutexValue _lock;
     const Welmo::Ref<Welmo::System::ConditionVariable> _woken = Welmo::System::SystemFactory::CreateConditionVariable();
     std::uint64_t _events GUARDED_BY(_lock) = 0;
@@ -145,6 +149,7 @@ private:
     bool _isBusy GUARDED_BY(_lock) = false;           // one is under way,
     bool _isRestoreMissed GUARDED_BY(_lock) = false;  // and somebody asked to bring the entry in line
     bool _isStopped GUARDED_BY(_lock) = false;
+    bool _isEntryReliable GUARDED_BY(_lock) = false;
     Silence _cancel GUARDED_BY(_lock);
 };
 

@@ -92,6 +92,16 @@ protected:
             provider->EnterMaintenanceMode(specification.Get(), task);
         });
     }
+    Ref<Kor::Task> Evacuate(int timeoutSeconds = 0) const {
+        return Begin([this, timeoutSeconds, specification = Specify("evacuateAllData")](Kor::Task* task) {
+            try {
+                provider->EvacuateNode(specification.Get(), timeoutSeconds, task);
+                task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
+            } catch (const Ardel::MethodFault::Exception& e) {
+                task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, e.GetFault());
+            }
+        });
+    }
     Ref<Kor::Task> Exit() const {
         return Begin([this](Kor::Task* task) { provider->ExitMaintenanceMode(task); }, "pexaExitMaintenanceMode");
     }
@@ -468,27 +478,54 @@ TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
     }
 }
 
-TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
-    const auto evacuate = [&](int seconds) {
-        return Begin([this, seconds, specification = Specify("evacuateAllData")](Kor::Task* task) {
-            try {
-                provider->EvacuateNode(specification.Get(), seconds, task);
-                task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
-            } catch (const Ardel::MethodFault::Exception& e) {
-                task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, e.GetFault());
-            }
-        });
+/// The directory still has the entry of an earlier evacuation in the same cluster.
+TEST_F(MaintenanceTest, MovesDataAgainAfterTheHostJoinedAgain) {
+    const auto join = [&] {
+        CallGate::Fail("QUILM_UpdateEntry", "NODE_DECOM_STATE", KELM_TIMEOUT);  // the entry isn't rewritten at once
+        const ProviderGuard guard(provider);
+        dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<Membership>().JoinCluster(
+            kCluster, false, SimulatedHost::DATA_NODE, "", 1);
     };
-    const Ref<Kor::Task> short_ = evacuate(5);
+    const auto joinByScript = [] {
+        ChangeHost([](Host& state) { SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1); });
+    };
+    const auto check = [&](const std::function<void()>& joinAgain, const std::function<Ref<Kor::Task>()>& begin) {
+        ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
+        SetEntry("", DECOM_DONE, kCluster, HostDecommissionMode::EvacuateAllData);
+        joinAgain();
+        SimulatedClock::Settle();
+        EXPECT_EQ(Describe(), "persisted 0 0, entry 6 2");
+        const Ref<Kor::Task> task = begin();
+        SimulatedClock::Advance(99 * kSecond);
+        EXPECT_EQ(Describe(task), "running 90");
+        SimulatedClock::Advance(kSecond);
+        EXPECT_EQ(Describe(task), "success");
+        EXPECT_EQ(Describe(), "in maintenance 3");
+        EXPECT_EQ(Describe(Exit()), "success");
+    };
+    check(join, [&] { return Enter(); });
+    check(join, [&] { return Evacuate(); });
+    check(joinByScript, [&] { return Enter(); });
+    check(joinByScript, [&] { return Evacuate(); });
+}
+
+TEST_F(MaintenanceTest, AcceptsThatAnotherToolHasMovedTheData) {
+    SetEntry("", DECOM_DONE, kCluster, HostDecommissionMode::EvacuateAllData);
+    EXPECT_EQ(Describe(Enter()), "success");
+    EXPECT_EQ(Describe(), "in maintenance 3");
+}
+
+TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
+    const Ref<Kor::Task> short_ = Evacuate(5);
     SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(Describe(short_), "Timedout");
     SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(), "in service");
-    const Ref<Kor::Task> whole = evacuate(0);
+    const Ref<Kor::Task> whole = Evacuate();
     SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(whole), "success");
     const Welmo::Test::LogCapture log;
-    EXPECT_EQ(Describe(evacuate(0)), "InvalidArgument");
+    EXPECT_EQ(Describe(Evacuate()), "InvalidArgument");
     EXPECT_EQ(Describe(Enter("everything")), "InvalidArgument");
     EXPECT_EQ(log.Count("Failed to marshal decommission mode 3: "), 1);
     EXPECT_EQ(log.Count("Failed to marshal decommission mode 0: "), 1);
@@ -514,6 +551,18 @@ TEST_F(MaintenanceHost, AfterARebootItIsInMaintenanceAgain) {
     EXPECT_EQ(Describe(), "in maintenance 3");
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
+}
+
+TEST_F(MaintenanceHost, ARestartInMaintenanceMovesNoDataAgain) {
+    ChangeHost([](Host& state) {
+        state.decommission = {.state = 1, .mode = 3, .version = 1};
+        state.switches["IsAutoRestoreDecomStateDisabled"] = true;
+    });
+    SetEntry("", DECOM_DONE, kCluster, HostDecommissionMode::EvacuateAllData);
+    Start();
+    EXPECT_EQ(Describe(Enter()), "success");
+    EXPECT_EQ(Describe(), "in maintenance 3");
+    EXPECT_EQ(Describe(Evacuate()), "InvalidArgument");
 }
 
 TEST_F(MaintenanceHost, AStateThatTheEntryCantExpressIsWrittenOnce) {
