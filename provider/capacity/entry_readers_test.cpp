@@ -51,5 +51,17 @@ TEST_F(EntryReadersTest, TheLogNamesTheEntryThatCantBeRead) {
                                                     "Failed to query host capacity entry for host ");
 }
 
+TEST_F(EntryReadersTest, EachOfThreeFlagsMakesADiskUnhealthy) {
+    for (int bit = 0; bit < 32; ++bit) {
+        const QUILMEntryHeader header = Header(QUILM_TYPE_HEALTH_STATUS, kThisNode);
+        QuilmHealthStatusEntry record{};
+        record.healthFlags = 1U << bit;
+        directory.WriteEntry(kCluster, header, MakePayload(record));
+        QuilmDiskHealthInfo info;
+        EXPECT_EQ(RetrieveFullQuilmEntry(header, kCluster, info), KELM_OK);
+        EXPECT_EQ(info.isHealthy, bit < 4 || bit > 6) << bit;
+    }
+}
+
 }  // namespace
 }  // namespace PexaCapacity

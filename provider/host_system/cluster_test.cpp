@@ -425,6 +425,11 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
     const std::string first = describe();
     EXPECT_EQ(first.find("00000000-0000"), std::string::npos);
 
+    // The notice of this change is delayed. Those of the next ones are urgent and don't wait for it.
+    const PEXAUUID cluster = SimulatedHost::ToUuid(kCluster);
+    Quilm::Directory::Get().WriteEntry(cluster, Quilm::Test::Header(QUILM_TYPE_ACCESS_GENERATION, cluster, cluster),
+                                       {});
+    SimulatedClock::Settle();
     CallGate::Fail("QUILM_FindFullEntryByQueryForCluster", "SUB_CLUSTER_MEMBERSHIP", KELM_FAILURE);
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
     SimulatedClock::Advance(5 * kSecond);

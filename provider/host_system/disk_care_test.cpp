@@ -240,6 +240,17 @@ TEST_F(RebuildTest, SaysWhichDisksAreFreeWhenThereIsNoGroupAgain) {
     EXPECT_EQ(Groups(), "");
 }
 
+TEST_F(RebuildTest, LeavesTheGroupToTheNextDaemonAtShutdown) {
+    CallGate::Fail("PexaInfo.FormatDiskGroup", "", 5, 0, 100);
+    Later([&] { provider->Stop(); });
+    EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
+    EXPECT_EQ(Groups(), "");
+    const Ref<RebuildRecords> next(new RebuildRecords(Welmo::Service::Logger::sDefaultLogger));
+    const std::vector<RebuiltGroup> left = next->ReadEarlier();
+    ASSERT_EQ(left.size(), 1U);
+    EXPECT_EQ(left.front().disks.size(), 3U);
+}
+
 TEST_F(RebuildTest, KeepsTheWriteBackCacheOfAGroupThatHasGrown) {
     const auto isEnabled = [] { return SimulatedHost::FindDisk(*World::Get().Read(), "s1")->lwb; };
     ChangeHost([](Host& state) {

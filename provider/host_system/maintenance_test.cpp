@@ -362,6 +362,8 @@ TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
     SetEntry("", DECOM_CANCEL_REQUESTED);
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
+    SetEntry("", DECOM_MOVING_DATA);
+    EXPECT_EQ(Describe(Enter("noAction")), "success") << "no kernel would finish that evacuation";
 }
 
 TEST_F(MaintenanceHost, AWitnessEntersAndLeavesInAllItsClusters) {
