@@ -94,4 +94,4 @@ follow("Entering maintenance, all data moves (objects/MB):",
        client.call("pexaSystemEx", "PexaEnterMaintenanceMode", evacuation(), None), show_moved())
 follow("Leaving maintenance:", client.call("pexaSystemEx", "PexaExitMaintenanceMode", None))
 show_cluster()
-print("More: ./dev run daemon/demo/storage_pool.py, and directory.py and encryption.py beside it")
+print("More: ./dev run daemon/demo/storage_pool.py, and directory.py, encryption.py and statistics.py beside it")
