@@ -35,8 +35,8 @@ bool IsWildcard(const Kor::Cluster::PexaPerfQuerySpec* query) {
 /// The paths that the callable returns; null for None.
 Ref<Ardel::Array<std::string>> Call(const PyCallable& callable, const std::vector<Ref<Any>>& arguments) {
     const Ardel::Activation* activation = Ardel::GetCurrentActivation();
-    const PyCppArdel::PyCppThread::ScopedRequest request(
-        activation != nullptr ? activation->GetRequestContext() : nullptr, true);
+    const PyCppArdel::PyCppThread::ScopedRequest request(activation != nullptr ? activation->GetRequestContext()
+                                                                               : nullptr);
     const PyRef queries(PyObject_FromArdelAny(arguments[0].Get()));
     const PyRef cluster(PyObject_FromArdelAny(arguments[1].Get()));
     const PyRef both(CheckPy(PyTuple_Pack(2, queries.Get(), cluster.Get())));

@@ -238,7 +238,7 @@ PyCallable::PyCallable(PyObject* callable) : _callable(callable), _holder(new Ho
 
 namespace PyCppThread {
 
-ScopedRequest::ScopedRequest(Ardel::RequestContext* context, bool) {
+ScopedRequest::ScopedRequest(Ardel::RequestContext* context) {
     if (!_scope) throw Welmo::InvalidStateException("The interpreter takes no calls any more");
     if (context != nullptr) _activation.emplace(context);
 }

@@ -90,26 +90,13 @@ private:
     Welmo::Ref<Welmo::Object> _holder;
 };
 
-/// A scope without effect of its own, around work that runs without the interpreter lock.
-class PyThreadEnlisted {
-public:
-    PyThreadEnlisted() {}
-    ~PyThreadEnlisted() {}
-};
-
-/// Waits of the runtime give the interpreter lock up by themselves, so there is nothing left to track.
-struct LockTracker {
-    template <class Lock>
-    static void TrackMutex(Lock&&, int) {}
-};
-
 namespace PyCppThread {
 
 /// A call into scripts on behalf of a request: a PyCallScope in which the request's context, if there is one, is
 /// current. Throws InvalidStateException when the interpreter takes no calls any more.
 class ScopedRequest {
 public:
-    ScopedRequest(Ardel::RequestContext* context, bool);
+    explicit ScopedRequest(Ardel::RequestContext* context);
     ScopedRequest(const ScopedRequest&) = delete;
     ScopedRequest& operator=(const ScopedRequest&) = delete;
 

@@ -54,7 +54,7 @@ void EndInterpreterUnderFire() {
     threads.clear();
     if (PyCallScope()) std::abort();
     try {
-        const PyCppThread::ScopedRequest request(nullptr, true);
+        const PyCppThread::ScopedRequest request(nullptr);
     } catch (const Welmo::InvalidStateException&) {
         std::_Exit(0);
     }

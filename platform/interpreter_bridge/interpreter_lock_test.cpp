@@ -55,7 +55,7 @@ TEST(InterpreterLock, ARequestBringsItsContext) {
     EXPECT_EQ(PyCppArdel_GetRequestContext("operationID"), "");
     const InterpreterUnlock unlock;
     {
-        const PyCppThread::ScopedRequest request(context.Get(), true);
+        const PyCppThread::ScopedRequest request(context.Get());
         EXPECT_EQ(PyGILState_Check(), 1);
         EXPECT_EQ(PyCppArdel_GetRequestContext("operationID"), "op-1");
         EXPECT_EQ(PyCppArdel_GetRequestContext("realUser"), "");

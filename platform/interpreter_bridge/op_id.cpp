@@ -27,12 +27,9 @@ OpIdOnStack::~OpIdOnStack() {
 
 std::string OpIdOnStack::GetOpId() { return tInnermost != nullptr ? tInnermost->_opId : ""; }
 
-OpTracer::OpTracer(Welmo::Service::Logger* logger, std::string name, int, bool)
-    : _logger(logger), _name(std::move(name)) {
+OpTracer::OpTracer(std::string name, Welmo::Service::Logger* logger) : _logger(logger), _name(std::move(name)) {
     if (_logger) _logger->Log(Welmo::LEVEL_TRIVIA, "%1 begins", _name);
 }
-
-OpTracer::OpTracer(std::string name, Welmo::Service::Logger* logger, int, bool) : OpTracer(logger, std::move(name)) {}
 
 OpTracer::~OpTracer() {
     if (_logger) _logger->Log(Welmo::LEVEL_TRIVIA, "%1 ends", _name);

@@ -31,11 +31,10 @@ private:
     std::string _outerLogText;
 };
 
-/// Logs the begin and the end of an operation at level 7. The last two arguments have no effect.
+/// Logs the begin and the end of an operation at level 7.
 class OpTracer {
 public:
-    OpTracer(Welmo::Service::Logger* logger, std::string name, int = 0, bool = false);
-    OpTracer(std::string name, Welmo::Service::Logger* logger, int = 0, bool = false);
+    OpTracer(std::string name, Welmo::Service::Logger* logger);
     ~OpTracer();
     OpTracer(const OpTracer&) = delete;
     OpTracer& operator=(const OpTracer&) = delete;

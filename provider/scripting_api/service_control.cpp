@@ -15,8 +15,8 @@ namespace {
 void CallServiceFunction(const char* name) {
     const Welmo::Service::Logger& logger = *Welmo::Service::Logger::sDefaultLogger;
     const Ardel::Activation* activation = Ardel::GetCurrentActivation();
-    const PyCppArdel::PyCppThread::ScopedRequest request(
-        activation != nullptr ? activation->GetRequestContext() : nullptr, true);
+    const PyCppArdel::PyCppThread::ScopedRequest request(activation != nullptr ? activation->GetRequestContext()
+                                                                               : nullptr);
     const PyRef moduleName(Py_BuildValue("s", "PexaSystemExImpl"));
     const PyRef module(PyImport_GetModule(moduleName.Get()));
     if (!module) {
