@@ -101,7 +101,7 @@ void DiskGroups::UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result&
     });
 }
 
-Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, MethodFault* fault) {
+Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk) {
     const std::string name = Pexasvc::GetCanonicalName(disk);
     Ref<DiskResult> result;
     if (Pexasvc::HasPexaDiskPrefix(name)) {
@@ -114,12 +114,15 @@ Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Metho
             const Ref<Names> names(new Names{name});
             Ref<Pexasvc::DiskResults> results;
             QueryDisksForPexa(names.Get(), results);
-            if (results->size() == 1) result = results->front();
+            if (results->size() == 1) {
+                result = results->front();
+                // The query reports why the disk can't be claimed again. Its removal succeeded.
+                result->error = nullptr;
+            }
         } catch (const std::exception& e) {  // the disk is gone all the same
             _logger->Log(Welmo::LEVEL_WARNING, "The state of disk %1 after its removal is unknown: %2", name, e);
         }
     }
-    if (result) result->error = fault;
     return result;
 }
 
@@ -134,11 +137,12 @@ void DiskGroups::RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specif
     const Ref<DataArray<DiskResult>> results(new DataArray<DiskResult>);
     const Ref<MethodFault> failed = ForEachItem(*disks, [&](Kor::Host::ScsiDisk* disk, std::uint32_t index) {
         operation.CheckStopped();
-        const Ref<MethodFault> fault = _changes.Run([&] {
+        Ref<MethodFault> fault = _changes.Run([&] {
             return _backend->RemoveDisks(Pexasvc::GetCanonicalName(disk), mode,
                                          operation.MakeItem(disks->size(), index));
         });
-        if (const Ref<DiskResult> described = DescribeRemovedDisk(disk, fault.Get())) results->push_back(described);
+        const Ref<DiskResult> described = fault ? nullptr : DescribeRemovedDisk(disk);
+        if (described) results->push_back(described);
         return fault;
     });
     if (failed) operation.GetFault(failed)->Raise();

@@ -80,7 +80,7 @@ private:
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeEachMapping(
         const Mappings& mappings, const DiskOperation& operation,
         Ardel::DataArray<Kor::Pexa::Host::DiskMapResult>& results, Change change);
-    Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk, Ardel::MethodFault* fault);
+    Welmo::Ref<Kor::Pexa::Host::DiskResult> DescribeRemovedDisk(Kor::Host::ScsiDisk* disk);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<DiskDecommission> _decommission;

@@ -159,6 +159,16 @@ TEST_F(ProviderTest, ARemovalTellsWhatBecameOfItsDisks) {
     ASSERT_TRUE(results != nullptr && results->size() == 1);
     EXPECT_EQ(results->front()->state, DiskResult::STATE_ELIGIBLE);
 
+    // A disk that can't be claimed again was still removed without a fault.
+    ChangeHost([](Host& state) {
+        SimulatedHost::FormatGroup(state, "s1", {"h1"});
+        state.disks[1].usb = true;  // h1
+    });
+    EXPECT_EQ(RemoveDisks({"h1"}), "");
+    results = dynamic_cast<Ardel::DataArray<DiskResult>*>(result.Get());
+    EXPECT_EQ(results->front()->state, DiskResult::STATE_INELIGIBLE);
+    EXPECT_FALSE(results->front()->error);
+
     const std::string uuid = Uuid("h2");
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
     EXPECT_EQ(RemoveDisks({"pexa:" + uuid}), "");
