@@ -21,8 +21,8 @@ HostCrypto MakeSafeState(const Kor::Encryption::CryptoKeyPlain& key) {
     return {HostSystem::CRYPTOSTATE_SAFE, key.keyId->keyId, provider != nullptr ? provider->id : ""};
 }
 
-void Require(bool condition) {
-    if (!condition) Ref<Ardel::MethodFault>(new Kor::Fault::InvalidState)->Raise();
+[[noreturn]] void Refuse(const std::string& refusal, const HostCrypto& present) {
+    Ardel::ThrowFaultWithMsg<Kor::Fault::InvalidState>(refusal + ": the host's crypto state is " + present.state);
 }
 
 }  // namespace
@@ -39,7 +39,10 @@ HostCrypto CryptoManager::GetState() const {
 void CryptoManager::Prepare() {
     Welmo::CallGate::Enter("HostAgent.Prepare");
     const ScopedLock turn(_turn);
-    Require(_inventory != nullptr && GetState().state == HostSystem::CRYPTOSTATE_INCAPABLE);
+    const HostCrypto present = GetState();
+    if (_inventory == nullptr || present.state != HostSystem::CRYPTOSTATE_INCAPABLE) {
+        Refuse("The host can't be prepared for encryption", present);
+    }
     _inventory->SetCrypto({.state = HostSystem::CRYPTOSTATE_PREPARED});
 }
 
@@ -48,7 +51,7 @@ void CryptoManager::Enable(Kor::Encryption::CryptoKeyPlain* key) {
     const ScopedLock turn(_turn);
     const HostCrypto before = GetState();
     const HostCrypto after = MakeSafeState(*key);
-    Require(before.state != HostSystem::CRYPTOSTATE_INCAPABLE);
+    if (before.state == HostSystem::CRYPTOSTATE_INCAPABLE) Refuse("The host can't take a host key", before);
     if (before.state == after.state && (before.keyId != after.keyId || before.providerId != after.providerId)) {
         Ref<Ardel::MethodFault>(new Kor::Fault::AlreadyExists)->Raise();
     }
@@ -57,7 +60,8 @@ void CryptoManager::Enable(Kor::Encryption::CryptoKeyPlain* key) {
 
 void CryptoManager::ChangeKey(Kor::Encryption::CryptoKeyPlain* key, Ref<Ardel::MoRef>& result) {
     Welmo::CallGate::Enter("HostAgent.ChangeKey");
-    Require(GetState().state == HostSystem::CRYPTOSTATE_SAFE);
+    const HostCrypto present = GetState();
+    if (present.state != HostSystem::CRYPTOSTATE_SAFE) Refuse("The host key can't be changed", present);
     const HostCrypto after = MakeSafeState(*key);
     const Ref<Task> task = _tasks->MakeTask("kor.encryption.CryptoManagerHost.changeKey", false);
     result = task->_GetRef();

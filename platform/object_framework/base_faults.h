@@ -8,12 +8,25 @@
 
 namespace Ardel {
 
-/// Raises a fault that has a reason, with this text as its reason.
+/// Adds a message with this text to the fault. The message's key is the fault's type name.
+void AddFaultMessage(MethodFault& fault, const std::string& text);
+
+/// Returns a fault with this text: as its `reason` if its type has one, otherwise in `faultMessages`.
 template <class Fault>
-[[noreturn]] void ThrowFaultWithMsg(const std::string& reason) {
+Welmo::Ref<Fault> MakeFaultWithMsg(const std::string& text) {
     Welmo::Ref<Fault> fault(new Fault);
-    fault->reason = reason;
-    fault->Raise();
+    if constexpr (requires { fault->reason; }) {
+        fault->reason = text;
+    } else {
+        AddFaultMessage(*fault, text);
+    }
+    return fault;
+}
+
+/// Raises the fault that MakeFaultWithMsg() returns.
+template <class Fault>
+[[noreturn]] void ThrowFaultWithMsg(const std::string& text) {
+    MakeFaultWithMsg<Fault>(text)->Raise();
 }
 
 /// Raises Fault::InvalidArgument with the parameter's name, and with the reason as its message.

@@ -6,17 +6,6 @@
 
 namespace Ardel {
 
-namespace {
-
-void AddMessage(MethodFault& fault, const std::string& text) {
-    Welmo::Ref<LocalizableMessage> message(new LocalizableMessage);
-    message->key = fault._GetTypeInfo().name;
-    message->message = text;
-    fault.GetFaultMessages()->push_back(message);
-}
-
-}  // namespace
-
 FaultBase::Exception::Exception(MethodFault* fault)
     : Welmo::Exception(std::string("Fault cause: ") + fault->_GetTypeInfo().name + "\n"), _fault(fault) {}
 FaultBase::Exception::Exception(const Exception&) = default;
@@ -35,10 +24,17 @@ void ThrowRuntimeFault(const std::string& message) {
     fault->Raise();
 }
 
+void AddFaultMessage(MethodFault& fault, const std::string& text) {
+    Welmo::Ref<LocalizableMessage> message(new LocalizableMessage);
+    message->key = fault._GetTypeInfo().name;
+    message->message = text;
+    fault.GetFaultMessages()->push_back(message);
+}
+
 void ThrowInvalidArgument(const std::string& parameter, const std::string& reason) {
     Welmo::Ref<Fault::InvalidArgument> fault(new Fault::InvalidArgument);
     fault->invalidProperty = parameter;
-    if (!reason.empty()) AddMessage(*fault, reason);
+    if (!reason.empty()) AddFaultMessage(*fault, reason);
     fault->Raise();
 }
 
@@ -60,7 +56,7 @@ void ThrowNotSupported() { Welmo::Ref<Fault::NotSupported>(new Fault::NotSupport
 
 void ThrowNotSupported(const std::string& operation) {
     Welmo::Ref<Fault::NotSupported> fault(new Fault::NotSupported);
-    AddMessage(*fault, operation + " is not supported");
+    AddFaultMessage(*fault, operation + " is not supported");
     fault->Raise();
 }
 

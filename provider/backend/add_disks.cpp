@@ -68,6 +68,26 @@ Ref<DiskMappings> PlanMappings(const DiskRecordList& disks, const DiskGroupList&
     return MakeDiskMappings(plan.groups, hostDisks);
 }
 
+const char* DescribeState(const PexaDiskRecord* record) {
+    if (record == nullptr) return "unknown";
+    if (record->state == PexaDiskRecord::ELIGIBLE) return "free";
+    const bool isInUse = record->state == PexaDiskRecord::IN_USE ||
+                         record->reason == PexaDiskRecord::IN_USE_BY_DISK_GROUP ||
+                         record->reason == PexaDiskRecord::IN_USE_BY_STORAGE_POOL;
+    return isInUse ? "in use" : "ineligible";
+}
+
+/// Says why no disk group can be formed of the given disks. `records` are those of the host's disks.
+std::string ExplainInsufficientDisks(const std::vector<std::string>& names, const DiskRecordList& records) {
+    if (names.empty()) return "No disks were given.";
+    std::string states;
+    for (const std::string& name : names) {
+        states += (states.empty() ? "" : ", ") + name + " is " + DescribeState(FindDiskRecord(records, name));
+    }
+    return "These disks can't form or extend a disk group: " + states +
+           ". A new disk group needs a free flash disk as its cache disk, and at least one free capacity disk.";
+}
+
 }  // namespace
 
 PexaManagerImpl::DiskInventory PexaManagerImpl::ReadInventory(const HostDisks& hostDisks) {
@@ -98,6 +118,7 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
     const auto isTaken = [](const PexaDiskRecord& disk) { return disk.state != PexaDiskRecord::ELIGIBLE; };
     DiskInventory inventory = ReadInventory(*hostDisks);
     std::erase_if(inventory.disks, isNotGiven);
+    const DiskRecordList given = inventory.disks;
     const std::vector<DiskGroupPlan> returned = FindReturnedGroups(inventory.disks, inventory.groups);
     std::erase_if(inventory.disks, isTaken);
 
@@ -132,6 +153,7 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
             const Ref<DiskMappings> mappings = PlanMappings(inventory.disks, inventory.groups, *hostDisks);
             Log().Log(Welmo::LEVEL_INFO, "Computed %1 mappings from the given %2 disks for PEXA",
                       taken + mappings->size(), names.size());
+            if (mappings->empty()) ThrowInsufficientDisks(0, ExplainInsufficientDisks(names, given));
             const EqualSequentialProgress progress{task, taken + static_cast<uint32_t>(mappings->size())};
             return InitializeDiskMappings(*mappings, kDefaultFormatMode, progress, taken, *hostDisks, &names);
         });
@@ -198,8 +220,9 @@ Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& 
 Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mapping, uint8_t formatMode,
                                                         const EqualSequentialProgress& progress, uint32_t index,
                                                         const std::vector<std::string>* claimable) {
+    const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
     try {
-        PexaSynchronized turn(_changeLock);
+        PexaSynchronized turn(_changeLock, cacheDisk);
         CheckNotReserved(GetDiskNames(mapping));  // now that nobody can take their group apart any more
         const DiskRecordList records = ReadDiskRecords(*_info, GetDiskNames(mapping));
         if (Ref<MethodFault> fault = ValidateDiskMapping(mapping, records)) {
@@ -214,7 +237,6 @@ Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mappi
             Log().Log(Welmo::LEVEL_ERROR, "The disk group was removed meanwhile: %1", description);
             return MakeDiskMappingNotFound(description);
         }
-        const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
         if (IsToBeRestamped(cacheDisk, records)) {
             RestampDiskGroup(cacheDisk, GetCapacityDiskNames(mapping), {progress.task, progress.count, index});
         } else if (claimable == nullptr || !IsExistingDiskMapping(mapping, ReadDiskGroups(*_info))) {

@@ -188,7 +188,7 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
 bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request) {
     constexpr int64_t kTimeout = 5'000'000;  // an evacuation may take hours
     try {
-        PexaSynchronized turn(_changeLock, kTimeout);
+        PexaSynchronized turn(_changeLock, "", kTimeout);
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
         if (!kernel.IsEncryptionEnabled()) return true;  // groups that are still encrypted keep their keys

@@ -18,6 +18,11 @@ using Welmo::Ref;
 
 namespace {
 
+/// `problem` is a sentence without its full stop.
+std::string ExplainGroupNeeds(const std::string& problem) {
+    return problem + ". A disk group needs a cache disk and at least one capacity disk.";
+}
+
 /// The first name in alphabetical order that is there twice; null when there is none.
 const std::string* FindDuplicate(std::vector<std::string>& names) {
     std::ranges::sort(names);
@@ -29,7 +34,7 @@ Ref<MethodFault> CheckNames(const DiskMapping& mapping) {
     std::vector<std::string> names = GetDiskNames(mapping);
     if (names.empty()) {
         Log().Log(Welmo::LEVEL_ERROR, "Given invalid empty mapping");
-        return new Kor::Fault::InsufficientDisks;
+        return Ardel::MakeFaultWithMsg<Kor::Fault::InsufficientDisks>(ExplainGroupNeeds("A disk mapping has no disks"));
     }
     Log().Log(Welmo::LEVEL_INFO, "Checking %1 disks for uniqueness", names.size());
     const std::string* duplicate = FindDuplicate(names);
@@ -39,11 +44,12 @@ Ref<MethodFault> CheckNames(const DiskMapping& mapping) {
 }
 
 Ref<MethodFault> CheckDiskTypes(const DiskMapping& mapping) {
+    const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
     if (GetCapacityDiskNames(mapping).empty()) {
         Log().Log(Welmo::LEVEL_ERROR, "Error checking disk count: insufficient non-SSD disks in mapping");
-        return new Kor::Fault::InsufficientDisks;
+        return Ardel::MakeFaultWithMsg<Kor::Fault::InsufficientDisks>(
+            ExplainGroupNeeds("The disk mapping of cache disk " + cacheDisk + " has no capacity disk"));
     }
-    const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
     const bool isValid = !cacheDisk.empty() && mapping.ssd->ssd;
     if (!isValid) {
         Log().Log(Welmo::LEVEL_ERROR, "Error with SSD: invalid SSD in mapping (disk is not an SSD): %1",
@@ -94,13 +100,18 @@ void CheckMappingsGiven(const Ardel::DataArray<DiskMapping>* mappings) {
     if (mappings == nullptr || std::ranges::count(*mappings, nullptr) != 0) Ardel::ThrowInvalidArgument("mapping");
 }
 
+void ThrowInsufficientDisks(size_t count, const std::string& message) {
+    Log().Log(Welmo::LEVEL_ERROR, "Error checking disks (only found %1): insufficient disks in given mappings", count);
+    Ardel::ThrowFaultWithMsg<Kor::Fault::InsufficientDisks>(message);
+}
+
 void CheckDiskUniqueness(const Ardel::DataArray<DiskMapping>& mappings) {
     std::vector<std::string> names;
     for (const DiskMapping* mapping : mappings) std::ranges::move(GetDiskNames(*mapping), std::back_inserter(names));
     if (names.size() < 2) {
-        Log().Log(Welmo::LEVEL_ERROR, "Error checking disks (only found %1): insufficient disks in given mappings",
-                  names.size());
-        Kor::Fault::InsufficientDisks::Exception().Throw();
+        const std::string problem = names.empty() ? "The disk mappings name no disks"
+                                                  : "Disk " + names.front() + " alone can't form a disk group";
+        ThrowInsufficientDisks(names.size(), ExplainGroupNeeds(problem));
     }
     if (const std::string* duplicate = FindDuplicate(names)) ThrowDuplicateDisk(*duplicate);
 }

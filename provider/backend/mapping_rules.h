@@ -16,6 +16,8 @@ std::vector<std::string> GetCapacityDiskNames(const Kor::Pexa::Host::DiskMapping
 
 /// Throws InvalidArgument when there is no list, or one with an empty place.
 void CheckMappingsGiven(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>* mappings);
+/// Logs that there are only `count` disks, and throws InsufficientDisks with this message.
+[[noreturn]] void ThrowInsufficientDisks(size_t count, const std::string& message);
 /// Throws InsufficientDisks when the mappings have fewer than two disks in all, DuplicateDisks when they share one.
 void CheckDiskUniqueness(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>& mappings);
 

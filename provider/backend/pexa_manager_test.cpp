@@ -26,21 +26,24 @@ using Welmo::Ref;
 
 class PexaManager : public BackendTest {
 protected:
-    /// The fault that the operation throws or leaves.
-    static std::string Run(const std::function<void(Ref<MethodFault>& fault)>& operation) {
+    /// Returns the fault that the operation throws or leaves. `message` gets the text of its first message.
+    static std::string Run(const std::function<void(Ref<MethodFault>& fault)>& operation,
+                           std::string* message = nullptr) {
         Ref<MethodFault> fault;
         try {
             operation(fault);
         } catch (const MethodFault::Exception& e) {
             fault = e.GetFault();
         }
+        const bool hasMessage = fault && fault->faultMessages;
+        if (message != nullptr) *message = hasMessage ? fault->faultMessages->front()->message.GetValueOr("") : "";
         return Describe(fault.Get());
     }
     std::string Add(const std::vector<std::string>& names) {
-        return Run([&](auto&) { backend->AddDisks(Disks(names).Get(), "", results); });
+        return Run([&](auto&) { backend->AddDisks(Disks(names).Get(), "", results); }, &message);
     }
     std::string Initialize(const std::vector<Ref<DiskMapping>>& mappings) {
-        return Run([&](auto&) { backend->InitializeDisks(Mappings(mappings).Get(), {}, "", results); });
+        return Run([&](auto&) { backend->InitializeDisks(Mappings(mappings).Get(), {}, "", results); }, &message);
     }
     std::string Remove(const std::string& disk, const std::string& mode = "NoAction") {
         return Run([&](auto& fault) { fault = backend->RemoveDisks(disk, mode, {}); });
@@ -80,6 +83,7 @@ protected:
 
     Ref<DiskMapResults> results;
     Ref<HostDisks> hostDisks;
+    std::string message;  // of the last fault of Add() or Initialize()
 };
 
 TEST_F(PexaManager, AddsDisks) {
@@ -115,6 +119,33 @@ TEST_F(PexaManager, AddsNothingThatWasNotGiven) {
     SetHost({"s1", "h1"});
     EXPECT_EQ(Run([&](auto&) { backend->AddEligibleDisks(""); }), "");
     EXPECT_EQ(Groups(), "s1: h1");
+}
+
+TEST_F(PexaManager, SaysWhyDisksFormNoGroup) {
+    SetHost({"s1", "s2", "h1", "h2", "h3"}, {{"s1", {"h1"}}});
+    ChangeHost([](Host& state) { state.disks.back().partitions = true; });
+    const std::string needs = "A disk group needs a cache disk and at least one capacity disk.";
+    const auto refuseStates = [](const std::string& states) {
+        return "These disks can't form or extend a disk group: " + states +
+               ". A new disk group needs a free flash disk as its cache disk, and at least one free capacity disk.";
+    };
+    const struct {
+        std::function<std::string()> run;
+        std::string message;
+    } cases[] = {
+        {[&] { return Add({}); }, "No disks were given."},
+        {[&] { return Add({"h9"}); }, refuseStates("h9 is unknown")},
+        {[&] { return Add({"s2", "h1", "h3", "h9"}); },
+         refuseStates("s2 is free, h1 is in use, h3 is ineligible, h9 is unknown")},
+        {[&] { return Initialize({}); }, "The disk mappings name no disks. " + needs},
+        {[&] { return Initialize({Mapping("s2", {})}); }, "Disk s2 alone can't form a disk group. " + needs},
+        {[&] { return Initialize({Mapping("s2", {"h2"}), Mapping("s1", {})}); },
+         "The disk mapping of cache disk s1 has no capacity disk. " + needs},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.run(), "InsufficientDisks");
+        EXPECT_EQ(message, c.message);
+    }
 }
 
 TEST_F(PexaManager, SaysWhenTheHostIsFull) {
@@ -379,6 +410,7 @@ TEST_F(PexaManager, LetsOneChangeWaitForAnother) {
         return fault;
     };
     EXPECT_EQ(runDuringRemoval("h1", 241, [&] { return Add({"s2", "h4"}); }), "Timedout");
+    EXPECT_TRUE(message.starts_with("The operation had to wait too long for another change of this host's disks"));
     EXPECT_EQ(Groups(), "s1: h2 h3");
     EXPECT_EQ(runDuringRemoval("h2", 239, [&] { return Add({"s2", "h4"}); }), "");
     EXPECT_EQ(Groups(), "s1: h3; s2: h4");

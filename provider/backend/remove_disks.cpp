@@ -54,7 +54,7 @@ Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const st
                                              const ItemChange& change, const std::function<Ref<MethodFault>()>& check) {
     const EqualSequentialProgress progress{item.task, item.count};
     const SequentialProgressStep step(item.index, progress);
-    PexaSynchronized turn(_changeLock);
+    PexaSynchronized turn(_changeLock, disk);
     return Try(failure, [&]() -> Ref<MethodFault> {
         const std::string uuid = ReadStorageUuid(*_info, disk);  // first: the check sees what is pulled meanwhile
         if (Ref<MethodFault> fault = check ? check() : nullptr) return fault;

@@ -32,11 +32,8 @@ Ref<MethodFault> DescribeLateDisks(const KelmCtl::Pexa::PexaInfo& info, const st
         const bool isMounted =
             record != nullptr && record->state2 == PexaDiskRecord::IN_USE && record->reason2 != PexaDiskRecord::OFF;
         if (isMounted) continue;
-        const std::string reason = "Disk " + disk +
-                                   " had to wait too long for another change of this host's disks, such as moving "
-                                   "data off one";
         fault->GetFaultMessages()->push_back(
-            MakePexaMessage(fault->_GetTypeInfo().name, {{"disk", disk}, {"reason", reason}}));
+            MakePexaMessage(fault->_GetTypeInfo().name, {{"disk", disk}, {"reason", ExplainLateTurn(disk)}}));
     }
     return fault->faultMessages ? fault : nullptr;
 }

@@ -54,7 +54,9 @@ UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRol
     if (moves && !present.clusterUuid.empty()) {
         logger.Log(LEVEL_ERROR, "A client of cluster %1 has to leave client mode before it uses another one",
                    present.clusterUuid);
-        Ref<MethodFault>(new Kor::Fault::CannotChangePexaClusterUuid)->Raise();
+        Ardel::ThrowFaultWithMsg<Kor::Fault::CannotChangePexaClusterUuid>(
+            "This host is a client of cluster " + present.clusterUuid + ". Set its mode to " + MODE_MODE_NONE +
+            " before it becomes a client of another cluster.");
     }
     return toBeClient || isClient ? UpdateCourse::UpdateClient : UpdateCourse::UpdateHost;
 }

@@ -53,7 +53,9 @@ TEST(UpdateCourse, TheModeDecides) {
         {"Mode_Storage", "Mode_None", false, true, true, "host", "host"},
         {"Mode_Storage", "Mode_Compute", false, false, true, "client", "client"},
         {"Mode_Compute", kAnyMode, false, false, false, "client", "client"},
-        {"Mode_Compute", "Mode_Compute", false, false, true, "wait", "CannotChangePexaClusterUuid"},
+        {"Mode_Compute", "Mode_Compute", false, false, true, "wait",
+         "CannotChangePexaClusterUuid: This host is a client of cluster 0c000000-0000-0000-0000-000000000001. Set its "
+         "mode to Mode_None before it becomes a client of another cluster."},
         {"Mode_Compute", kAnyMode, false, true, false, "wait",
          "InvalidArgument Cannot enable Pexa on host when Pexa client is enabled"},
         {"Mode_Compute", "Mode_None", false, false, false, "client", "client"},
@@ -159,6 +161,10 @@ void SetClientNetwork(ConfigInfoEx& config, bool isOn, const char* mode = nullpt
 }
 
 TEST_F(ValidationTest, RefusesWhatCantBe) {
+    constexpr const char* kOtherCluster =
+        "CannotChangePexaClusterUuid: This host is in cluster 0c000000-0000-0000-0000-000000000001, but the update "
+        "names cluster 0c000000-0000-0000-0000-000000000002. Name the host's own cluster, or let the host leave it "
+        "before it joins another one.";
     const struct {
         Role role;
         const char* mode;
@@ -172,26 +178,26 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
              SetCluster(config, kOther);
              config.enabled = false;
          },
-         "CannotChangePexaClusterUuid"},
+         kOtherCluster},
         {DATA, "Mode_None",
          [](auto& config) {
              SetCluster(config, kOther);
              config.pexaKrennEnabled = true;
          },
-         "CannotChangePexaClusterUuid"},
+         kOtherCluster},
         {DATA, "Mode_None",
          [](auto& config) {
              SetCluster(config, kOther);
              SetEncryption(config, true);
          },
-         "CannotChangePexaClusterUuid"},
+         kOtherCluster},
         {WITNESS_NODE, "Mode_None", [](auto& config) { SetCluster(config, kOther); }, ""},
         {DATA, "Mode_None",
          [](auto& config) {
              SetCluster(config, kOwn);
              config.clusterInfo->nodeUuid = std::string();
          },
-         "CannotChangePexaNodeUuid"},
+         "CannotChangePexaNodeUuid: A host's node uuid can't be changed. Leave clusterInfo.nodeUuid unset."},
         {FREE, "Mode_None",
          [](auto& config) {
              for (const char* name : {"kelm1", "kelm2"}) AddPort(config, name);

@@ -5,6 +5,7 @@
 
 #include "platform/kernel_control/host_roles.h"
 #include "platform/kernel_control/switches.h"
+#include "platform/object_framework/base_faults.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/config/kernel_change.h"
@@ -47,11 +48,6 @@ namespace {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
-template <class Fault>
-[[noreturn]] void Refuse() {
-    Ref<Ardel::MethodFault>(new Fault)->Raise();
-}
-
 /// Encryption of the host's disks. Keys ask for it, and so does erasing, where nothing else is said.
 bool AsksToEncrypt(const ConfigInfo& requested) {
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
@@ -70,7 +66,9 @@ void CheckClusterUuidChange(const ConfigInfo& requested, const PresentRole& pres
     if (!requested.enabled.IsSet() && !decision.NeedsReload() && !AsksToEncrypt(requested)) return;
     logger.Log(LEVEL_ERROR, "Cluster UUID may not be modified while enabled(given '%1', current '%2')", uuid,
                present.clusterUuid);
-    Refuse<Kor::Fault::CannotChangePexaClusterUuid>();
+    Ardel::ThrowFaultWithMsg<Kor::Fault::CannotChangePexaClusterUuid>(
+        "This host is in cluster " + present.clusterUuid + ", but the update names cluster " + uuid +
+        ". Name the host's own cluster, or let the host leave it before it joins another one.");
 }
 
 void CheckTraffic(const ConfigInfo::NetworkInfo::PortConfig& port, const Logger& logger) {
@@ -211,7 +209,8 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
                         const KelmCtl::Pexa::PexaInfo& kernel, const Logger& logger) {
     if (requested.clusterInfo && requested.clusterInfo->nodeUuid.IsSet()) {
         logger.Log(LEVEL_ERROR, "Error validating inputs: node UUID may not be specified");
-        Refuse<Kor::Fault::CannotChangePexaNodeUuid>();
+        Ardel::ThrowFaultWithMsg<Kor::Fault::CannotChangePexaNodeUuid>(
+            "A host's node uuid can't be changed. Leave clusterInfo.nodeUuid unset.");
     }
     if (requested.clusterInfo) CheckClusterUuidChange(requested, present, decision, logger);
     if (requested.networkInfo) CheckNetwork(*requested.networkInfo, logger);
@@ -221,7 +220,9 @@ void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
     if (requested.faultDomainInfo) CheckFaultDomain(*requested.faultDomainInfo, logger);
     if (decision.needLeave && IsHostDecommissioning()) {
         logger.Log(LEVEL_ERROR, "Cannot leave a cluster while host decommissioning is in progress");
-        Refuse<Kor::Fault::InvalidState>();
+        Ardel::ThrowFaultWithMsg<Kor::Fault::InvalidState>(
+            "This host can't leave its cluster while it is being decommissioned. Wait until the decommissioning has "
+            "ended, or cancel it.");
     }
     if (const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested)) {
         CheckWitness(*extended, present, decision, logger);

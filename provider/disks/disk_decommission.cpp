@@ -67,8 +67,10 @@ void DiskEvacuation::CancelDiskDecommission() {
     _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found Skipping QUILM stop handler");
 }
 
-void DiskEvacuation::StopDiskDecommissionOnTimeout() {
-    if (!Stop(new Kor::Fault::Timedout) || UpdateDiskDecomEntry()) return;
+void DiskEvacuation::StopDiskDecommissionOnTimeout() { StopOnTimeout(new Kor::Fault::Timedout); }
+
+void DiskEvacuation::StopOnTimeout(MethodFault* reason) {
+    if (!Stop(reason) || UpdateDiskDecomEntry()) return;
     _logger->Log(Welmo::LEVEL_INFO, "No disk decommission operation found.  Skipping QUILM stop handler");
 }
 
@@ -167,17 +169,22 @@ void DiskEvacuation::ScheduleDecomAbortTimer(const EntryEvent& event) {
     CancelAbortTimerLocked();
     if (isGone) return _logger->Log(Welmo::LEVEL_INFO, "Canceling timer");
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
-        [self = Ref<DiskEvacuation>(this), sign = _progressCount] { self->Abort(sign); }, std::chrono::seconds(wait),
-        _abortTimer);
+        [self = Ref<DiskEvacuation>(this), progressCount = _progressCount, wait] { self->Abort(progressCount, wait); },
+        std::chrono::seconds(wait), _abortTimer);
 }
 
-void DiskEvacuation::Abort(std::uint64_t sign) {
+void DiskEvacuation::Abort(std::uint64_t progressCount, std::int64_t seconds) {
+    std::string disk;
     {
         const ScopedLock guard(_lock);
-        if (sign != _progressCount) return;
-        _logger->Log(Welmo::LEVEL_WARNING, "The evacuation of disk %1 shows no progress", PexaUuidToText(_disk));
+        if (progressCount != _progressCount) return;
+        disk = PexaUuidToText(_disk);
     }
-    StopDiskDecommissionOnTimeout();
+    _logger->Log(Welmo::LEVEL_WARNING, "The evacuation of disk %1 shows no progress", disk);
+    StopOnTimeout(Ardel::MakeFaultWithMsg<Kor::Fault::Timedout>(
+                      "The storage kernel has shown no progress for " + std::to_string(seconds) +
+                      " seconds while it moved data off the disk with storage uuid " + disk)
+                      .Get());
 }
 
 void DiskEvacuation::GiveUp() {

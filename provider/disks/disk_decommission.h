@@ -47,10 +47,13 @@ public:
 
 private:
     bool Stop(Ardel::MethodFault* reason);
+    void StopOnTimeout(Ardel::MethodFault* reason);
     /// Tells the kernel to give up the disk in work, and does so again in a second. False: no record says that it is at
     /// it.
     bool UpdateDiskDecomEntry();
-    void Abort(std::uint64_t sign);
+    /// Stops the operation if the kernel has shown no progress since the timer with this number of `_progressCount` was
+    /// set, `seconds` ago.
+    void Abort(std::uint64_t progressCount, std::int64_t seconds);
     void CancelAbortTimerLocked() REQUIRES(_lock);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;

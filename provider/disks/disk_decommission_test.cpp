@@ -180,7 +180,15 @@ TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
             SimulatedClock::Advance(50 * kSecond);
             c.sign(*next);
         }
-        EXPECT_EQ(Pexasvc::Describe(next->GetReason().Get()), c.reason);
+        const Ref<Ardel::MethodFault> reason = next->GetReason();
+        EXPECT_EQ(Pexasvc::Describe(reason.Get()), c.reason);
+        if (reason) {
+            ASSERT_TRUE(reason->faultMessages);
+            EXPECT_EQ(reason->faultMessages->front()->message.GetValueOr(""),
+                      "The storage kernel has shown no progress for 60 seconds while it moved data off the disk with "
+                      "storage uuid " +
+                          kDisk);
+        }
         next->End();
     }
 }

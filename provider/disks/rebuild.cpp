@@ -46,7 +46,13 @@ Ref<MethodFault> ToFault(const std::exception_ptr& failure, const Welmo::Service
         return MakeReasonFault(dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason);
     } catch (const std::exception& e) {
         logger.Log(Welmo::LEVEL_ERROR, "Failed to rebuild disk group: %1", e);
-        return MakeReasonFault(e.what());
+        Ref<MethodFault> fault = MakeReasonFault(e.what());
+        const auto* thrown = dynamic_cast<const MethodFault::Exception*>(&e);
+        // The exception's text is only the fault's type.
+        if (thrown != nullptr && thrown->GetFault()->faultMessages) {
+            Pexasvc::AccumulateDiskOpFault(thrown->GetFault(), fault);
+        }
+        return fault;
     }
 }
 

@@ -39,11 +39,14 @@ private:
     const bool _isOpen;  // when not, the library refuses each change and says why
 };
 
-Ref<Ardel::MethodFault> MakeFault(ObjLibError result) {
+Ref<Ardel::MethodFault> MakeFault(ObjLibError result, const std::string& vmId) {
     const int type = ObjLib_GetErrorType(result);
     const auto code = type == OBJLIB_ERROR_SYSTEM ? static_cast<int>(result >> 16) : 0;
     if (type == OBJLIB_SUCCESS) return nullptr;
-    if (type == OBJLIB_ERROR_TIMEOUT || code == ETIMEDOUT) return new Kor::Fault::Timedout;
+    if (type == OBJLIB_ERROR_TIMEOUT || code == ETIMEDOUT) {
+        return Ardel::MakeFaultWithMsg<Kor::Fault::Timedout>("The metadata of " + vmId +
+                                                             " could not be changed in time. Try again.");
+    }
     if (code == ENOENT) return new Kor::Fault::NotFound;
     return new Kor::Fault::VmMetadataOpFailedRetry;
 }
@@ -78,7 +81,7 @@ public:
         logger.Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: ObjLib result: %2", operation, text);
         if (ObjLib_GetErrorType(result) != OBJLIB_SUCCESS) Ardel::ThrowFaultWithMsg<SystemError>(text);
         for (std::size_t i = 0; i < entries.size(); ++i) {
-            results.push_back(MakeResult(_inputs[i].vmId, {}, MakeFault(entries[i].result).Get()));
+            results.push_back(MakeResult(_inputs[i].vmId, {}, MakeFault(entries[i].result, _inputs[i].vmId).Get()));
         }
     }
 
