@@ -35,7 +35,7 @@ struct SettingsHost {
     explicit SettingsHost(const Ref<Pexasvc::PexaManagerImpl>& backend) {
         parts.state = new HostState(lock, logger, kernel, backend);
         refresh = new DatastoreRefresh(parts.state, queue, logger, 30);
-        features = new FeatureSettings(kernel, parts.state, logger);
+        parts.settings.features = new FeatureSettings(kernel, parts.state, logger);
         parts.settings.datastores = new DatastoreSettings(kernel, parts.state, refresh, logger);
         parts.settings.unicastPeers = new UnicastPeers(kernel, new UnicastAgents(kernel, logger), logger);
         parts.settings.siteAffinities = new SiteAffinities(kernel, logger);
@@ -44,36 +44,21 @@ struct SettingsHost {
         reader = new ConfigReader(lock, kernel, backend, parts, logger);
     }
 
-    /// Applies what is set in the configuration, in the order of an update.
-    void Apply(ConfigInfoEx& config) const {
+    /// Applies the settings in the configuration, as an update of a cluster's member does.
+    void Apply(const ConfigInfoEx& config) const {
         const ProviderGuard guard(lock);
-        features->UpdateExtendedConfig(config.extendedConfig.Get(), config.internalExtendedConfig.Get());
-        if (config.rdmaConfig) features->UpdateRdmaConfig(config.rdmaConfig->rdmaEnabled);
-        if (config.unmapConfig) features->UpdateUnmapConfig(*config.unmapConfig);
-        if (config.resyncIopsLimitInfo) {
-            features->UpdateResyncIopsLimitConfig(config.resyncIopsLimitInfo->resyncIops);
-        }
-        parts.settings.siteAffinities->AddSiteAffinity(config.serverClusterConfigs.Get());
-        if (config.datastoreInfo) parts.settings.datastores->UpdateDatastoreConfig(*config.datastoreInfo);
-        if (config.metricsConfig) features->UpdateMetricsConfig(*config.metricsConfig);
+        const Settings& settings = parts.settings;
+        settings.UpdateFeatures(config, false);
         if (config.dataEfficiencyInfo) {
-            EXPECT_TRUE(features->UpdateDataEfficiencyConfigEx(*config.dataEfficiencyInfo));
+            EXPECT_TRUE(settings.features->UpdateDataEfficiencyConfigEx(*config.dataEfficiencyInfo));
         }
-        if (config.unicastConfig) {
-            parts.settings.unicastPeers->UpdateServerClusterUnicastConfig(*config.unicastConfig, false);
-        }
+        settings.UpdateServerClusters(config, false);
         if (config.clientUnicastConfig) {
-            parts.settings.unicastPeers->UpdateClientClusterUnicastConfig(*config.clientUnicastConfig);
+            settings.unicastPeers->UpdateClientClusterUnicastConfig(*config.clientUnicastConfig);
         }
-        parts.settings.siteAffinities->RemoveSiteAffinity(config.serverClusterConfigs.Get());
-        if (config.remoteDITInfos) {
-            for (const auto* info : *config.remoteDITInfos) {
-                parts.settings.transitEncryption->UpdateRemoteDataInTransitEncryptionInfo(*info);
-            }
-        }
+        settings.UpdateRemoteTransitEncryption(config);
         if (config.dataInTransitEncryptionInfo) {
-            parts.settings.transitEncryption->UpdateDataInTransitEncryptionInfo(kOwn,
-                                                                                *config.dataInTransitEncryptionInfo);
+            settings.transitEncryption->UpdateDataInTransitEncryptionInfo(kOwn, *config.dataInTransitEncryptionInfo);
         }
     }
     Ref<ConfigInfoEx> Read() const {
@@ -88,7 +73,6 @@ struct SettingsHost {
     const Ref<ThrottledNotifyQueue> queue{new ThrottledNotifyQueue(logger)};
     ConfigReader::Parts parts;
     Ref<DatastoreRefresh> refresh;
-    Ref<FeatureSettings> features;
     Ref<ConfigReader> reader;
 };
 
@@ -369,13 +353,13 @@ TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
         const Ref<Kor::Pexa::MetricProfile> profile(new Kor::Pexa::MetricProfile);
         profile->authToken = token;
         metrics->GetProfiles()->push_back(profile);
-        EXPECT_EQ(Fault([&] { settings.features->UpdateMetricsConfig(*metrics); }), "InvalidArgument");
+        EXPECT_EQ(Fault([&] { settings.parts.settings.features->UpdateMetricsConfig(*metrics); }), "InvalidArgument");
     }
     // 30 characters of two bytes each are allowed.
     const Ref<Kor::Pexa::MetricsConfig> metrics = MakeConfig(kOther, "b", 1)->metricsConfig;
     metrics->GetProfiles()->front()->authToken.clear();
     for (int i = 0; i < 30; ++i) metrics->GetProfiles()->front()->authToken += "\xc3\xa9";
-    settings.features->UpdateMetricsConfig(*metrics);
+    settings.parts.settings.features->UpdateMetricsConfig(*metrics);
     EXPECT_EQ(settings.kernel->GetMetricsConfigs().size(), 1U);
 
     const Ref<ConfigInfoEx> local = MakeConfig(kOwn, "c", 1);
@@ -391,7 +375,8 @@ TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
 TEST_F(SettingsTest, ForAClusterThatIsStillToBeJoinedDeduplicationWaits) {
     ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); });
     const ProviderGuard guard(settings.lock);
-    EXPECT_FALSE(settings.features->UpdateDataEfficiencyConfigEx(*MakeConfig(kOther, "a", 1)->dataEfficiencyInfo));
+    EXPECT_FALSE(settings.parts.settings.features->UpdateDataEfficiencyConfigEx(
+        *MakeConfig(kOther, "a", 1)->dataEfficiencyInfo));
 }
 
 // "enabled paused store" as requested, with "-" for what isn't set; what the kernel is then told.
@@ -458,7 +443,7 @@ TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
     const auto prepare = [&] {
         CallGate::Reset();
         ChangeHost([&](Host& state) { state = prepared; });
-        settings.features->UpdateMetricsConfig(*old->metricsConfig);
+        settings.parts.settings.features->UpdateMetricsConfig(*old->metricsConfig);
         SimulatedClock::Advance(60'000'000);
         CallGate::Reset();
     };
