@@ -90,7 +90,8 @@ TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
 }
 INSTANTIATE_TEST_SUITE_P(Architectures, ClaimingTest,
                          testing::Values(Architecture{1, "PexaInfoDisk.ClaimUnmountedDiskgroup", "s1 h1 h2 "},
-                                         Architecture{2, "PexaInfoDisk.ClaimUnmountedSpDisk", "h1 h2 "}));
+                                         Architecture{2, "PexaInfoDisk.ClaimUnmountedSpDisk", "h1 h2 "}),
+                         [](const auto& info) { return NameArchitecture(info.param.personality); });
 
 TEST_F(DiskCareTest, AClaimThatWaitedInVainForTheBackendIsTriedAgain) {
     SetHost({"s1", "s2", "h1", "h2"}, {{"s1", {"h1"}}});

@@ -116,7 +116,8 @@ TEST_P(KeyServersAway, DisksWaitForThemAndMountByThemselves) {
 }
 INSTANTIATE_TEST_SUITE_P(Architectures, KeyServersAway,
                          testing::Values(Architecture{1, "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; "},
-                                         Architecture{2, "h1 d1; h2 d1; "}));
+                                         Architecture{2, "h1 d1; h2 d1; "}),
+                         [](const auto& info) { return NameArchitecture(info.param.personality); });
 
 TEST_F(EncryptedDisks, ARebuildThatADaemonLeftWaitsForTheKeyServers) {
     Join(1);

@@ -113,7 +113,12 @@ TEST_P(RemovalFailures, EndWithWhatTheyLeave) {
         EXPECT_EQ(Remove(), "success");
     });
 }
-INSTANTIATE_TEST_SUITE_P(Disks, RemovalFailures, testing::Combine(testing::Values(1U, 2U), testing::Values(0, 5, 15)));
+INSTANTIATE_TEST_SUITE_P(Disks, RemovalFailures, testing::Combine(testing::Values(1U, 2U), testing::Values(0, 5, 15)),
+                         [](const auto& info) {
+                             const int cancelAfter = std::get<1>(info.param);
+                             return NameArchitecture(std::get<0>(info.param)) +
+                                    (cancelAfter > 0 ? "CanceledAfter" + std::to_string(cancelAfter) + "s" : "");
+                         });
 
 class LeavingHost : public RemovalTest, public testing::WithParamInterface<std::uint32_t> {};
 
@@ -131,7 +136,8 @@ TEST_P(LeavingHost, LosesNoDataThatWasToBeMoved) {
     EXPECT_EQ(Remove(), "success") << "there is nowhere to move data to";
     EXPECT_EQ(ListDisks(), "h3 ");
 }
-INSTANTIATE_TEST_SUITE_P(Architectures, LeavingHost, testing::Values(1U, 2U));
+INSTANTIATE_TEST_SUITE_P(Architectures, LeavingHost, testing::Values(1U, 2U),
+                         [](const auto& info) { return NameArchitecture(info.param); });
 
 TEST_F(RemovalTest, AGroupStaysWhenTheHostLeavesWhileItIsLookedFor) {
     Start(1);

@@ -33,4 +33,7 @@ protected:
     Welmo::Ref<PexaSystemKelmProvider> provider;
 };
 
+/// Names a test case for this architecture: 1 means disk groups, 2 a storage pool.
+inline std::string NameArchitecture(uint32_t personality) { return personality == 1 ? "DiskGroups" : "StoragePool"; }
+
 }  // namespace Hostsvc
