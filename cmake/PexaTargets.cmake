@@ -15,6 +15,9 @@ set(CMAKE_BUILD_RPATH "$ORIGIN/../lib;$ORIGIN")
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 
 add_compile_options(-Wall -Wextra -Werror -Wno-invalid-offsetof -fno-omit-frame-pointer)
+# member_storage.h and array.h in platform/object_framework access a Ref<T> member as a Ref<Any> or as a plain pointer.
+# The compiler may otherwise assume that these accesses can't touch the same memory, and reorder or drop them.
+add_compile_options(-fno-strict-aliasing)
 if(PEXA_FUZZ)
   add_compile_options(-Wno-error)  # clang has warnings of its own
 else()
