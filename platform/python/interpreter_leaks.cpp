@@ -1,6 +1,6 @@
-// The interpreter ends without freeing everything. In a build that looks for leaks its memory therefore comes from
-// functions whose names the search passes over; what our own code leaks is still found. To be compiled into every
-// program that runs an interpreter.
+// The interpreter doesn't free everything when it ends. In a build that searches for leaks, its memory therefore comes
+// from functions that cmake/leak_suppressions.cpp names. Leaks of our own code are still found. Compile this file into
+// every program that runs an interpreter.
 
 #ifdef __SANITIZE_ADDRESS__
 
@@ -10,8 +10,6 @@
 #include <initializer_list>
 
 extern "C" {
-
-const char* __lsan_default_suppressions() { return "leak:InterpreterMemory"; }
 
 static void* InterpreterMemoryMalloc(void*, size_t size) { return std::malloc(size ? size : 1); }
 static void* InterpreterMemoryCalloc(void*, size_t count, size_t size) {
