@@ -99,7 +99,11 @@ if(IS_DIRECTORY /dev/shm)
   set(PEXA_TEST_ENVIRONMENT "TMPDIR=/dev/shm")
 endif()
 
-# pexa_tests(NAME LINKS ...): the test programs of the current folder. Each test runs in a process of its own.
+# The main function of all test programs. It runs each test in a process of its own, as ctest does.
+add_library(test-main STATIC ${CMAKE_SOURCE_DIR}/cmake/test_main.cpp)
+target_link_libraries(test-main PUBLIC GTest::gmock)
+
+# pexa_tests(NAME LINKS ...): the test programs of the current folder.
 function(pexa_tests name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
@@ -115,8 +119,9 @@ function(pexa_tests name)
 endfunction()
 
 function(pexa_test_program program label sources links)
-  pexa_program(${program} SOURCES ${sources} LINKS ${links} GTest::gmock_main)
-  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 LABELS ${label}
+  pexa_program(${program} SOURCES ${sources} LINKS ${links} test-main)
+  # Without pretty values, ctest uses the names that --gtest_filter takes.
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES PROPERTIES TIMEOUT 300 LABELS ${label}
     ENVIRONMENT "${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
