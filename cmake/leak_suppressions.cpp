@@ -7,9 +7,11 @@ const char* __lsan_default_suppressions() {
     return
         // The interpreter doesn't free everything when it ends. interpreter_leaks.cpp gives this name to its memory.
         "leak:InterpreterMemory\n"
-        // Each thread holds a log context and a list of destructors. The search reports them for a live thread if an
-        // ended thread had the same id. On a busy machine, ids are reused within seconds.
+        // Each thread holds a log context, the text of its last object error, and a list of destructors. The search
+        // reports them for a live thread if an ended thread had the same id. On a busy machine, ids are reused within
+        // seconds.
         "leak:Welmo::Service::SetLogContext\n"
+        "leak:ObjLib_Err2String\n"
         "leak:__cxa_thread_atexit_impl\n";
 }
 
