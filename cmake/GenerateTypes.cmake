@@ -1,7 +1,8 @@
 # pexa_generate_types(NAME FOLDERS ... [EXCEPT ...] [USES ...])
-#   Turns the schema files in and below these folders of the current one into C++ and sets NAME_SOURCES to what a library
-#   compiles of it. USES names what earlier calls generated and these files refer to, the lowest library first.
-#   "folder/file.schema" is included as "folder/file.h"; a folder named schema drops out of the path.
+#   Generates C++ from the schema files in these subfolders, and sets NAME_SOURCES to the generated files, which a library
+#   must compile. EXCEPT names subfolders to skip. USES names earlier calls whose types these files use, in the order of
+#   their libraries, lowest first. The header of "folder/file.schema" is "folder/file.h". A folder named "schema" isn't part
+#   of the header's path.
 function(pexa_generate_types name)
   cmake_parse_arguments(ARG "" "" "FOLDERS;EXCEPT;USES" ${ARGN})
   set(output ${CMAKE_BINARY_DIR}/generated)
@@ -50,8 +51,8 @@ function(pexa_generate_types name)
   set(${name}_SOURCES ${sources} ${headers} PARENT_SCOPE)
 endfunction()
 
-# pexa_types_library(NAME ...): like pexa_library, for generated types. What thousands of small functions refer to is
-# settled when linking, which leaves little to look up while loading.
+# pexa_types_library(NAME ...): declares a library of generated types, like pexa_library. Its internal references are
+# resolved when it is linked, so that it loads quickly in spite of its thousands of small functions.
 function(pexa_types_library name)
   pexa_library(${name} ${ARGN})
   target_compile_options(${name} PRIVATE -fvisibility-inlines-hidden)

@@ -1,4 +1,4 @@
-# Compiler settings of the whole tree, and the functions by which each folder names what it builds.
+# Compiler settings for the whole tree, and the functions with which folders declare their libraries, programs and tests.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -8,7 +8,7 @@ set(CMAKE_CXX_SCAN_FOR_MODULES OFF)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2")
 set(CMAKE_CXX_FLAGS_DEBUG "-O1 -g1")
 
-# One place for executables and one for everything that is loaded, so that a built tree runs where it stands.
+# Put all executables into bin, and everything that they load into lib. They then run directly from the build folder.
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_BUILD_RPATH "$ORIGIN/../lib;$ORIGIN")
@@ -25,8 +25,8 @@ else()
 endif()
 if(PEXA_SANITIZE)
   add_compile_options(-fsanitize=${PEXA_SANITIZE} -fno-sanitize-recover=all)
-  # The search for leaks misreads thread-local memory that a library got with malloc at the start of a page, and
-  # the program dies at its end. This model gives it a place of its own.
+  # Without this option, thread-local variables of shared libraries are in memory from malloc. If that memory begins at a
+  # page boundary, the leak sanitizer misreads it, and the program crashes when it exits.
   add_compile_options(-ftls-model=initial-exec)
   add_link_options(-fsanitize=${PEXA_SANITIZE})
 endif()
@@ -49,10 +49,9 @@ enable_testing()
 include(GoogleTest)
 
 # pexa_library(NAME [MODULE|STATIC] [SOURCES ...] LINKS ... [PRIVATE_LINKS ...] [TEST_LINKS ...])
-#   A shared library (a module to load, a part that others link in) of all sources of the current folder,
-#   and its tests, *_test.cpp, in one program.
-#   Tests in *_race_test.cpp race on purpose: they also run in the thread sanitizer's build.
-#   TEST_LINKS adds what only the tests use.
+#   Declares a shared library of all sources in the current folder. MODULE makes it a plug-in that is loaded at run time,
+#   and STATIC a static library. All tests in *_test.cpp become one test program, and those in *_race_test.cpp another one,
+#   which also runs with the thread sanitizer. TEST_LINKS names libraries that only the tests use.
 function(pexa_library name)
   cmake_parse_arguments(ARG "MODULE;STATIC" "" "SOURCES;LINKS;PRIVATE_LINKS;TEST_LINKS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -66,7 +65,7 @@ function(pexa_library name)
     set(kind STATIC)
   endif()
   add_library(${name} ${kind} ${sources} ${ARG_SOURCES})
-  # Names are given whole ("libwelmo", "PexaPerfQuery"), as other deliverables and scripts load them.
+  # `name` is the complete file name, without an added "lib", because other programs and scripts load it by that name.
   set_target_properties(${name} PROPERTIES PREFIX "")
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
   target_link_libraries(${name} PUBLIC ${ARG_LINKS} PRIVATE ${ARG_PRIVATE_LINKS} Threads::Threads)
@@ -75,7 +74,7 @@ function(pexa_library name)
 endfunction()
 
 # pexa_headers(NAME LINKS ...)
-#   Headers of the current folder that need no library of that folder, for those who implement what it declares.
+#   Declares a library that consists only of the current folder's headers, for code that implements what they declare.
 function(pexa_headers name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   add_library(${name} INTERFACE)
@@ -85,25 +84,25 @@ function(pexa_headers name)
 endfunction()
 
 # pexa_host_interface(NAME LINKS ...)
-#   Headers of the current folder whose calls the host answers. Callers link NAME and see the headers alone; the host,
-#   which implements them, links NAME-types. Only this function says which host that is.
+#   Declares an interface of the current folder that the host implements. Callers link NAME, and the host's implementation
+#   links NAME-types. To run on another host than the simulated one, change the library that this function links.
 function(pexa_host_interface name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   pexa_headers(${name}-types LINKS ${ARG_LINKS})
   pexa_headers(${name} LINKS ${name}-types $<LINK_ONLY:libsimulatedhost>)
 endfunction()
 
-# Tests keep their hosts' files in memory where they can: most of their time would go by waiting for a disk.
+# Keep the files of tests in memory if possible. Otherwise, the tests would spend most of their time waiting for the disk.
 set(PEXA_TEST_ENVIRONMENT)
 if(IS_DIRECTORY /dev/shm)
   set(PEXA_TEST_ENVIRONMENT "TMPDIR=/dev/shm")
 endif()
 
-# The main function of all test programs. It runs each test in a process of its own, as ctest does.
+# The main function of all test programs, which runs each test in its own process.
 add_library(test-main STATIC ${CMAKE_SOURCE_DIR}/cmake/test_main.cpp)
 target_link_libraries(test-main PUBLIC GTest::gmock)
 
-# pexa_tests(NAME LINKS ...): the test programs of the current folder.
+# pexa_tests(NAME LINKS ...): declares the test programs of the current folder.
 function(pexa_tests name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
@@ -120,21 +119,21 @@ endfunction()
 
 function(pexa_test_program program label sources links)
   pexa_program(${program} SOURCES ${sources} LINKS ${links} test-main)
-  # Without pretty values, ctest uses the names that --gtest_filter takes.
+  # NO_PRETTY_VALUES gives ctest the same test names that --gtest_filter accepts.
   gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES PROPERTIES TIMEOUT 300 LABELS ${label}
     ENVIRONMENT "${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
-# pexa_script_test(FILE): runs a test script in this build's interpreter, which finds this build's modules.
+# pexa_script_test(FILE): declares a test script, which runs in this build's Python interpreter and loads its modules.
 function(pexa_script_test file)
   get_filename_component(name ${file} NAME_WE)
   add_test(NAME ${name} COMMAND python ${CMAKE_CURRENT_SOURCE_DIR}/${file})
-  # The daemon's test starts it a hundred times, which takes its time with sanitizers on busy cores.
+  # daemon_test starts the daemon about a hundred times, which is slow on a busy machine with sanitizers.
   set_tests_properties(${name} PROPERTIES TIMEOUT 600
     ENVIRONMENT "PYTHONPATH=${CMAKE_LIBRARY_OUTPUT_DIRECTORY};PYTHONDONTWRITEBYTECODE=1;${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
-# pexa_scenario(FILE): runs a scenario script as the main script of a daemon on a simulated clock and a new simulated host.
+# pexa_scenario(FILE): declares a test that runs as the main script of a daemon, with a simulated clock and host.
 function(pexa_scenario file)
   get_filename_component(name ${file} NAME_WE)
   add_test(NAME ${name}_scenario
@@ -142,7 +141,7 @@ function(pexa_scenario file)
   set_tests_properties(${name}_scenario PROPERTIES TIMEOUT 300 ENVIRONMENT "${PEXA_TEST_ENVIRONMENT}")
 endfunction()
 
-# pexa_program(NAME SOURCES ... LINKS ...): an executable in bin.
+# pexa_program(NAME SOURCES ... LINKS ...): declares an executable.
 function(pexa_program name)
   cmake_parse_arguments(ARG "" "" "SOURCES;LINKS" ${ARGN})
   add_executable(${name} ${ARG_SOURCES} ${PEXA_PROGRAM_SOURCES})
@@ -150,14 +149,14 @@ function(pexa_program name)
   target_link_libraries(${name} PRIVATE ${ARG_LINKS})
 endfunction()
 
-# pexa_install_files(FILE ...): scripts and settings, beside the modules in lib.
+# pexa_install_files(FILE ...): copies scripts and settings to lib, where the modules are.
 function(pexa_install_files)
   foreach(file ${ARGN})
     configure_file(${file} ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${file} COPYONLY)
   endforeach()
 endfunction()
 
-# The arrows between folders: which folder builds which library, and what that library links. The lint step reads them.
+# Records which folder builds which library, and what that library links. .ci/lint checks the dependencies between folders.
 function(pexa_note_folder name)
   file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   set_property(GLOBAL APPEND PROPERTY PEXA_LINK_TABLE
@@ -170,8 +169,8 @@ function(pexa_write_link_table)
   file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/link_table.txt CONTENT "${table}\n")
 endfunction()
 
-# pexa_fuzz_target(NAME LINKS ...): feeds hostile input to what NAME.cpp tests. The inputs saved in NAME_inputs/ are a test
-# in every build. To look for more: cmake --preset fuzz, build NAME, then build/fuzz/bin/NAME NAME_inputs/
+# pexa_fuzz_target(NAME LINKS ...): declares the fuzz target in NAME.cpp. Every build tests it with the inputs saved in
+# NAME_inputs/. To search for new inputs: cmake --preset fuzz, build NAME, then run build/fuzz/bin/NAME NAME_inputs/
 function(pexa_fuzz_target name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   if(PEXA_FUZZ)

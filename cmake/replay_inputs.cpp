@@ -1,4 +1,4 @@
-// Runs a fuzz target on each file of the folders named on the command line.
+// Runs a fuzz target with each file in the folders that the command line names.
 
 #include <cstdint>
 #include <cstdio>

@@ -1,4 +1,4 @@
-"""What demos share: a client of the daemon that shows tasks, disks and what the cluster's directory holds."""
+"""Functions that the demos share: a client of the daemon that shows tasks, disks and entries of the cluster's directory."""
 import json
 import time
 
@@ -12,7 +12,7 @@ client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
 
 def follow(title, task, describe=lambda info: f"{info.progress or 0}%", until=None):
-    """Shows how far the task is as it moves, to its end or to so many percent; returns its result."""
+    """Prints the task's progress until it ends, or until it reaches `until` percent. Returns the task's result."""
     print(title, end=" ", flush=True)
     shown = None
     while True:
@@ -41,7 +41,7 @@ def claim_disks(title, *names):
 
 
 def dump(*items):
-    """Each item is a type of entries, or an option."""
+    """Returns entries of the cluster's directory. Each item is a type of entries, or an option such as "limit:1"."""
     queries = [types.Kor.Host.PexaInternalSystem.QuilmQuery(type=str(item)) for item in items]
     return json.loads(client.call("ha-pexa-internal-system", "QueryQuilm", queries))
 
@@ -53,6 +53,6 @@ def show_disks():
 
 
 def evacuation():
-    """All data moves to other disks first."""
+    """Returns a specification that moves all data to other disks before an operation."""
     return types.Kor.Host.MaintenanceSpec(
         pexaMode=types.Kor.Pexa.Host.DecommissionMode(objectAction="evacuateAllData"))

@@ -1,15 +1,15 @@
-"""A storage pool is encrypted and gets a new key from other key servers, and its objects come under the data key."""
+"""Encrypts a storage pool, changes its key and key servers, and encrypts the existing objects."""
 import ardelbridge
 import PyPexaMOProvider as provider
 from ardelbridge import control, types
 from client import CLUSTER, client, follow
 
-QUIET = 99  # percent: all objects are converted, and the host watches for 300 s that it stays so
+CONVERTED = 99  # percent: all objects are encrypted. The task then waits for 300 s to see that nothing changes
 Host = types.Kor.Pexa.Host
 
 
 def make_config(operation, kms, kek):
-    """What the cluster is to be encrypted with: a data key that only this key of these key servers opens."""
+    """Returns a configuration that encrypts data with a data key, which is itself encrypted with key `kek` of `kms`."""
     servers = [types.Kor.Encryption.KmipServerSpec(
         clusterId=types.Kor.Encryption.KeyProviderId(id=kms),
         info=types.Kor.Encryption.KmipServerInfo(name=f"{kms}-1", address="10.0.0.1", port=5696))]
@@ -30,16 +30,16 @@ provider.JoinCluster(CLUSTER, 0, "", 2)
 pool = Host.AddStoragePoolDiskSpec(
     host=ardelbridge.MoRef(types.Kor.HostSystem, "ha-host"),
     disks=[Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in ("naa.ssd0", "naa.cap0")])
-follow("A host alone in its cluster adds two disks to its pool:",
+follow("The only host of a cluster adds two disks to its storage pool:",
        client.call("ha-pexa-disk-management-system", "AddStoragePoolDisk", pool))
 for number in range(10):
     control("addObject", uuid=f"0b000000-0000-0000-0000-{number:012}", on="naa.cap0")
-follow("Encrypting with key-1 of kms-a:",
+follow("Encrypting the pool with key-1 of the key servers kms-a:",
        client.call("pexaSystem", "Update", make_config("enablement", "kms-a", "key-1")))
-follow("Changing to key-2 of kms-b:",
+follow("Changing the key to key-2 of the key servers kms-b:",
        client.call("pexaSystem", "Update", make_config("shallowRekey", "kms-b", "key-2")))
-print("The configuration, without its secrets")
+print("The encryption settings. Secrets aren't shown:")
 print(client.call("pexaSystem", "GetConfig").encryptionInfo)
-follow("Ten objects are still plain and come under the data key:",
-       client.call("pexaSystemEx", "ConvertObjectsForEncryption", None), until=QUIET)
-print("All are. The task ends when nothing has changed for 300 s")
+follow("Encrypting ten objects that existed before:",
+       client.call("pexaSystemEx", "ConvertObjectsForEncryption", None), until=CONVERTED)
+print("All objects are encrypted. The task ends after 300 s without a change.")

@@ -1,5 +1,7 @@
-"""The daemon's service on a simulated host that takes a moment for its work, so that one can watch it. Plays the script
-that PEXA_DEMO names as a client that can also change the simulated world, and serves until it is stopped.
+"""Starts the daemon's service on a simulated host, and runs the demo script that PEXA_DEMO names. Serves clients until Ctrl-C.
+
+The simulated host is slow enough to watch its operations. The demo is a client of the service, but runs inside the daemon,
+so that it can also change the simulated host, for example by making a disk fail.
 """
 import os
 import runpy
@@ -16,7 +18,7 @@ ardelbridge.control("set", name="resyncRate", value=2 * 10**9)
 
 import pexaperfsvc  # noqa: E402, F401
 
-broken = False  # the script, on its own
+broken = False  # whether the demo failed
 stopping = False
 
 
@@ -27,10 +29,10 @@ def play():
         runpy.run_path(os.environ["PEXA_DEMO"], run_name="__main__")
         print(f"""The daemon listens on {ardelbridge.real_path("/var/run/orvanta/pexamgmtd.sock")}
 Its log is {ardelbridge.real_path("/var/log/pexamgmtd.log")}
-Ctrl-C stops it.""", flush=True)
+Press Ctrl-C to stop it.""", flush=True)
     except BaseException:
         if stopping:
-            return  # it lost the daemon in the middle of a call
+            return  # the daemon stopped during one of the demo's calls
         traceback.print_exc()
         broken = True
         ardelbridge.stop()
