@@ -1,5 +1,4 @@
-"""The daemon's internal services. The storage kernel asks for their start and stop, whoever made this host join or leave a
-cluster.
+"""Starts and stops the daemon's internal services. The storage kernel requests this when the host joins or leaves a cluster.
 """
 import ardelbridge
 
@@ -14,5 +13,5 @@ def StopPexamgmtdInternalServices():
 
 def _change(what):
     ardelbridge.log(f"{what} the internal services")
-    import PyPexaMOProvider  # which may have just begun to load when the kernel asks
+    import PyPexaMOProvider  # imported late, because the kernel may call this while the module is still loading
     PyPexaMOProvider.RefreshPexaSystem()

@@ -1,4 +1,4 @@
-// pexamgmtd: the management daemon. It embeds the interpreter and runs the script that serves the product's objects.
+// The management daemon, pexamgmtd. It runs a Python script, which serves the objects that API clients call.
 #include <Python.h>
 
 #include <algorithm>
@@ -18,14 +18,15 @@ namespace {
 
 struct Options {
     std::string config = "/etc/orvanta/pexa/pexamgmt-config.xml";
-    std::vector<std::string> script;        // with its arguments
-    std::optional<int64_t> simulatedClock;  // where it begins, in seconds
+    std::vector<std::string> script;        // the path, followed by the script's arguments
+    std::optional<int64_t> simulatedClock;  // start time in seconds since 1970
 };
 
-/// "--simulated-clock=60" begins a minute later, for a daemon that follows another one.
+/// Runs the daemon on a simulated clock, for tests. "--simulated-clock=60" starts the clock 60 s later than usual. This
+/// is useful for a daemon that continues where an earlier one stopped.
 constexpr std::string_view kSimulatedClock = "--simulated-clock";
 
-/// What follows a given script and is no option of the daemon is the script's.
+/// Reads the daemon's options. The first argument that isn't one of them begins the script's own arguments.
 Options ReadOptions(int argc, char** argv) {
     Options options;
     std::string script;

@@ -1,4 +1,4 @@
-"""The management daemon's service: the objects that management clients call."""
+"""The service of the management daemon: the objects that API clients call."""
 import ardelbridge
 from ardelbridge import types
 
@@ -9,20 +9,20 @@ TASK_RUNNING, TASK_ERROR = 1, 3
 
 
 def create_task(name, cancelable):
-    """The new task is running; its caller ends it."""
+    """Creates a task in the state "running". The caller must end it."""
     task = ardelbridge.call("ha-taskmgr", "CreateTask", name, cancelable)
     ardelbridge.call(task, "SetState", TASK_RUNNING, None, None)
     return task
 
 
 def start(name, function, *arguments, cancelable=False):
-    """A task whose end the function sees to. What the function refuses also ends it."""
+    """Creates a task and starts `function`, which ends the task. If the function raises an error, the task fails with it."""
     task = create_task(name, cancelable)
     try:
         function(*arguments, task.id)
     except Exception as error:
         if ardelbridge.call(task, "GetInfo").state != TASK_RUNNING:
-            raise  # the function has ended it
+            raise  # the function has already ended the task
         fault = error if isinstance(error, types.Ardel.MethodFault) else types.Ardel.Fault.SystemError(reason=str(error))
         ardelbridge.call(task, "SetState", TASK_ERROR, None, fault)
         raise
@@ -30,7 +30,8 @@ def start(name, function, *arguments, cancelable=False):
 
 
 def without_secrets(value):
-    """For callers who may not see them. Changes the value, at any depth, and returns it."""
+    """Removes all secret properties from the value, at any depth, and returns it. The result can be sent to callers who
+    may not read secrets."""
     if isinstance(value, types.Ardel.DynamicData):
         for name in value._secrets:
             vars(value).pop(name, None)
@@ -42,7 +43,8 @@ def without_secrets(value):
 
 
 def config_generation(cluster):
-    """With signed numbers, as the API has them; scripts get unsigned ones."""
+    """Returns the generation of the cluster's configuration as an API value. Converts its unsigned 64-bit
+    numbers to signed ones, because the API has no unsigned numbers."""
     found = provider.GetConfigGeneration(cluster)
     numbers = {name: (found[name] + 2**63) % 2**64 - 2**63 for name in ("genNum", "genTime")}
     return types.Kor.Cluster.PexaConfigGeneration(saldUuid=found["saldUuid"], **numbers)
@@ -90,7 +92,7 @@ class PexaSystem:
 
 
 class PexaSystemEx:
-    """The host's storage: what came later."""
+    """The host's storage: operations that later API versions added."""
 
     def PexaEnterMaintenanceMode(self, maintenanceSpec, timeout):
         return start("kor.host.PexaSystemEx.pexaEnterMaintenanceMode", provider.EnterMaintenanceMode, maintenanceSpec,
@@ -107,7 +109,7 @@ class PexaSystemEx:
         return provider.GetPexaRuntimeInfo()
 
     def GetRuntimeStats(self, stats, clusterUuid):
-        """Those of these names that this host has, or all of them."""
+        """Returns the statistics that `stats` names, or all if it is empty. Names that this host doesn't know are ignored."""
         known = {
             "resyncIopsInfo": provider.GetResyncIops,
             "configGeneration": lambda: config_generation(clusterUuid or ""),
@@ -131,7 +133,7 @@ class PexaSystemEx:
     def QueryWhatIfEvacuationResult(self, evacEntityUuid):
         try:
             return provider.QueryWhatIfDecommission(evacEntityUuid)
-        except RuntimeError as error:  # it is no uuid
+        except RuntimeError as error:  # not a uuid
             raise types.Ardel.Fault.InvalidArgument(invalidProperty=f"evacEntityUuid: {evacEntityUuid}") from error
 
     def WipeDisk(self, disks):
@@ -171,13 +173,13 @@ class ObjectSystem:
 
 
 class TaskTracker:
-    """Tasks made here, for clients that follow them without having started them. The provider cancels tasks itself."""
+    """Creates tasks for other programs, and lists them for clients that didn't start them. C++ code cancels them."""
 
     def __init__(self):
         self._tasks = {}  # by id
 
     def CreateAndMonitorTask(self, typeId, initBy, allowCancel, alwaysCreateTask):
-        """The new task is running; its caller ends it."""
+        """Creates a task in the state "running", and returns its id. The caller must end it."""
         task = create_task(typeId, allowCancel)
         self._tasks[task.id] = task
         return task.id
@@ -187,8 +189,8 @@ class TaskTracker:
         for task in list(self._tasks.values()):
             try:
                 info = ardelbridge.call(task, "GetInfo")
-            except types.Ardel.Fault.ManagedObjectNotFound:  # ended long ago
-                self._tasks.pop(task.id, None)  # unless another caller was faster
+            except types.Ardel.Fault.ManagedObjectNotFound:  # the task ended long ago and was deleted
+                self._tasks.pop(task.id, None)  # another call may have removed it already
                 continue
             contents.append(types.Ardel.Core.PropertyCollector.ObjectContent(
                 object=task, properties=[types.Ardel.DynamicProperty(name="info", value=info)]))

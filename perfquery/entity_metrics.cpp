@@ -12,7 +12,8 @@ using Welmo::Ref;
 
 namespace {
 
-/// "1970-01-01 00:25:00" for the index 5 and 300 seconds. Empty when that is no time between the years 0 and 9999.
+/// Returns a sample's time as text, for example "1970-01-01 00:25:00" for the time index 5 and an interval of 300 s.
+/// Returns an empty string if the time isn't between the years 0 and 9999.
 std::string FormatSampleTime(std::int64_t timeIndex, int interval) {
     using namespace std::chrono;
     constexpr sys_seconds kFirst = sys_days(year(0) / January / 1);
@@ -27,7 +28,8 @@ std::string FormatSampleTime(std::int64_t timeIndex, int interval) {
     const year_month_day date(day);
     const hh_mm_ss clock(time - day);
     std::string text = "0000-00-00 00:00:00";
-    const auto write = [&text](std::size_t end, auto number) {  // ends before this position
+    // Writes the digits of `number` before the position `end`.
+    const auto write = [&text](std::size_t end, auto number) {
         for (auto rest = static_cast<unsigned>(number); rest > 0; rest /= 10)
             text[--end] += static_cast<char>(rest % 10);
     };
@@ -71,7 +73,7 @@ std::size_t EntityMetrics::FindSeries(const std::string& label) {
 }
 
 Ref<Kor::Cluster::PexaPerfEntityMetricCSV> EntityMetrics::MakeApiObject(const std::string& entityId,
-                                                                        const MetricSource& source) && {
+                                                                        const MetricInfo& info) && {
     Ref<Kor::Cluster::PexaPerfEntityMetricCSV> entity(new Kor::Cluster::PexaPerfEntityMetricCSV);
     entity->entityRefId = entityId;
     if (_sampleTimes.empty()) return entity;
@@ -82,10 +84,10 @@ Ref<Kor::Cluster::PexaPerfEntityMetricCSV> EntityMetrics::MakeApiObject(const st
         const Ref<Kor::Cluster::PexaPerfMetricSeriesCSV> metric(new Kor::Cluster::PexaPerfMetricSeriesCSV);
         metric->metricId = new Kor::Cluster::PexaPerfMetricId;
         metric->metricId->label = std::move(series.label);
-        metric->metricId->metricsCollectInterval = source.interval;
-        if (!source.group.empty() && source.group != "None") {
-            Log().Log(Welmo::LEVEL_VERBOSE, "Set group %1 for : %2", source.group, metric->metricId->label);
-            metric->metricId->group = source.group;
+        metric->metricId->metricsCollectInterval = info.interval;
+        if (!info.group.empty() && info.group != "None") {
+            Log().Log(Welmo::LEVEL_VERBOSE, "Set group %1 for : %2", info.group, metric->metricId->label);
+            metric->metricId->group = info.group;
         }
         series.values.pop_back();
         metric->values.SetValue(std::move(series.values));

@@ -1,8 +1,8 @@
-// Folds rows of the statistics databases into the API's metrics, in which a metric's values stand in one text,
-// separated by commas, in the order of the sample times.
+// Converts rows of the statistics databases into the metric objects of the API. Such an object contains all values of a
+// metric in one string, separated by commas and ordered by time.
 //
-// Column 0 of a row is the time index: the number of sample intervals since 1970-01-01 UTC. Columns that name the
-// entity follow, then the metrics.
+// Column 0 of each row is its time index: the number of sample intervals since 1970-01-01 00:00 UTC. The next columns
+// contain the id of the row's entity, such as a host. The metrics follow.
 #pragma once
 
 #include <cstddef>
@@ -15,9 +15,10 @@
 
 namespace PexaPerfQuery {
 
-/// The metrics that the rows of one statement bring.
+/// The columns of a query's result that contain metrics.
 struct MetricColumns {
-    /// All columns behind the last key column, but for one that is no metric wherever it stands.
+    /// Selects all columns after `lastKeyColumn`. The columns up to this one contain the time and the id of the entity.
+    /// If a later column belongs to the id, too, `otherKeyColumn` is its position, and it is left out.
     MetricColumns(const Row& row, int lastKeyColumn, int otherKeyColumn = -1);
 
     struct Column {
@@ -27,21 +28,23 @@ struct MetricColumns {
     std::vector<Column> columns;
 };
 
-/// What all metrics of an entity have in common.
-struct MetricSource {
-    std::string group;  // "" and "None" for none
-    int interval = 0;   // seconds
+/// Properties that all metrics of an entity share.
+struct MetricInfo {
+    std::string group;  // empty or "None" if the metrics belong to no group
+    int interval = 0;   // in seconds
 };
 
 class EntityMetrics {
 public:
-    /// Adds a sample: the time, and a value to the series of each metric. A series begins with the first row that has
-    /// its column.
+    /// Adds one sample: its time, and a value for each of the row's metrics. `interval` is the sample interval in
+    /// seconds. A metric that is NULL gets the value "None". If the row has no column for a metric of earlier rows,
+    /// nothing is added to this metric's values, so that they can be fewer than the sample times.
     void AddRow(const Row& row, const std::shared_ptr<const MetricColumns>& metrics, int interval);
 
-    /// Without a row, the result has neither sample times nor metrics.
+    /// Creates the API object from the added rows, and moves their data into it. If there were no rows, the object has
+    /// neither sample times nor metrics.
     Welmo::Ref<Kor::Cluster::PexaPerfEntityMetricCSV> MakeApiObject(const std::string& entityId,
-                                                                    const MetricSource& source) &&;
+                                                                    const MetricInfo& info) &&;
 
 private:
     struct Series {
@@ -50,11 +53,11 @@ private:
     };
     std::size_t FindSeries(const std::string& label);
 
-    // In texts that still grow, a comma follows each value.
+    // Until MakeApiObject() is called, each value in these strings is followed by a comma.
     std::string _sampleTimes;
     std::vector<Series> _series;
-    std::shared_ptr<const MetricColumns> _metrics;  // of the last row
-    std::vector<std::size_t> _seriesOfMetric;       // for each of its columns
+    std::shared_ptr<const MetricColumns> _metrics;  // the metrics of the last added row
+    std::vector<std::size_t> _seriesOfMetric;       // the position in _series for each column of _metrics
 };
 
 }  // namespace PexaPerfQuery

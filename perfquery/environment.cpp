@@ -18,7 +18,7 @@ Logger& Log() {
 }
 
 bool InitPerfQueryEnv() {
-    static bool isReady = false;  // read and written under the interpreter lock
+    static bool isReady = false;  // guarded by the interpreter lock
     if (isReady) return true;
     try {
         if (Service::IsAppInitialized()) {

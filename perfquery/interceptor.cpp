@@ -23,7 +23,8 @@ using Welmo::Ref;
 
 namespace {
 
-/// "host:*". Here, other than in a script's query, a star inside a name is part of the name.
+/// Returns true if the query is for all entities of a type, such as "host:*". In queries from API clients, a star
+/// within a name, as in "host:a*", is an ordinary character. In queries from scripts, any star makes a wildcard.
 bool IsWildcard(const Kor::Cluster::PexaPerfQuerySpec* query) {
     std::vector<std::string_view> parts;
     for (const auto part : std::views::split(std::string_view(query->entityRefId), ':')) {
@@ -32,8 +33,8 @@ bool IsWildcard(const Kor::Cluster::PexaPerfQuerySpec* query) {
     return parts.size() == 2 && parts[1] == "*";
 }
 
-/// The paths that the callable returns; null for None.
-Ref<Ardel::Array<std::string>> Call(const PyCallable& callable, const std::vector<Ref<Any>>& arguments) {
+/// Calls the script's function. Returns the paths of the result documents, or null if the function returned None.
+Ref<Ardel::Array<std::string>> CallScript(const PyCallable& callable, const std::vector<Ref<Any>>& arguments) {
     const Ardel::Activation* activation = Ardel::GetCurrentActivation();
     const PyCppArdel::PyCppThread::ScopedRequest request(activation != nullptr ? activation->GetRequestContext()
                                                                                : nullptr);
@@ -45,14 +46,15 @@ Ref<Ardel::Array<std::string>> Call(const PyCallable& callable, const std::vecto
     return PyCppArdel::As<Ardel::Array<std::string>>(returned.Get());
 }
 
-bool Answer(const PyCallable& callable, const std::vector<Ref<Any>>& arguments, Ref<Any>& result) {
+/// Handles the query if it contains a wildcard. Otherwise returns false, and the performance manager handles it.
+bool AnswerWildcardQuery(const PyCallable& callable, const std::vector<Ref<Any>>& arguments, Ref<Any>& result) {
     const auto* queries = Ardel::NarrowAnyTo<Ardel::DataArray<Kor::Cluster::PexaPerfQuerySpec>>(arguments[0].Get());
     if (queries == nullptr) return false;
     const auto wildcard = std::find_if(queries->begin(), queries->end(), IsWildcard);
     if (wildcard == queries->end()) return false;
     Log().Log(Welmo::LEVEL_VERBOSE, "wildcard query: %1", wildcard->entityRefId);
 
-    const Ref<Ardel::Array<std::string>> paths = Call(callable, arguments);
+    const Ref<Ardel::Array<std::string>> paths = CallScript(callable, arguments);
     const Ref<EntityArray> merged(new EntityArray);
     if (paths) {
         for (const std::string& path : *paths) {
@@ -73,7 +75,7 @@ void InterceptQueryPexaPerf(const PyCallable& callable) {
     PyCppArdel::PyMoManager::Instance()->RegisterInterceptor(
         "pexa-performance-manager", method,
         [callable](Ardel::MoRef*, Ardel::ManagedMethod*, std::vector<Ref<Any>>& arguments, Ref<Any>& result) {
-            return Answer(callable, arguments, result);
+            return AnswerWildcardQuery(callable, arguments, result);
         });
 }
 

@@ -1,14 +1,15 @@
-// Answers the performance manager's queries for wildcard entities.
+// Lets a script answer those statistics queries of API clients that ask for all entities of a type.
 #pragma once
 
 #include "platform/interpreter_bridge/interpreter_lock.h"
 
 namespace PexaPerfQuery {
 
-/// From now on a query of the performance manager that holds an entity "<type>:*" goes to the callable, with the query
-/// specifications and the cluster. It returns the paths of result documents, or None; their entities together are the
-/// answer, and the documents are deleted. Other queries reach the manager's own method. Replaces an earlier callable;
-/// with None, wildcard queries fail.
+/// Registers a Python function for queries that contain an entity such as "host:*". The performance manager calls it
+/// with the query specifications and the cluster, instead of handling these queries itself. The function returns the
+/// paths of result documents, or None. The client gets the entities of all these documents, which are then deleted.
+///
+/// A new function replaces the previous one. If `callable` is None, wildcard queries fail.
 void InterceptQueryPexaPerf(const PyCppArdel::PyCallable& callable);
 
 }  // namespace PexaPerfQuery

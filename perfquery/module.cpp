@@ -1,4 +1,4 @@
-// The Python module `PexaPerfQuery`: statistics queries for the daemon's scripts.
+// Defines the Python module `PexaPerfQuery`, with which the daemon's scripts query statistics.
 #include <Python.h>
 
 #include <optional>

@@ -11,7 +11,8 @@ namespace PexaPerfQuery {
 
 namespace {
 
-/// SQLite asks after each attempt whether to try again.
+/// Waits 10 ms for another process that has locked the database. SQLite calls this after each failed attempt, and tries
+/// again if the result is 1. Returns 0 after about 5 s, and when the daemon shuts down.
 int WaitForWriter(void*, int attempts) {
     constexpr int kPauseMicros = 10'000;
     constexpr int kTimeoutMicros = 5'000'000;
@@ -22,7 +23,8 @@ int WaitForWriter(void*, int attempts) {
 
 PerfDb OpenPerfDb(const std::string& path) {
     sqlite3* opened = nullptr;
-    // With write access, so that what a writer has left behind in a crash can be undone.
+    // Opens the file with write access, so that SQLite can undo an unfinished change if the writing process has
+    // crashed.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX;
     const int result = sqlite3_open_v2(Welmo::System::RealPath(path).c_str(), &opened, flags, nullptr);
     if (result != SQLITE_OK) {
@@ -49,12 +51,12 @@ int Row::FindColumn(const char* name, const char* reason) const {
 }
 
 bool Row::AppendText(int column, std::string& text) const {
-    // May be read like this because the connection has one user at a time.
+    // sqlite3_column_value() isn't thread-safe, but only one thread at a time uses this database connection.
     sqlite3_value* value = sqlite3_column_value(_statement, column);
     switch (sqlite3_value_type(value)) {
         case SQLITE_NULL:
             return false;
-        case SQLITE_INTEGER: {  // nearly all are: SQLite would take longer to make a text of it
+        case SQLITE_INTEGER: {  // for integers, which are most values, this is faster than SQLite's conversion
             char digits[24];
             text.append(digits, std::to_chars(digits, digits + sizeof(digits), sqlite3_value_int64(value)).ptr);
             return true;
@@ -70,17 +72,17 @@ bool Row::AppendText(int column, std::string& text) const {
 
 namespace {
 
-void RunStatements(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin) {
+void RunStatements(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& getHandler) {
     int result = SQLITE_OK;
     for (const char* rest = sql.c_str(); *rest != '\0' && (result == SQLITE_OK || result == SQLITE_DONE);) {
         sqlite3_stmt* prepared = nullptr;
         result = sqlite3_prepare_v2(database, rest, -1, &prepared, &rest);
-        if (prepared == nullptr) continue;  // an error, or nothing but a comment
+        if (prepared == nullptr) continue;  // a syntax error, or only a comment
         const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement(prepared, &sqlite3_finalize);
         const Row row(prepared);
         RowHandler handler;
         while ((result = sqlite3_step(prepared)) == SQLITE_ROW) {
-            if (!handler) handler = begin(row);
+            if (!handler) handler = getHandler(row);
             handler(row);
         }
     }
@@ -89,12 +91,12 @@ void RunStatements(sqlite3* database, const std::string& sql, const std::functio
 
 }  // namespace
 
-void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin,
+void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& getHandler,
                const std::function<void(int code)>& report) {
     Log().Log(Welmo::LEVEL_VERBOSE, "Ready to exec query: %1", sql);
     Log().Log(Welmo::LEVEL_VERBOSE, "Incoming query %1", sql);
     try {
-        RunStatements(database, sql, begin);
+        RunStatements(database, sql, getHandler);
     } catch (const QueryError& error) {
         Log().Log(Welmo::LEVEL_WARNING, "Failed to perform query: %1, error code: %2, error message: %3", sql,
                   error.GetCode(), error.GetMessage());

@@ -1,4 +1,4 @@
-// The statistics databases: SQLite files that others write while they are read here.
+// Reads the statistics databases. They are SQLite files, to which other processes may write at the same time.
 #pragma once
 
 #include <sqlite3.h>
@@ -12,8 +12,8 @@
 
 namespace PexaPerfQuery {
 
-/// Why a query as a whole has failed. The code is SQLite's, or the module's own: 0 for wrong arguments, -1 for an
-/// entity that can't be queried.
+/// Thrown when a statistics query fails. The code is an error code of SQLite, 0 for invalid arguments, or -1 for an
+/// invalid entity id.
 class QueryError : public Welmo::Exception {
 public:
     QueryError(const std::string& message, int code) : Exception(message), _code(code) {}
@@ -30,24 +30,27 @@ struct ClosePerfDb {
 };
 using PerfDb = std::unique_ptr<sqlite3, ClosePerfDb>;
 
-/// Null, with a line in the log, when the file can't be opened; it is never created. For use by one thread at a time.
+/// Opens an existing database. Returns null and logs the reason if the file doesn't exist or can't be opened. Only one
+/// thread at a time may use the database.
 PerfDb OpenPerfDb(const std::string& path);
 
-/// The current row of a statement. The columns are the same in all its rows.
+/// The current row of a running SQL statement. All rows of a statement have the same columns.
 class Row {
 public:
     explicit Row(sqlite3_stmt* statement) : _statement(statement) {}
 
     int GetColumnCount() const { return sqlite3_column_count(_statement); }
     const char* GetName(int column) const { return sqlite3_column_name(_statement, column); }
-    /// The first column of this name. When there is none, the reason is logged and the query ends with SQLite's error
-    /// for one that was called off.
+    /// Returns the position of the first column with this name. If there is none, logs `reason` and throws QueryError
+    /// with the code SQLITE_ABORT.
     int FindColumn(const char* name, const char* reason) const;
 
     bool IsNull(int column) const { return sqlite3_column_type(_statement, column) == SQLITE_NULL; }
-    /// Of a text the number that it begins with.
+    /// Returns the value as an integer. If the value is text, returns the number at its beginning, or 0 if there is
+    /// none.
     std::int64_t GetInteger(int column) const { return sqlite3_column_int64(_statement, column); }
-    /// Appends the value as SQLite writes it. False for NULL. Throws QueryError when there is no memory for the text.
+    /// Appends the value to `text`. Returns false if the value is NULL. Throws QueryError if there is not enough
+    /// memory.
     bool AppendText(int column, std::string& text) const;
 
 private:
@@ -56,10 +59,13 @@ private:
 
 using RowHandler = std::function<void(const Row&)>;
 
-/// Runs all statements of the text. When one has rows, `begin` sees the first and returns who takes them, from the
-/// first on. Waits up to 5 s for those who write. Then `report` gets the result, SQLite's code. Throws QueryError, and
-/// what the functions throw.
-void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& begin,
+/// Runs all SQL statements in `sql`. For the first row of each statement, calls `getHandler`, which returns a function.
+/// That function is then called for each row of the statement, including the first.
+///
+/// Waits up to 5 s if another process has locked the database. Throws QueryError if a statement fails, and passes on
+/// exceptions of the given functions. Calls `report` with SQLite's result code after the last statement, or before it
+/// throws QueryError.
+void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& getHandler,
                const std::function<void(int code)>& report);
 
 }  // namespace PexaPerfQuery

@@ -1,5 +1,5 @@
-// How long a query takes that folds many rows, as scripts see it: beside SQLite alone, beside a script that folds the
-// rows itself, and when several run at once.
+// Measures how long a script waits for a statistics query with many rows. Compares this with the time that SQLite alone
+// needs, with a Python script that processes the rows itself, and with several queries at the same time.
 #include <sqlite3.h>
 
 #include <cstdlib>
@@ -34,14 +34,14 @@ specification = {"host:*": {"sqlList": [(database, statement)], "interval": "300
 def query():
     return PexaPerfQuery.ExecEntityQuery(specification, 1)
 
-def query_at_once(count):
+def query_in_parallel(count):
     threads = [threading.Thread(target=query) for _ in range(count)]
     for thread in threads:
         thread.start()
     for thread in threads:
         thread.join()
 
-def fold():
+def query_in_python():
     entities = {}
     for index, host, *values in sqlite3.connect(database).execute(statement):
         if host not in entities:
@@ -55,7 +55,7 @@ def fold():
 }
 
 found = {entity.entityRefId: (entity.sampleInfo, [series.values for series in entity.value]) for entity in query()}
-assert found == fold() and len(found) == 64
+assert found == query_in_python() and len(found) == 64
 )script";
 
 void ReadRowsOnly(const std::string& path) {
@@ -73,7 +73,7 @@ int main() {
     const Welmo::Test::RootFolder folder;
     const std::string database = folder.GetPath() + "/stats.db";
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
-    bool areKept = true;
+    bool areWithinBounds = true;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     {
         PyCppArdel::TestInterpreter python;
@@ -83,12 +83,12 @@ int main() {
         python.Run(kScript);
         const auto run = [&](const char* call) { return [&python, call] { python.Eval(call); }; };
         using Welmo::Test::Compare;
-        areKept &= Compare("statistics query, 80,000 rows", {"", run("query()")},
-                           {"SQLite, rows ignored", [&] { ReadRowsOnly(database); }}, 1.5, kRounds);
-        areKept &= Compare("statistics query, 80,000 rows", {"", run("query()")},
-                           {"a script folds them", run("fold()")}, 1 / 3.5, kRounds);
-        areKept &=
-            Compare("8 statistics queries at once", {"", run("query_at_once(8)")}, {"one", run("query()")}, 3, kRounds);
+        areWithinBounds &= Compare("statistics query, 80,000 rows", {"", run("query()")},
+                                   {"SQLite, rows ignored", [&] { ReadRowsOnly(database); }}, 1.5, kRounds);
+        areWithinBounds &= Compare("statistics query, 80,000 rows", {"", run("query()")},
+                                   {"in a Python script", run("query_in_python()")}, 1 / 3.5, kRounds);
+        areWithinBounds &= Compare("8 parallel statistics queries", {"", run("query_in_parallel(8)")},
+                                   {"a single query", run("query()")}, 3, kRounds);
     }
-    return areKept ? 0 : 1;
+    return areWithinBounds ? 0 : 1;
 }

@@ -1,4 +1,4 @@
-"""Statistics queries as the daemon's scripts make them."""
+"""Tests the Python module PexaPerfQuery, with which the daemon's scripts query statistics."""
 import os
 import re
 import sqlite3
@@ -10,7 +10,7 @@ import unittest
 ROOT = tempfile.TemporaryDirectory()
 os.environ["PEXA_ROOT"] = ROOT.name
 
-import PexaPerfQuery as q  # noqa: E402 (the folder for its documents is known before it is loaded)
+import PexaPerfQuery as q  # noqa: E402 (PEXA_ROOT must be set before the module is loaded)
 
 OBJECT, DOCUMENT = 1, 4
 FOLDER = "/var/run/log/pexaperfquery"
@@ -18,7 +18,7 @@ TIMES = "1970-01-01 00:25:00,1970-01-01 00:30:00"
 
 
 def texts(entity):
-    """An entity in short: its id, its sample times, and its series by label."""
+    """Returns the entity's id, its sample times, and the values of each metric by the metric's label."""
     return entity.entityRefId, entity.sampleInfo, {s.metricId.label: s.values for s in entity.value or []}
 
 
@@ -39,23 +39,23 @@ class Queries(unittest.TestCase):
         spec = {"sqlList": [(self.db, sql) for sql in statements], **options}
         return q.ExecEntityQuery({entity: spec}, OBJECT)
 
-    def fails(self, text, *arguments, **named):
+    def assert_fails(self, text, *arguments, **named):
         with self.assertRaises(RuntimeError) as raised:
             q.ExecEntityQuery(*arguments, **named)
         self.assertEqual(str(raised.exception), text + ", please check log file for details")
 
-    def test_entity_and_its_series(self):
+    def test_returns_metrics_of_one_entity(self):
         [entity] = self.query("host:A", "select * from s where nodeId='A' order by timeIndex", group="g1", interval="300")
         self.assertEqual(texts(entity), ("host:A", TIMES, {"m1": "10,None", "m2": "20,30"}))
         for series in entity.value:
             self.assertEqual((series.metricId.group, series.metricId.metricsCollectInterval), ("g1", 300))
 
-    def test_later_statements_extend_series_and_add_new_ones(self):
+    def test_combines_the_metrics_of_all_statements(self):
         [entity] = self.query("host:A", "select 5, 'x' as disk, 'A' as nodeId, 1 as m1, 2.5 as m2",
                               "select 6, 'A' as nodeId, 3 as m3, 4 as m1; select null as nodeId, 'text' as m2")
         self.assertEqual(texts(entity), ("host:A", TIMES + ",", {"m1": "1,4", "m2": "2.5,text", "m3": "3"}))
 
-    def test_sample_times(self):
+    def test_converts_time_indexes_to_sample_times(self):
         for index, interval, expected in [
             (None, "300", ""),
             (5, " +60 seconds", "1970-01-01 00:05:00"),
@@ -74,20 +74,20 @@ class Queries(unittest.TestCase):
                 [entity] = self.query("host:A", sql, interval=interval)
                 self.assertEqual(texts(entity), ("host:A", expected, {}))
 
-    def test_group_none_is_no_group(self):
+    def test_omits_group_if_empty_or_none(self):
         for group in "", "None":
             [entity] = self.query("host:A", "select 1, 'A' as nodeId, 2 as m", group=group)
             self.assertIsNone(entity.value[0].metricId.group)
 
-    def test_wildcard_gives_each_entity_its_own_rows(self):
+    def test_wildcard_query_groups_rows_by_entity(self):
         entities = self.query("host:*", "select * from s order by timeIndex", "select 7, 'B' as nodeId, 3 as m1")
         self.assertEqual(sorted(map(texts, entities)), [
             ("host:A", TIMES, {"m1": "10,None", "m2": "20,30"}),
             ("host:B", "1970-01-01 00:25:00,1970-01-01 00:35:00", {"m1": "1,3", "m2": "2"}),
         ])
 
-    def test_entity_types(self):
-        """By which columns a row names its entity, and which columns are then metrics."""
+    def test_wildcard_query_identifies_entities_of_each_type(self):
+        """Checks for each type which columns form the entity's id, and which are metrics."""
         server, compute, client = "serverClusterUuid", "computeClusterUuid", "pexaEnabledClientClusterUuid"
         remote = ("nodeId", server, "x"), "S|N", {"x"}, {"nodeId", server}
         for prefix, columns, key, metrics, needed in [
@@ -115,19 +115,19 @@ class Queries(unittest.TestCase):
             for missing in needed:
                 with self.subTest(prefix=prefix, missing=missing):
                     others = [name for name in columns if name != missing]
-                    self.fails("query aborted. DB error code: 4",
+                    self.assert_fails("query aborted. DB error code: 4",
                                {prefix + "*": {"sqlList": [(self.db, select(others))]}}, OBJECT)
-                    # Without a row nobody asks.
+                    # Without rows, a missing column isn't noticed.
                     self.assertEqual(len(self.query(prefix + "*", select(others) + " limit 0")), 1)
 
-    def test_rows_with_null_in_the_key(self):
+    def test_wildcard_query_handles_null_in_entity_ids(self):
         sql = "select 5, 'S' as serverClusterUuid, null as pexaEnabledClientClusterUuid, 'N' as nodeId, 1 as m"
         [entity] = self.query("host-remotedobmclient:*", sql)
         self.assertEqual(entity.entityRefId, "host-remotedobmclient:S||N")  # this host is in no cluster
         entities = self.query("host:*", "select 5, null as nodeId, 1 as m union all select 5, 'A', 2")
         self.assertEqual([texts(entity) for entity in entities], [("host:A", "1970-01-01 00:25:00", {"m": "2"})])
 
-    def test_nothing_found(self):
+    def test_returns_empty_entities_if_nothing_is_found(self):
         missing = os.path.join(ROOT.name, "missing.db")
         plain, wildcard = q.ExecEntityQuery({"host:A": {"sqlList": [(missing, "select 1")]},
                                              "*": {"sqlList": [(missing, "select 1")]}}, OBJECT)
@@ -136,7 +136,7 @@ class Queries(unittest.TestCase):
         self.assertFalse(os.path.exists(missing))
         self.assertEqual(q.ExecEntityQuery({}, OBJECT), [])
 
-    def test_failing_queries(self):
+    def test_reports_failed_statements(self):
         good = {"sqlList": [(self.db, "select * from s")]}
         for entity, sql, text in [
             ("host:A", "select * from nope", "no such table: nope. DB error code: 1"),
@@ -145,9 +145,9 @@ class Queries(unittest.TestCase):
             ("*", "select * from s", ". DB error code: -1"),
         ]:
             with self.subTest(entity=entity, sql=sql):
-                self.fails(text, {"host:B": good, entity: {"sqlList": [(self.db, sql)]}}, OBJECT)
+                self.assert_fails(text, {"host:B": good, entity: {"sqlList": [(self.db, sql)]}}, OBJECT)
 
-    def test_wrong_arguments(self):
+    def test_rejects_malformed_arguments(self):
         good = {"host:A": {"sqlList": [], "colour": "ignored"}}
         self.assertEqual(len(q.ExecEntityQuery(good, OBJECT)), 1)
         for arguments in [
@@ -159,9 +159,9 @@ class Queries(unittest.TestCase):
             ({"host:A": {"sqlList": [(self.db + "\0", "select * from s")]}}, OBJECT),
         ]:
             with self.subTest(arguments=arguments):
-                self.fails("Invalid parameters. DB error code: 0", *arguments)
+                self.assert_fails("Invalid parameters. DB error code: 0", *arguments)
 
-    def test_documents(self):
+    def test_writes_results_to_documents(self):
         spec = {"host:A": {"sqlList": [(self.db, "select * from s where nodeId='A'")]}}
         name = r"/pexaperfquery-\d+-([1-9]\d{0,2}|1000)"
         for _ in range(2):
@@ -170,7 +170,7 @@ class Queries(unittest.TestCase):
             with open(ROOT.name + path) as document:
                 self.assertIn("10,None", document.read())
             os.remove(ROOT.name + path)
-            os.rmdir(ROOT.name + FOLDER)  # the next one makes it again
+            os.rmdir(ROOT.name + FOLDER)  # the next query must create it again
         open(ROOT.name + FOLDER, "w").close()
         self.assertTrue(os.path.exists(ROOT.name + q.ExecEntityQuery({}, DOCUMENT)))
 
@@ -180,14 +180,14 @@ class Queries(unittest.TestCase):
             q.ExecEntityQuery(spec, DOCUMENT, ROOT.name + "/nowhere")
         self.assertFalse(os.path.exists(ROOT.name + "/nowhere"))
 
-    def test_start_that_failed_is_tried_again(self):
+    def test_retries_a_failed_initialization(self):
         script = """
 import sys, PexaPerfQuery as q
 sys.modules["atexit"] = None
 for call in lambda: q.ExecEntityQuery({}, 1), lambda: q.RegisterInterceptor(print):
     try:
         call()
-        sys.exit("it started")
+        sys.exit("the initialization should have failed")
     except RuntimeError as e:
         assert str(e) == "Failed to init env for pexa perf query.", e
 del sys.modules["atexit"]
@@ -195,7 +195,7 @@ assert q.ExecEntityQuery({}, 1) == []
 """
         subprocess.run([sys.executable, "-c", script], check=True)
 
-    def test_interceptor_takes_callables(self):
+    def test_interceptor_must_be_callable_or_none(self):
         for callable in (print, None):
             self.assertIsNone(q.RegisterInterceptor(callable))
         for arguments in ((), (5,), (print, print)):

@@ -33,7 +33,7 @@ std::vector<SqlSource> ReadSqlList(PyObject* list) {
             Refuse("Invalid tuple at %1", i);
         }
         SqlSource source{GetText(PyTuple_GET_ITEM(pair, 0)), GetText(PyTuple_GET_ITEM(pair, 1))};
-        // SQLite reads a text up to a null character: it would answer another question.
+        // SQLite ignores everything after a null character, so it would run a different query.
         if (source.database.find('\0') != std::string::npos || source.sql.find('\0') != std::string::npos) {
             Refuse("Invalid tuple at %1", i);
         }
@@ -42,7 +42,7 @@ std::vector<SqlSource> ReadSqlList(PyObject* list) {
     return sources;
 }
 
-/// Takes the number that the text begins with.
+/// Returns the number at the beginning of the text, or the default interval if that number isn't positive.
 int ReadInterval(const std::string& text) {
     const int interval = static_cast<int>(std::strtol(text.c_str(), nullptr, 10));
     return interval > 0 ? interval : kDefaultInterval;

@@ -1,4 +1,4 @@
-// The query specifications as scripts write them:
+// Reads the query specifications that scripts pass to the module. They are Python dictionaries:
 //     {"host:*": {"sqlList": [(database, statement), ..], "group": "performance", "interval": "300"}, ..}
 #pragma once
 
@@ -10,8 +10,9 @@
 
 namespace PexaPerfQuery {
 
-/// In the order of the dictionary. Called with the interpreter lock held. Throws QueryError, with a line in the log
-/// that says where, for anything of another form; keys that nobody knows are passed over.
+/// Converts a dictionary of query specifications, and keeps their order. The caller must hold the interpreter lock.
+/// Ignores unknown keys if their values are strings. If anything else is malformed, logs its position and throws
+/// QueryError.
 std::vector<QuerySpecEntry> ReadQuerySpecs(PyObject* specifications);
 
 }  // namespace PexaPerfQuery

@@ -22,14 +22,15 @@ Ref<Kor::Cluster::PexaPerfEntityMetricCSV> ExecPlainQuery(const QuerySpecEntry& 
             if (code == SQLITE_OK) Log().Log(Welmo::LEVEL_VERBOSE, "Performed query successfully");
             Log().Log(Welmo::LEVEL_VERBOSE, "Exec query %1 with return code %2", source.sql, code);
         };
-        const auto begin = [&](const Row& first) -> RowHandler {
-            // Whose rows they are is known; the column's place separates the metrics from what names the entity.
+        const auto getHandler = [&](const Row& first) -> RowHandler {
+            // The metrics begin after the nodeId column. The values in this column aren't needed, because the query
+            // already names the entity.
             const int node = first.FindColumn("nodeId", "No nodeId from query result");
             return [&, columns = std::make_shared<MetricColumns>(first, node)](const Row& row) {
                 metrics.AddRow(row, columns, entry.metrics.interval);
             };
         };
-        ExecQuery(database.get(), source.sql, begin, report);
+        ExecQuery(database.get(), source.sql, getHandler, report);
     }
     return std::move(metrics).MakeApiObject(entry.entityId, entry.metrics);
 }
@@ -55,18 +56,18 @@ void ExecWildcardQuery(const QuerySpecEntry& entry, EntityArray& result) {
             Log().Log(Welmo::LEVEL_VERBOSE, "Processed wildcard query: %1 with code %2, get %3 objects", source.sql,
                       code, count);
         };
-        const auto begin = [&](const Row& row) { return entities.Begin(row); };
-        ExecQuery(database.get(), source.sql, begin, report);
+        const auto getHandler = [&](const Row& row) { return entities.GetRowHandler(row); };
+        ExecQuery(database.get(), source.sql, getHandler, report);
     }
     const std::size_t before = result.size();
     entities.MoveTo(result);
     if (result.size() > before) return;
     Log().Log(Welmo::LEVEL_INFO, "Add empty results for: %1", entry.entityId);
-    const Ref<Kor::Cluster::PexaPerfEntityMetricCSV> nothing(new Kor::Cluster::PexaPerfEntityMetricCSV);
-    nothing->entityRefId = entry.entityId;
-    nothing->sampleInfo.SetValue("");
-    nothing->GetValue();  // there, but empty
-    result.push_back(nothing);
+    const Ref<Kor::Cluster::PexaPerfEntityMetricCSV> emptyEntity(new Kor::Cluster::PexaPerfEntityMetricCSV);
+    emptyEntity->entityRefId = entry.entityId;
+    emptyEntity->sampleInfo.SetValue("");
+    emptyEntity->GetValue();  // creates an empty list of metrics
+    result.push_back(emptyEntity);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What a script asks for, and its answer.
+// Runs the statistics queries of a script.
 #pragma once
 
 #include <string>
@@ -13,17 +13,19 @@ struct SqlSource {
     std::string sql;
 };
 
-/// The statements that together give the metrics of one entity, or of all entities of a type ("host:*").
+/// A query for the metrics of one entity, or of all entities of a type if the id is a wildcard such as "host:*". The
+/// results of all `sources` are combined.
 struct QuerySpecEntry {
     std::string entityId;
-    MetricSource metrics;
+    MetricInfo metrics;
     std::vector<SqlSource> sources;
 };
 
 using EntityArray = Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetricCSV>;
 
-/// The entities in the order of the entries. One that nothing is found for is there with its id alone. A database that
-/// can't be opened is passed over; throws QueryError for a statement that fails.
+/// Runs the queries, and returns the entities in the order of `entries`. If nothing is found for an entry, the result
+/// contains an entity that has only the entry's id. Skips databases that can't be opened. Throws QueryError if a
+/// statement fails.
 Welmo::Ref<EntityArray> RunQuerySpecs(const std::vector<QuerySpecEntry>& entries);
 
 }  // namespace PexaPerfQuery

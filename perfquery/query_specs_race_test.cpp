@@ -12,7 +12,7 @@
 namespace PexaPerfQuery {
 namespace {
 
-TEST(QuerySpecsRace, QueriesAtOnceHaveDocumentsOfTheirOwn) {
+TEST(QuerySpecsRace, ParallelQueriesWriteSeparateDocuments) {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const std::string path = root.GetPath() + "/stats.db";

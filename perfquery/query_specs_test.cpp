@@ -22,7 +22,7 @@ namespace {
 
 using Welmo::CallGate;
 
-/// A statistics database, and somebody who writes to it.
+/// Creates a statistics database and a connection that writes to it.
 class QuerySpecs : public testing::Test {
 protected:
     QuerySpecs() {
@@ -39,7 +39,7 @@ protected:
         EXPECT_EQ(sqlite3_exec(_writer, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(_writer);
     }
 
-    /// The values of the first series; "code: message" of a failure.
+    /// Returns the values of the first metric, or "code: message" if the query fails.
     std::string Query(const std::string& entityId, const std::string& sql) const {
         try {
             const auto entities = RunQuerySpecs({{entityId, {"", 300}, {{_folder + "/stats.db", sql}}}});
@@ -55,9 +55,9 @@ protected:
     sqlite3* _writer = nullptr;
 };
 
-TEST_F(QuerySpecs, AWriterIsWaitedForAndLosesNothing) {
+TEST_F(QuerySpecs, WaitsForAWriterToCommitOrReportsALockedDatabase) {
     const std::string sum = "SELECT 0, nodeId, sum(m) AS m FROM s";
-    // More than the writer's memory takes, so that half of it is in the file before the end.
+    // The changes don't fit into this small cache, so SQLite writes a part of them to the file before the commit.
     Write("PRAGMA cache_size = 5; BEGIN; UPDATE s SET m = 2");
     EXPECT_EQ(Query("host:A", sum), "5: database is locked");
     Welmo::Ref<Welmo::System::ScheduledItem> item;
@@ -65,14 +65,14 @@ TEST_F(QuerySpecs, AWriterIsWaitedForAndLosesNothing) {
     EXPECT_EQ(Query("host:A", sum), "40000");
 }
 
-TEST_F(QuerySpecs, TheLogNamesTheStatementThatFailed) {
+TEST_F(QuerySpecs, LogsTheStatementThatFailed) {
     const Welmo::Test::LogCapture log;
     EXPECT_EQ(Query("host:A", "SELECT m FROM s"), "4: query aborted");
     EXPECT_EQ(log.Count("No nodeId from query result"), 1);
     EXPECT_EQ(log.Count("Failed to perform query: SELECT m FROM s, error code: 4, error message: query aborted"), 1);
 }
 
-TEST_F(QuerySpecs, TheLogTellsOfEachStep) {
+TEST_F(QuerySpecs, LogsEachStep) {
     const Welmo::Test::LogCapture log;
     Welmo::Service::Logger::sDefaultLogger->SetLevel(Welmo::LEVEL_VERBOSE);
     const std::string missing = _folder + "/missing.db";
@@ -83,28 +83,28 @@ TEST_F(QuerySpecs, TheLogTellsOfEachStep) {
     EXPECT_EQ(log.Count("Set group g for : m"), 2);
 }
 
-TEST_F(QuerySpecs, AValueThatFindsNoMemoryEndsTheQuery) {
+TEST_F(QuerySpecs, FailsIfAValueNeedsTooMuchMemory) {
     sqlite3_hard_heap_limit64(20'000'000);
-    // SQLite makes the bytes only when somebody reads the value.
+    // SQLite allocates the memory for this value only when the value is read.
     const std::string sql = "SELECT timeIndex, nodeId, zeroblob(40000000 + timeIndex) AS m FROM s";
     EXPECT_EQ(Query("host:A", sql), "7: out of memory");
     EXPECT_EQ(Query("host:*", sql), "7: out of memory");
     EXPECT_EQ(Query("host:A", "SELECT 0, nodeId, sum(m) AS m FROM s"), "20000");
 }
 
-TEST_F(QuerySpecs, AFailureOfTheKernelEndsTheQuery) {
+TEST_F(QuerySpecs, FailsIfTheKernelCannotNameTheCluster) {
     CallGate::Fail("PexaInfoCluster.GetFirstClusterUuid", "", 5);
     const std::string sql =
         "SELECT timeIndex, 'S' AS serverClusterUuid, NULL AS pexaEnabledClientClusterUuid, nodeId, m FROM s";
     EXPECT_THROW(Query("host-remotedobmclient:*", sql), HostCtl::Lib::Pexa::PexaCtlException);
-    Write("DROP TABLE s");  // nobody reads it any more
+    Write("DROP TABLE s");  // fails if the query still has the table open
 }
 
-TEST_F(QuerySpecs, ADocumentTakesANameThatIsFree) {
+TEST_F(QuerySpecs, GivesEachDocumentAnUnusedName) {
     const std::string prefix =
         _folder + "/pexaperfquery-" + std::to_string(Welmo::Clock::UtcMicros() / 1'000'000) + "-";
     for (int number = 1; number <= 1000; number++) {
-        if (number != 500) std::ofstream(prefix + std::to_string(number)) << "somebody's";
+        if (number != 500) std::ofstream(prefix + std::to_string(number)) << "another document";
     }
     EXPECT_EQ(WriteResultDocument(new EntityArray, _folder), prefix + "500");
     const std::string next = WriteResultDocument(new EntityArray, _folder);
@@ -112,7 +112,7 @@ TEST_F(QuerySpecs, ADocumentTakesANameThatIsFree) {
     EXPECT_FALSE(std::filesystem::exists(next));
 }
 
-TEST_F(QuerySpecs, ADocumentThatCannotBeWrittenIsNotLeft) {
+TEST_F(QuerySpecs, DeletesADocumentThatCannotBeWritten) {
     const auto entities = RunQuerySpecs({{"host:A", {"", 300}, {{_folder + "/stats.db", "SELECT * FROM s"}}}});
     std::signal(SIGXFSZ, SIG_IGN);
     const rlimit limit{4096, RLIM_INFINITY};

@@ -22,9 +22,10 @@ namespace {
 
 constexpr const char* kLogFolder = "/var/run/log";
 constexpr const char* kFolder = "/var/run/log/pexaperfquery";
-constexpr int kVersion = 15;  // any would do: a document holds all properties
+constexpr int kVersion = 15;  // any API version will do, because documents contain the properties of all versions
 
-/// False, with a line in the log, when there is no folder for documents afterwards.
+/// Creates the folder for documents. If a file has the folder's name, deletes it first. Returns false and logs the
+/// reason if the folder can't be created.
 bool InitPerfQueryDirectory() {
     Log().Log(Welmo::LEVEL_VERBOSE, "Init PexaPerfQuery directory");
     try {
@@ -44,7 +45,8 @@ struct Document {
     Ref<FileWriter> file;
 };
 
-/// The name has the time in seconds and a number from 1 to 1000, another one for as long as somebody has it already.
+/// Creates a file whose name contains the current time in seconds and a random number from 1 to 1000. If this name is
+/// already used, tries the other numbers, and then the following seconds.
 Document CreateDocument(const std::string& folder) {
     constexpr int kNumbers = 1000;
     const std::int64_t now = Welmo::Clock::UtcMicros() / 1'000'000;

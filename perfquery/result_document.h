@@ -1,4 +1,4 @@
-// Results of queries as files, in which they pass between scripts and the performance manager.
+// Stores query results in files, called documents. Scripts pass them to the performance manager in this form.
 #pragma once
 
 #include <optional>
@@ -8,12 +8,13 @@
 
 namespace PexaPerfQuery {
 
-/// Writes the entities to a new file in the folder, or in the module's own one, which is made when it is missing, and
-/// returns its path. Whoever takes the document deletes it. Throws the runtime's file errors; then no file is left.
+/// Writes the entities to a new file and returns its path. Creates the file in `folder`, which must exist. If `folder`
+/// isn't set, uses the module's own folder, and creates it if necessary. The program that reads the document must
+/// delete it. Throws the runtime's file exceptions, and leaves no file behind then.
 std::string WriteResultDocument(Welmo::Ref<EntityArray> entities, const std::optional<std::string>& folder);
 
-/// Reads a document and deletes it, also when it can't be read: then the log says so, and the result is null. Throws
-/// the type-mismatch exception for a document that holds anything but entities.
+/// Reads a document and deletes it. If the document can't be read, logs the reason, deletes the file, and returns null.
+/// Throws the type-mismatch exception if the document contains something other than entities.
 Welmo::Ref<EntityArray> TakeResultDocument(const std::string& path);
 
 }  // namespace PexaPerfQuery

@@ -13,7 +13,7 @@ namespace {
 
 struct NamedColumn {
     const char* name;
-    const char* reason;  // what the log says when it is missing
+    const char* reason;  // the text that is logged if the column is missing
     enum { InKey, NotInKey, ClientCluster } role = InKey;
 };
 
@@ -27,10 +27,10 @@ constexpr NamedColumn kClientCluster = {"pexaEnabledClientClusterUuid", "No pexa
 
 struct EntityType {
     std::string_view name;
-    std::vector<NamedColumn> columns;  // in the order of the entity's id
+    std::vector<NamedColumn> columns;  // in the order in which they form the entity's id
 };
 
-/// The columns by which rows name an entity of this type.
+/// Returns the columns whose values identify an entity of this type.
 const std::vector<NamedColumn>& FindKeyColumns(std::string_view entityType) {
     static const auto& types = *new std::vector<EntityType>{
         {"cluster-remotedobmclient:", {kServerClusterAsNode}},
@@ -48,8 +48,8 @@ const std::vector<NamedColumn>& FindKeyColumns(std::string_view entityType) {
 
 }  // namespace
 
-WildcardEntities::WildcardEntities(std::string entityType, MetricSource source)
-    : _entityType(std::move(entityType)), _source(std::move(source)) {}
+WildcardEntities::WildcardEntities(std::string entityType, MetricInfo info)
+    : _entityType(std::move(entityType)), _info(std::move(info)) {}
 
 const std::string& WildcardEntities::GetOwnCluster() {
     if (!_ownCluster) {
@@ -58,9 +58,10 @@ const std::string& WildcardEntities::GetOwnCluster() {
     return *_ownCluster;
 }
 
-RowHandler WildcardEntities::Begin(const Row& row) {
+RowHandler WildcardEntities::GetRowHandler(const Row& row) {
     const std::vector<NamedColumn>& named = FindKeyColumns(_entityType);
-    // The node, the last one, is what a wrong query lacks first of all.
+    // Check the last column first. It usually identifies the node. Only one missing column is logged, and it should be
+    // this one if several are missing.
     row.FindColumn(named.back().name, named.back().reason);
     std::vector<KeyColumn> keyColumns;
     int last = -1;
@@ -78,7 +79,7 @@ RowHandler WildcardEntities::Begin(const Row& row) {
     const auto metrics = std::make_shared<MetricColumns>(row, last, clientCluster);
     return [this, keyColumns, metrics](const Row& each) {
         if (ReadKey(each, keyColumns)) {
-            _entities[_key].AddRow(each, metrics, _source.interval);
+            _entities[_key].AddRow(each, metrics, _info.interval);
         } else {
             _rowsWithoutEntity++;
         }
@@ -98,8 +99,7 @@ bool WildcardEntities::ReadKey(const Row& row, const std::vector<KeyColumn>& col
 }
 
 void WildcardEntities::MoveTo(Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetricCSV>& result) {
-    for (auto& [key, metrics] : _entities)
-        result.push_back(std::move(metrics).MakeApiObject(_entityType + key, _source));
+    for (auto& [key, metrics] : _entities) result.push_back(std::move(metrics).MakeApiObject(_entityType + key, _info));
     _entities.clear();
     if (_rowsWithoutEntity > 0) {
         Log().Log(Welmo::LEVEL_WARNING, "Left out %1 rows for %2* that name no entity", _rowsWithoutEntity,

@@ -1,4 +1,4 @@
-// The entities that the rows of a wildcard query name, "host:*".
+// Collects the results of queries for all entities of a type, such as "host:*".
 #pragma once
 
 #include <map>
@@ -9,20 +9,27 @@
 
 namespace PexaPerfQuery {
 
-/// Gives each row to the entity that it names. By which columns it does so depends on the type of entity.
+/// Groups the rows of a query by the entity to which they belong. The type of the entities determines which columns
+/// identify them.
 class WildcardEntities {
 public:
-    /// The entity type ends with ":".
-    WildcardEntities(std::string entityType, MetricSource source);
+    /// `entityType` ends with a colon, for example "host:".
+    WildcardEntities(std::string entityType, MetricInfo info);
 
-    /// For the rows of one statement, which all have the columns of this one; it lives no longer than this object. A
-    /// row with NULL in a column that names the entity is left out; only a client's cluster may be NULL: that is this
-    /// host's own. Throws QueryError when such a column is missing; the handler throws what the storage kernel throws
-    /// when it is asked for that cluster.
-    RowHandler Begin(const Row& row);
+    /// Returns a function that the caller must call with each row of a statement's result. It adds the row's values to
+    /// the entity to which the row belongs. `row` is the first of these rows. The function must not be called after
+    /// this object is destroyed.
+    ///
+    /// The function skips rows with NULL in a column that identifies the entity. Only the client cluster may be NULL,
+    /// which means this host's own cluster. If the storage kernel can't return that cluster, the function throws the
+    /// kernel's exception.
+    ///
+    /// Throws QueryError if a column that identifies the entity is missing.
+    RowHandler GetRowHandler(const Row& row);
     std::size_t GetCount() const { return _entities.size(); }
 
-    /// Appends the entities, sorted by their ids, and logs how many rows were left out. Empties this object.
+    /// Appends the entities to `result`, sorted by their ids, and logs how many rows were skipped. Afterwards, this
+    /// object contains no entities.
     void MoveTo(Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetricCSV>& result);
 
 private:
@@ -30,14 +37,14 @@ private:
         int column;
         bool isClientCluster;
     };
-    /// Makes the key of the row's entity. False when the row names none.
+    /// Sets _key to the id of the row's entity, without its type. Returns false if a part of the id is NULL.
     bool ReadKey(const Row& row, const std::vector<KeyColumn>& columns);
     const std::string& GetOwnCluster();
 
     const std::string _entityType;
-    const MetricSource _source;
+    const MetricInfo _info;
     std::map<std::string, EntityMetrics> _entities;
-    std::string _key;  // of the current row's entity
+    std::string _key;  // the id of the current row's entity, without its type
     std::optional<std::string> _ownCluster;
     int _rowsWithoutEntity = 0;
 };

@@ -1,3 +1,5 @@
+/// Computes hashes of the cached storage policies and datastores. Hosts compare their hashes, so the hashed texts must
+/// not change, even though they lack separators.
 #include <algorithm>
 #include <array>
 #include <boost/crc.hpp>
@@ -6,13 +8,11 @@
 
 #include "policy/gavro_lib.h"
 
-// Peers compare these hashes: the texts under them, with their missing separators, stay as they are.
-
 namespace TekuGavro {
 
 namespace {
 
-/// The CRC-32 in hexadecimal without leading zeros; empty for an empty text.
+/// Returns the CRC-32 of the text in hexadecimal, without leading zeros. The result for an empty text is empty.
 std::string CrcText(const std::string& text) {
     if (text.empty()) return {};
     boost::crc_32_type crc;
@@ -23,7 +23,7 @@ std::string CrcText(const std::string& text) {
 }
 
 std::string HashText(GavroPolicyInfo& policy) {
-    // Names, ids and descriptions count up to their first NUL byte, blobs whole.
+    // Names, ids and descriptions are only hashed up to their first NUL byte, but blobs are hashed completely.
     std::string text = policy.policyName.c_str();
     text += policy.policyId.c_str();
     text += policy.policyDescription.c_str();

@@ -29,7 +29,7 @@ SettingStoreObjectId IdOf(const char* key, const std::string& instance = {}) {
 
 std::shared_ptr<SettingStore> OpenStore() { return SettingStore::GetStore(TekuSettingStore::sGlobalNamespace); }
 
-/// Aborts what was not committed when the scope ends, for whatever reason.
+/// A transaction of the configuration store. It is aborted when this object is destroyed, unless it was committed.
 class Transaction {
 public:
     explicit Transaction(SettingStore& store) : _store(store) { _store.BeginTransaction(); }
@@ -38,7 +38,8 @@ public:
         try {
             _store.AbortTransaction();
         } catch (...) {
-            // The first failure is on its way to the caller, and dropping the store aborts too.
+            // Ignore this exception, because the caller already gets another one. The transaction is also aborted when
+            // the store is closed.
         }
     }
     Transaction(const Transaction&) = delete;
@@ -76,7 +77,7 @@ private:
     std::shared_ptr<const std::function<void()>> _callback;
 };
 
-// Never destroyed: threads may still write while the process exits.
+// Returns the change callback. It is never destroyed, because other threads may still use it while the process exits.
 ChangeCallback& Callback() {
     static auto& callback = *new ChangeCallback;
     return callback;
@@ -149,7 +150,7 @@ std::vector<Record> List(const char* key) {
             Read(*object, record);
             records.push_back(std::move(record));
         } catch (const SettingStoreException&) {
-            // One damaged entry must not hide the others.
+            // Skip a damaged entry, so that the others can still be read.
         }
     }
     return records;
@@ -183,7 +184,7 @@ void GavroLib::Reset() {
         try {
             store->DeleteObjects(FilterSpecObject(IdOf(key)));
         } catch (const SettingStoreException&) {
-            // What can be cleared is cleared.
+            // Ignore the error, so that at least the other entries are deleted.
         }
     }
     transaction.Commit();

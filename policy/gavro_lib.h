@@ -7,7 +7,7 @@
 
 namespace TekuGavro {
 
-/// The blob of one storage policy for the datastores of one namespace.
+/// The rules of a storage policy, as text, for all datastores with the namespace `dsNamespace`.
 struct GavroPolicyBlob {
     std::string policyBlob;
     std::string dsNamespace;
@@ -32,43 +32,49 @@ struct GavroTekuConfHash {
     std::string dsInfoHash;
 };
 
-/// The host's cache of storage policies, kept in the host configuration store and shared by all its processes.
+/// The host's cache of storage policies. It is kept in the host's configuration store, and all processes on the host
+/// share it.
 ///
-/// Holds no state but the change callback; any thread may call. A failure of the store leaves every operation as
-/// `TekuSettingStore::SettingStoreException`, and the cache as it was. Lookups answer an empty text for what is absent.
+/// All methods can be called from any thread. If the store fails, they throw `TekuSettingStore::SettingStoreException`,
+/// and the cache is unchanged. Methods that look up a blob return an empty text if there is none.
 class GavroLib {
 public:
     GavroLib() = delete;
 
-    /// Does nothing: the library needs no preparation.
+    /// Does nothing, because the library needs no preparation.
     static void Init() {}
-    /// Deletes all policies and datastores. What the store refuses to delete stays, without an error.
+    /// Deletes all policies and datastores. If the store refuses to delete the policies or the datastores, these are
+    /// kept, and no exception is thrown.
     static void Reset();
 
-    /// Replaces all policies, as one change; then calls the change callback, whose exceptions reach the caller. Blobs
-    /// without a namespace are left out. Of two policies with one name the later is kept, as of two blobs of a policy
-    /// with one namespace.
+    /// Replaces all policies in one transaction, and then calls the change callback. If the callback throws an
+    /// exception, the caller gets it, but the policies are already stored. Blobs without a namespace are left out. If
+    /// several policies have the same name, only the last one is kept. The same applies to several blobs of a policy
+    /// with the same namespace.
     static void AddPolicyInfo(const std::vector<GavroPolicyInfo>& policies);
-    /// The same for all datastores, by url.
+    /// Replaces all datastores in one transaction, and then calls the change callback like AddPolicyInfo(). If several
+    /// datastores have the same url, only the last one is kept.
     static void AddDatastoreInfo(const std::vector<GavroDatastoreInfo>& datastores);
 
-    /// Takes the place of the callback that is registered. It runs in the thread that made the change, without a lock.
+    /// Sets the change callback, and replaces the previous one. It is called after each successful AddPolicyInfo() or
+    /// AddDatastoreInfo() in this process, on the thread that made the change. No lock is held during the call.
     static void RegisterAddPolicyCallback(std::function<void()>&& callback);
     static void ClearAddPolicyCallback();
 
-    /// Entries that cannot be read are left out.
+    /// These two return all policies and all datastores, except those that can't be read.
     static std::vector<GavroPolicyInfo> ListPolicyInfo();
     static std::vector<GavroDatastoreInfo> ListDatastoreInfo();
 
-    /// These two give the blob for the namespace "PEXA".
+    /// These two return the policy's blob for the namespace "PEXA".
     static std::string GetPexaPolicyBlobById(const std::string& policyId);
     static std::string GetPexaPolicyBlobByName(const std::string& policyName);
-    /// The blob for the datastore's namespace.
+    /// Returns the policy's blob for the namespace of this datastore.
     static std::string GetPolicyBlobById(const std::string& policyId, const std::string& datastoreUrl);
-    /// The blob of the datastore's default policy for the datastore's namespace.
+    /// Returns the blob of the datastore's default policy, for the namespace of this datastore.
     static std::string GetDefaultPolicyBlob(const std::string& datastoreUrl);
 
-    /// Tells by two short texts whether another host's cache holds the same.
+    /// Returns a hash of all policies and a hash of all datastores. Two hosts have the same hashes if their caches have
+    /// the same contents.
     static GavroTekuConfHash GetDbHash();
 };
 

@@ -9,7 +9,7 @@
 namespace TekuGavro {
 namespace {
 
-TEST(GavroLibRace, CallbackMayChangeWhileOthersWrite) {
+TEST(GavroLibRace, CallbackCanBeReplacedDuringWrites) {
     const Welmo::Test::RootFolder root;
     std::atomic<bool> written = false;
     std::atomic<int> calls = 0;

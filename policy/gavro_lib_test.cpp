@@ -37,7 +37,7 @@ private:
     const Welmo::Test::RootFolder _root;
 };
 
-TEST_F(GavroLibTest, ListsWhatWasStored) {
+TEST_F(GavroLibTest, ListsStoredPoliciesAndDatastores) {
     EXPECT_THAT(GavroLib::ListPolicyInfo(), IsEmpty());
     EXPECT_THAT(GavroLib::ListDatastoreInfo(), IsEmpty());
     GavroLib::AddPolicyInfo({Policy("replaced", "x")});
@@ -67,7 +67,8 @@ TEST_F(GavroLibTest, ListsWhatWasStored) {
 TEST_F(GavroLibTest, LooksUpBlobs) {
     GavroLib::AddPolicyInfo({Policy("Gold", "p-1", {{"gold", "PEXA"}, {"gold2", "ns2"}}),
                              Policy("Plain", "p-2", {{"plain2", "ns2"}}),
-                             // The first policy of an id decides, even without a blob.
+                             // If several policies have the same id, only the first one is used, even if it has no
+                             // blob.
                              Policy("Twin a", "p-3"), Policy("Twin b", "p-3", {{"twin", "PEXA"}})});
     GavroLib::AddDatastoreInfo(
         {{"one", "ns2", "p-1"}, {"two", "PEXA", "p-2"}, {"no policy", "PEXA", ""}, {"no namespace", "", "p-1"}});
@@ -89,8 +90,8 @@ TEST_F(GavroLibTest, LooksUpBlobs) {
     EXPECT_EQ(GavroLib::GetPolicyBlobById("", "one"), "");
 }
 
-// Other hosts compute these values too.
-TEST_F(GavroLibTest, HashesAsPeersDo) {
+// Hosts compare their hashes, so these values must never change.
+TEST_F(GavroLibTest, ComputesTheSameHashesAsOtherHosts) {
     const auto policyHash = [](const std::vector<GavroPolicyInfo>& policies) {
         GavroLib::AddPolicyInfo(policies);
         return GavroLib::GetDbHash().policyInfoHash;
@@ -103,7 +104,7 @@ TEST_F(GavroLibTest, HashesAsPeersDo) {
     EXPECT_EQ(policyHash({{{{"x", "y"}}, "n", "i", "d", 1}}), "6e10768f");
     EXPECT_EQ(datastoreHash({{"a", "b", "c"}}), "55cf3057");
     EXPECT_EQ(datastoreHash({{"a", "b", "c"}, {"", "", ""}}), "55cf3057");
-    // The names' order differs from that of the ids.
+    // Sorting these policies by name gives another order than sorting them by id.
     EXPECT_EQ(policyHash({{{{"blobG", "PEXA"}, {"blobG2", "ns2"}}, "Gold", "p-2", "fast", 3},
                           {{{"blobS", "PEXA"}}, "Silver", "p-1", "", -1}}),
               "3290b36d");
@@ -111,7 +112,7 @@ TEST_F(GavroLibTest, HashesAsPeersDo) {
 
     std::vector<GavroPolicyInfo> twins;
     for (int i = 39; i >= 10; --i) twins.push_back(Policy("n" + std::to_string(i), "same"));
-    EXPECT_EQ(policyHash(twins), "cd06170e") << "by their names";
+    EXPECT_EQ(policyHash(twins), "cd06170e") << "policies with the same id are hashed in the order of their names";
 
     const std::string plain = policyHash({Policy("n", "i", {{"b", "ns"}})});
     EXPECT_EQ(policyHash({Policy("n\0more"s, "i\0more"s, {{"b", "ns"}})}), plain);
@@ -147,7 +148,7 @@ TEST_F(GavroLibTest, CallsTheCallbackAfterEachChange) {
     GavroLib::RegisterAddPolicyCallback([&calls, held] { calls += "first "; });
     GavroLib::RegisterAddPolicyCallback([&] {
         calls += std::to_string(GavroLib::ListPolicyInfo().size()) + " ";
-        // A callback may take itself away.
+        // The callback may unregister itself.
         if (calls == "0 0 1 ") GavroLib::ClearAddPolicyCallback();
     });
     EXPECT_EQ(held.use_count(), 1);
@@ -164,7 +165,7 @@ TEST_F(GavroLibTest, CallsTheCallbackAfterEachChange) {
     EXPECT_THAT(PolicyNames(), ElementsAre("b"));
 }
 
-TEST_F(GavroLibTest, ResetClearsWhatItCan) {
+TEST_F(GavroLibTest, ResetIgnoresEntriesThatCannotBeDeleted) {
     GavroLib::AddPolicyInfo({Policy("a", "1")});
     GavroLib::AddDatastoreInfo({{"url", "", ""}});
     CallGate::Fail("SettingStore.DeleteObjects", "gavro_policies", [] { throw SettingStoreException("refused"); });
@@ -177,7 +178,7 @@ TEST_F(GavroLibTest, ResetClearsWhatItCan) {
     EXPECT_THAT(PolicyNames(), IsEmpty());
 }
 
-TEST_F(GavroLibTest, LeavesOutWhatItCannotRead) {
+TEST_F(GavroLibTest, SkipsDamagedEntries) {
     GavroLib::AddPolicyInfo({Policy("a", "1"), Policy("c", "3")});
     const std::string hash = GavroLib::GetDbHash().policyInfoHash;
     const auto store = SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);

@@ -1,5 +1,5 @@
-// How long a push of storage policies takes, as a multiple of the least that any durable change costs: one row, written
-// by bare SQLite with the store's journal and sync.
+// Benchmark: measures how long it takes to replace all storage policies, compared with the smallest possible change:
+// updating one row with SQLite. Both use the same settings for the journal and for writing to the disk.
 
 #include <sqlite3.h>
 #include <unistd.h>
@@ -56,7 +56,7 @@ void Run(sqlite3* database, const char* sql) {
 }  // namespace
 
 int main() {
-    // Where the build is, and not in /tmp, which may lie in memory.
+    // The files must be on a disk. The build folder usually is, but /tmp may be in memory.
     const std::filesystem::path root = std::filesystem::absolute("policy_bench." + std::to_string(getpid()));
     std::filesystem::create_directories(root);
     Welmo::System::SetRootPrefix(root);
@@ -78,7 +78,7 @@ int main() {
     std::filesystem::remove_all(root);
 
     const double times = static_cast<double>(Median(pushes)) / static_cast<double>(Median(rows));
-    std::printf("push of %d storage policies: %.1f times a durable one-row transaction (at most %.0f)\n", kPolicies,
-                times, kLimit);
+    std::printf("replacing %d storage policies takes %.1f times as long as updating one row (at most %.0f)\n",
+                kPolicies, times, kLimit);
     return times <= kLimit ? 0 : 1;
 }

@@ -1,4 +1,4 @@
-"""Disks are claimed into disk groups."""
+"""Tests adding disks to a host with disk groups."""
 from unittest import mock
 
 import ardelbridge
@@ -11,10 +11,10 @@ client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
 
 class Adding(scenario.Scenario):
-    def test_flash_and_hard_disks_form_a_group(self):
+    def test_flash_and_hard_disks_form_a_disk_group(self):
         task = scenario.Task()
         provider.AddDisks(disks("s1 h1 h2 h3"), task.id)
-        self.assertEqual(task.ends, [], "The call only starts the work")
+        self.assertEqual(task.ends, [], "AddDisks must return before the task ends")
         ardelbridge.advance_time(0)
 
         self.assertEqual(groups(), {"s1": "h1 h2 h3"})
@@ -31,36 +31,36 @@ class Adding(scenario.Scenario):
         for result in results:
             self.assertEqual(messages(result.storagePoolDiskError), ["kor.quayd.pexaDiskOperation.inUseByDG()"])
 
-    def test_flash_disks_tagged_for_capacity_take_the_place_of_hard_disks(self):
+    def test_flash_disks_that_are_tagged_for_capacity_become_capacity_disks(self):
         result, fault = self.run_task(provider.AddDisks, disks("s1 f1 f2"))
         self.assertIsNone(fault)
         self.assertEqual(groups(), {"s1": "f1 f2"})
 
-    def test_disks_that_the_kernel_refuses_leave_the_others_claimed(self):
+    def test_each_disk_that_the_kernel_accepts_is_added(self):
         control("fail", call="PexaInfo.FormatDiskGroup", disk="h2", what="PexaExceptionHasPartition")
         _, fault = self.run_task(provider.AddDisks, disks("s1 s2 h1 h2"))
         self.assertEqual(describe(fault), "DiskHasPartitions h2")
         self.assertEqual(groups(), {"s1": "h1"})
         self.assertEqual(query("s1 s2 h1 h2"), {"s1": "inUse", "s2": "eligible", "h1": "inUse", "h2": "eligible"})
 
-    def test_disks_that_are_known_to_have_partitions_take_no_part(self):
+    def test_disks_with_partitions_are_ignored(self):
         control("setDisk", name="h2", field="partitions", value=True)
         self.addCleanup(control, "setDisk", name="h2", field="partitions", value=False)
         _, fault = self.run_task(provider.AddDisks, disks("s1 h1 h2"))
         self.assertIsNone(fault)
         self.assertEqual(groups(), {"s1": "h1"})
 
-    def test_no_disks_claim_nothing(self):
+    def test_needs_at_least_one_disk(self):
         _, fault = self.run_task(provider.AddDisks, [])
         self.assertEqual(describe(fault), "InsufficientDisks")
         self.assertEqual(groups(), {})
 
-    def test_given_mappings_are_formed_as_they_are(self):
+    def test_forms_exactly_the_requested_disk_groups(self):
         _, fault = self.run_task(provider.InitializeDisks, [mapping("s2 h2 h1"), mapping("s1 h3")])
         self.assertIsNone(fault)
         self.assertEqual(groups(), {"s2": "h2 h1", "s1": "h3"})
 
-    def test_a_clients_task_stays_as_it_ended(self):
+    def test_clients_cant_change_a_task_that_has_ended(self):
         task = client.call("pexaSystem", "AddDisks", disks("s1 h1"))
         ardelbridge.advance_time(0)
         client.call(task, "SetState", scenario.ERROR, None, types.Ardel.Fault.SystemError())
@@ -68,7 +68,7 @@ class Adding(scenario.Scenario):
         self.assertEqual((info.state, info.progress, info.error), (scenario.SUCCESS, 100, None))
         self.assertEqual([len(group.diskResults) for group in info.result], [2])
 
-    def test_a_call_that_is_refused_ends_its_task(self):
+    def test_a_failed_call_ends_its_task(self):
         with mock.patch.object(provider, "AddDisks", side_effect=RuntimeError("not now")):
             with self.assertRaisesRegex(types.Ardel.RuntimeFault, "not now"):
                 client.call("pexaSystem", "AddDisks", disks("s1 h1"))
@@ -78,19 +78,19 @@ class Adding(scenario.Scenario):
         with self.assertRaises(types.Ardel.Fault.AccessDenied):
             ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="nobody").call("pexaSystem", "AddDisks", [])
 
-    def test_flash_disks_are_tagged_for_capacity(self):
+    def test_flash_disks_can_be_tagged_for_capacity(self):
         def is_tagged():
             return provider.QueryDisksForPexa(["s3"])[0].isCapacityFlash
 
         provider.AddCapacityFlashTagForDisk("s3")
         self.assertTrue(is_tagged())
-        for _ in range(2):  # taking away what isn't there is no failure
+        for _ in range(2):  # removing a tag that the disk doesn't have is no error
             provider.RemoveCapacityFlashTagForDisk("s3")
             self.assertFalse(is_tagged())
         with self.assertRaisesRegex(types.Ardel.RuntimeFault, "PexaStorageException: .*h1"):
             provider.AddCapacityFlashTagForDisk("h1")
 
-    def test_a_deduplication_store_needs_a_cluster_that_has_them(self):
+    def test_deduplication_stores_are_refused_if_the_host_cant_have_them(self):
         with self.assertRaisesRegex(types.Ardel.Fault.InvalidArgument, "dedupStoreUuid"):
             provider.CreateDedupStore("1234", scenario.Task().id)
         _, fault = self.run_task(provider.CreateDedupStore, "d0000001-0000-0000-0000-000000000001")

@@ -1,4 +1,5 @@
-"""A host that joins, follows and leaves its cluster: what its scripts see and what its neighbours read in the directory."""
+"""Tests how a host joins and leaves a cluster, and how it reacts to changes in the cluster. Checks the results that
+scripts get, and the directory entries that neighbor hosts read."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -12,43 +13,43 @@ A = kernel_state()["nodeUuid"]
 
 
 def owned(type):
-    """The entry of this type that this host owns."""
+    """Returns the directory entry of this type that this host owns, or None."""
     return next((entry for entry in entries(type) if entry["owner"] == A), None)
 
 
 def status():
-    """(cluster, health, role, members)"""
+    """Returns (cluster, health, role, members)."""
     found = provider.QueryHostStatus()
     return found.clusterUuid, found.health, found.nodeState.state, found.memberUuids
 
 
 def capacity():
-    """Of the datastore, in GB: (total, used)."""
+    """Returns the datastore's total and used capacity in GB."""
     return tuple(value / GB for value in provider.GetPexaDatastoreCapacity())
 
 
-def neighbours():
+def neighbors():
     return [node["name"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"] if node["uuid"] != A]
 
 
 def agent_members():
-    """The members that the host agent holds: [(uuid, name)]."""
+    """Returns (uuid, name) for each cluster member that the host agent knows."""
     members = agent_state("updates")["runtime.pexaRuntimeInfo"].membershipList or []
     return [(member.nodeUuid, member.hostname) for member in members]
 
 
 def datastore_info():
-    """What the host agent holds of the cluster's datastore."""
+    """Returns the properties of the cluster's datastore that the host agent knows."""
     info, = agent_state("updates")["datastore.info"]
     return {property.name: property.value for property in info.value}
 
 
 class Clustering(scenario.Scenario):
     def setUp(self):
-        ardelbridge.advance_time(60)  # whatever a test before has left to do
+        ardelbridge.advance_time(60)  # lets the daemon finish its work for the previous test
 
     def tearDown(self):
-        for name in neighbours():
+        for name in neighbors():
             control("removeNode", name=name)
         if provider.QueryHostStatus().clusterUuid:
             provider.LeaveCluster()
@@ -57,7 +58,7 @@ class Clustering(scenario.Scenario):
     def add_group(self, names="s1 h1 h2"):
         self.assertIsNone(self.run_task(provider.AddDisks, disks(names))[1])
 
-    def test_joining(self):
+    def test_joins_one_cluster_and_refuses_to_join_another(self):
         lines = len(ardelbridge.log_lines())
         provider.JoinCluster(C, 0, "", 0)
         ardelbridge.advance_time(0)
@@ -77,7 +78,7 @@ class Clustering(scenario.Scenario):
                 provider.JoinCluster(cluster, 0, "", 0)
             self.assertEqual(kernel_state(), before)
 
-    def test_capacity_follows_the_disks(self):
+    def test_capacity_changes_with_the_disks(self):
         provider.JoinCluster(C, 0, "", 0)
         self.add_group()
         self.assertEqual((owned("PEXA_HOST_CAPACITY")["totalRawCapacity"], capacity()), (800 * GB, (800, 0)))
@@ -99,7 +100,7 @@ class Clustering(scenario.Scenario):
         self.assertIsNone(self.run_task(provider.UnmountDiskMapping, [mapping("s1 h1 h2")])[1])
         self.assertEqual(capacity(), (0, 0))
 
-    def test_small_changes_are_not_published(self):
+    def test_small_capacity_changes_are_not_published(self):
         provider.JoinCluster(C, 0, "", 0)
         self.add_group()
         control("set", name="hostCapacityUpdateTimeout", value=3600)
@@ -112,7 +113,7 @@ class Clustering(scenario.Scenario):
                 ardelbridge.advance_time(0)
                 self.assertEqual(owned("PEXA_HOST_CAPACITY")["usedRawCapacity"], expected)
 
-    def test_neighbours_die_and_return(self):
+    def test_reacts_to_neighbors_that_die_and_return(self):
         provider.JoinCluster(C, 0, "", 0)
         self.add_group()
         for name in ("b", "c"):
@@ -128,7 +129,7 @@ class Clustering(scenario.Scenario):
             ardelbridge.advance_time(0)
             self.assertEqual((status()[1], len(agent_members()), capacity()), expected)
 
-    def test_capacity_is_right_again_after_lost_events(self):
+    def test_corrects_the_capacity_after_directory_events_were_lost(self):
         provider.JoinCluster(C, 0, "", 0)
         self.add_group()
         control("addNode", cluster=C, name="b", disks=3, gb=1000, usedGb=700)
@@ -141,7 +142,7 @@ class Clustering(scenario.Scenario):
         self.assertIn("RestoreCapacityCache Failed in traversing quilm disk entry: Timeout", ardelbridge.log_lines())
         self.assertEqual(capacity(), (3800, 1200))
 
-    def test_leaders_change(self):
+    def test_only_the_master_publishes_the_clusters_entries(self):
         control("addNode", cluster=C, name="b", disks=3, gb=1000, usedGb=700)
         provider.JoinCluster(C, 0, "", 0)
         self.add_group()
@@ -167,7 +168,7 @@ class Clustering(scenario.Scenario):
         published = {call for call in control("calls")[before:] if call.startswith(("PexaUtil.Update", "PexaUtil.Publish"))}
         self.assertEqual((status()[2], published), ("backup", {"PexaUtil.UpdateHostCapacity"}))
 
-    def test_leaving(self):
+    def test_preserves_its_disks_when_it_leaves_the_cluster(self):
         provider.JoinCluster(C, 0, "", 0)
         self.add_group()
         provider.LeaveCluster()
@@ -181,7 +182,7 @@ class Clustering(scenario.Scenario):
         ardelbridge.advance_time(0)
         self.assertEqual(capacity(), (800, 0))
 
-    def test_entries_of_hosts_that_left(self):
+    def test_deletes_the_entries_of_hosts_that_have_left_while_it_is_the_master(self):
         control("set", name="IsStaleEntryCleanupEnabled", value=True)
         self.addCleanup(control, "set", name="IsStaleEntryCleanupEnabled", value=False)
         provider.JoinCluster(C, 0, "", 0)
@@ -190,17 +191,17 @@ class Clustering(scenario.Scenario):
             control("addNode", cluster=C, name=name, disks=3, gb=1000, usedGb=700)
         uuids = {node["name"]: node["uuid"] for node in kernel_state()["clusters"][0]["nodes"]}
 
-        def left_behind():
-            """Who still has entries of disks."""
+        def hosts_with_disk_entries():
+            """Returns the names of the neighbor hosts that own disk entries."""
             owners = {entry["owner"] for entry in entries("DISK")}
             return "".join(name for name in "bcde" if uuids[name] in owners)
 
-        control("setNode", name="e", field="alive", value=False)  # it is a member all the same
+        control("setNode", name="e", field="alive", value=False)  # a dead host is still a member of the cluster
         control("removeNode", name="b")
         ardelbridge.advance_time(119)
-        self.assertEqual(left_behind(), "bcde")
+        self.assertEqual(hosts_with_disk_entries(), "bcde")
         ardelbridge.advance_time(1)
-        self.assertEqual(left_behind(), "cde")
+        self.assertEqual(hosts_with_disk_entries(), "cde")
         self.assertNotIn(uuids["b"], {entry["owner"] for type in ("HEALTH_STATUS", "HOSTNAME", "PEXA_HOST_CAPACITY")
                                       for entry in entries(type)})
         before = len(control("calls"))
@@ -208,10 +209,11 @@ class Clustering(scenario.Scenario):
             control("removeNode", name=name)
             ardelbridge.advance_time(20)
         ardelbridge.advance_time(600)
-        self.assertEqual(left_behind(), "")
-        self.assertEqual(control("calls")[before:].count("PexaInfoCluster.GetFirstClusterUuid"), 2)  # once in each pass
+        self.assertEqual(hosts_with_disk_entries(), "")
+        cleanups = control("calls")[before:].count("PexaInfoCluster.GetFirstClusterUuid")
+        self.assertEqual(cleanups, 2)
 
-    def test_a_host_that_does_not_lead_cleans_nothing_up(self):
+    def test_a_backup_deletes_no_entries_of_hosts_that_have_left(self):
         control("set", name="IsStaleEntryCleanupEnabled", value=True)
         self.addCleanup(control, "set", name="IsStaleEntryCleanupEnabled", value=False)
         for name in "bc":
@@ -222,7 +224,7 @@ class Clustering(scenario.Scenario):
         ardelbridge.advance_time(600)
         self.assertEqual(len(entries("DISK")), 8)
 
-    def test_what_administrators_set(self):
+    def test_the_clusters_settings_can_be_read_and_changed(self):
         self.assertEqual(provider.GetPexaMaxClusterSize(), 32)
         control("set", name="IsZamu11OverrideEnabled", value=True)
         self.assertEqual(provider.GetPexaMaxClusterSize(), 64)

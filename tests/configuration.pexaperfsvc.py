@@ -1,4 +1,5 @@
-"""An administrator configures the host from afar, and scripts do on it: what is refused changes nothing."""
+"""Tests changing the host's configuration, by API clients and by scripts on the host. A refused change must have no
+effect."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -14,14 +15,14 @@ client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
 
 def update(config):
-    """Begins it, as a remote client."""
+    """Starts an update as an API client, and returns its task."""
     task = client.call("pexaSystem", "Update", config)
     ardelbridge.advance_time(0)
     return task
 
 
 def outcome(task):
-    """ "running", "success", or the fault's type with what it names."""
+    """Returns "running", "success", or the type of the task's fault with the property or the disk that it names."""
     info = client.call(task, "GetInfo")
     if not info.error:
         return {scenario.RUNNING: "running", scenario.SUCCESS: "success"}[info.state]
@@ -34,7 +35,8 @@ def membership(enabled, uuid=C1, **properties):
 
 
 def every_setting():
-    """For a member of C1 that uses C2 too."""
+    """Returns a configuration with all settings, for a member of cluster C1 that also uses a datastore of cluster
+    C2."""
     host, pexa = types.Kor.Pexa.Host, types.Kor.Pexa
     return ConfigInfoEx(
         clusterInfo=ClusterInfo(uuid=C1), **scenario.settings_for(C2),
@@ -45,13 +47,13 @@ def every_setting():
         metricsConfig=pexa.MetricsConfig(profiles=[pexa.MetricProfile(authToken="very-secret")]))
 
 
-def groups(nic):
-    """The multicast groups of the kernel's interface."""
+def multicast_groups(nic):
+    """Returns the two multicast groups that the kernel uses on this network interface."""
     return next((found["primaryGroup"], found["agentGroup"]) for found in kernel_state()["nics"] if found["name"] == nic)
 
 
 class ReadingTask(scenario.Task):
-    """Remembers which configuration the host agent had when it ended."""
+    """Records the configuration that the host agent had when the task ended."""
 
     def SetState(self, state, result, fault):
         super().SetState(state, result, fault)
@@ -68,13 +70,13 @@ class Configuration(scenario.Scenario):
         ardelbridge.advance_time(60)
         super().tearDown()
 
-    def test_joining(self):
+    def test_joins_a_cluster(self):
         task = update(membership(True, faultDomainInfo=ConfigInfo.FaultDomainInfo(name="site-a")))
         self.assertEqual(outcome(task), "success")
         config = client.call("pexaSystem", "GetConfig")
         self.assertEqual((config.enabled, config.clusterInfo.uuid, config.faultDomainInfo.name), (True, C1, "site-a"))
 
-    def test_every_setting_is_read_back(self):
+    def test_every_setting_can_be_read_after_it_was_changed(self):
         control("set", name="IsPexaSnapServiceVornelEnabled", value=True)
         self.assertEqual(outcome(update(membership(True))), "success")
         wanted = every_setting()
@@ -92,7 +94,7 @@ class Configuration(scenario.Scenario):
         self.assertEqual((encryption.enabled, encryption.rekeyInterval, encryption.transitionState), (True, 60, "settled"))
         self.assertEqual([profile.authToken for profile in provider.GetPexaMetricsConfig().profiles], ["very-secret"])
         self.assertNotIn("very-secret", repr(config) + "".join(ardelbridge.log_lines() + control("calls")))
-        # What was read can be requested, but for the node's uuid.
+        # The configuration can be sent back without changing anything. Only the node's uuid must be removed first.
         before = kernel_state()
         config.clusterInfo.nodeUuid = None
         self.assertEqual(outcome(update(config)), "success")
@@ -100,21 +102,21 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcome(update(ConfigInfoEx(unmapConfig=config.unmapConfig))), "success")
         self.assertEqual(kernel_state(), before)
 
-    def test_a_script_sets_the_network(self):
+    def test_a_script_can_change_the_network_interfaces(self):
         task = ReadingTask()
         provider.Update(membership(True), task.id, {"port": [{"kelmnicName": "kelm1"}]})
         ardelbridge.advance_time(0)
         self.assertEqual([state for state, *_ in task.ends], [scenario.SUCCESS])
         self.assertEqual(task.config.clusterInfo.uuid, C1)
-        self.assertEqual(groups("kelm1"), ("224.1.2.3", "224.2.3.4"))
-        # Interfaces of which one has no name are left alone.
+        self.assertEqual(multicast_groups("kelm1"), ("224.1.2.3", "224.2.3.4"))
+        # If one of the interfaces has no name, the update changes none of them.
         self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": [{"kelmnicName": "kelm2"}, {}]}))
         self.assertEqual([nic["name"] for nic in kernel_state()["nics"]], ["kelm1"])
 
-    def test_a_network_without_ports(self):
+    def test_a_network_without_ports_is_accepted(self):
         self.assertEqual(outcome(update(ConfigInfo(networkInfo=ConfigInfo.NetworkInfo()))), "success")
 
-    def test_ports_say_what_they_carry(self):
+    def test_ports_select_the_traffic_of_their_interfaces(self):
         ports = [types.Kor.Pexa.Host.PortConfigEx(device="kelm1", trafficTypes=["witness"]),
                  types.Kor.Pexa.Host.PortConfigEx(device="kelm2", trafficTypes=["pexa", "witness"], ipConfig=types.Kor.Pexa.Host.IpConfigEx(
                      upstreamIpAddress="224.1.2.9", downstreamIpAddress="224.2.3.9", upstreamIpV6Address="FF19:0:0:0:0:1:2:9"))]
@@ -124,8 +126,9 @@ class Configuration(scenario.Scenario):
                          [("kelm1", False, True, "224.1.2.3", "FF19:0:0:0:0:1:2:3"),
                           ("kelm2", True, True, "224.1.2.9", "FF19:0:0:0:0:1:2:9")])
 
-    def test_interfaces_that_are_not_named_lose_the_storage_traffic(self):
-        """But the host keeps it, unless the ports say what they carry."""
+    def test_interfaces_that_an_update_omits_lose_their_storage_traffic(self):
+        """An interface that the update doesn't name loses its storage traffic. The traffic moves to the ports in the
+        update, except to those that have other traffic types."""
         plain, typed = ConfigInfo.NetworkInfo.PortConfig, types.Kor.Pexa.Host.PortConfigEx
 
         def traffic():
@@ -150,12 +153,13 @@ class Configuration(scenario.Scenario):
                     self.assertEqual(outcome(update(config)), "success")
                 control("reset")
                 self.assertEqual(traffic(), carried)
-        # A host without that traffic gets none.
+        # If the host has no storage traffic, a port without traffic types doesn't add any.
         config = ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=[plain(device="kelm3")]))
         self.assertEqual((outcome(update(config)), traffic()), ("success", carried))
 
-    def test_what_a_port_leaves_out_stays(self):
-        """In both forms of a port, and the kernel isn't told again what it knows."""
+    def test_the_settings_that_a_port_omits_are_unchanged(self):
+        """Sends back the ports that the host returned (PortConfigEx), and a port with only its interface's name
+        (PortConfig). If this changes nothing, the daemon must not ask the kernel to add or remove interfaces."""
         given = {"upstreamPort": 1, "downstreamPort": 2, "upstreamIpV4Address": "224.9.9.1", "upstreamIpV6Address": "FF19::1"}
         self.run_task(lambda task: provider.Update(ConfigInfo(), task, {"port": [
             {"kelmnicName": "kelm1", **given, "witnessTraffic": True},
@@ -173,7 +177,7 @@ class Configuration(scenario.Scenario):
         before[0] |= {"primaryGroup": "224.9.9.2", "agentGroup": "224.9.9.3"}
         self.assertEqual(kernel_state()["nics"], before)
 
-    def test_what_a_script_may_not_pass(self):
+    def test_updates_by_scripts_refuse_invalid_arguments(self):
         task = scenario.Task()
         for config, network in ((None, {}), (5, {}), (ConfigInfo(networkInfo=ConfigInfo.NetworkInfo(port=[None])), {}),
                                 (ConfigInfo(), {"port": 5}), (ConfigInfo(), []),
@@ -183,7 +187,7 @@ class Configuration(scenario.Scenario):
         ardelbridge.advance_time(0)
         self.assertEqual((task.progress, task.ends), ([], []))
 
-    def test_what_is_refused_changes_nothing(self):
+    def test_updates_that_are_refused_change_nothing(self):
         self.assertEqual(outcome(update(membership(True))), "success")
         before = kernel_state()
         port = ConfigInfo.NetworkInfo.PortConfig(device="kelm1")
@@ -197,8 +201,9 @@ class Configuration(scenario.Scenario):
             self.assertEqual(kernel_state(), before)
         self.assertEqual(outcome(update(ConfigInfo(faultDomainInfo=ConfigInfo.FaultDomainInfo(name="ä" * 256)))), "success")
 
-    def test_what_only_members_have_is_passed_over_elsewhere(self):
-        """But for encryption of the disks and an architecture, for which nobody may take a success."""
+    def test_updates_to_member_settings_are_ignored_on_other_hosts(self):
+        """Hosts that aren't cluster members ignore most settings for cluster members. They refuse some, such as disk
+        encryption, because a success would be misleading."""
         for switch in "IsPexaWevraDITVornelEnabled", "IsPexaDHCIUnmapVornelEnabled":
             control("set", name=switch, value=True)
         pexa, host = types.Kor.Pexa, types.Kor.Pexa.Host
@@ -228,8 +233,9 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcome(update(membership(True))), "success")
         self.assertEqual(kernel_state()["settings"]["transitEncryption"], encryption)
 
-    def test_who_is_told_to_leave_again_forgets_other_clusters(self):
-        """Not who sends back what was read there."""
+    def test_when_told_to_leave_again_a_host_deletes_its_settings_for_other_clusters(self):
+        """Tells a host to leave its cluster after it has already left. This deletes the host's settings for other
+        clusters. They are kept if a client only sends back the configuration that it has read from the host."""
         for cluster, forgets in (None, True), (ClusterInfo(uuid=C1), True), (ClusterInfo(uuid=""), False):
             self.assertEqual(outcome(update(membership(True))), "success")
             self.assertEqual(outcome(update(every_setting())), "success")
@@ -239,7 +245,7 @@ class Configuration(scenario.Scenario):
             self.assertEqual(outcome(update(leaving)), "success")
             self.assertEqual(kernel_state()["agents"] == [], forgets)
 
-    def test_another_clusters_uuid_says_whom_the_settings_are_for(self):
+    def test_an_update_for_another_cluster_keeps_the_settings_of_this_cluster(self):
         self.assertEqual(outcome(update(membership(True))), "success")
         self.assertEqual(outcome(update(every_setting())), "success")
         encryption = kernel_state()["settings"]["transitEncryption"]
@@ -249,8 +255,9 @@ class Configuration(scenario.Scenario):
         self.assertEqual((kernel_state()["faultDomain"], kernel_state()["settings"]["transitEncryption"]),
                          ("site-b", encryption))
 
-    def test_a_witness_keeps_its_clusters(self):
-        """With another architecture, and leaves all of them when the product is disabled."""
+    def test_a_witness_keeps_its_clusters_when_its_architecture_changes(self):
+        """A witness can be in several clusters. An update that changes its architecture must name all of them. When
+        storage is disabled, the witness leaves all of them."""
         def clusters():
             config = client.call("pexaSystem", "GetConfig")
             return config.pexaKrennEnabled, [cluster.subClusterUuid for cluster in config.witnessHostConfig or []]
@@ -268,8 +275,8 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
         self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
 
-    def test_a_witness_joins_a_cluster_of_the_other_architecture(self):
-        """It stays in its first one, also when it is asked again."""
+    def test_a_witness_joins_a_cluster_with_another_architecture(self):
+        """The witness is then in both clusters, even if the request is repeated."""
         witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
         self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness[:1]))), "success")
         calls = len(control("calls"))
@@ -279,8 +286,9 @@ class Configuration(scenario.Scenario):
             self.assertEqual(client.call("pexaSystem", "GetConfig").witnessHostConfig, witness)
         self.assertNotIn("PexaInfo.LeaveCluster", control("calls")[calls:])
 
-    def test_a_witness_comes_back_to_only_one_of_its_clusters(self):
-        """With another architecture. The same request doesn't pretend to mend that."""
+    def test_a_witness_cant_change_its_architecture_in_only_one_of_its_clusters(self):
+        """To change its architecture, a witness leaves all of its clusters and joins them again. If it could not join
+        one of them again, repeating the request must either join this cluster or fail."""
         for is_metadata, *outcomes in (False, "InvalidArgument enabled", "success"), (True, "NotSupported", "NotSupported"):
             witness = [types.Kor.Pexa.WitnessHostConfig(
                 subClusterUuid=uuid, preferredFaultDomainName="left", metadataMode=is_metadata) for uuid in (C1, C2)]
@@ -292,7 +300,7 @@ class Configuration(scenario.Scenario):
             self.assertEqual(len(client.call("pexaSystem", "GetConfig").witnessHostConfig), 1 if is_metadata else 2)
             self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
 
-    def test_a_script_takes_a_witness_out_of_one_of_its_clusters(self):
+    def test_a_script_can_remove_a_witness_from_one_of_its_clusters(self):
         witness = [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName="left") for uuid in (C1, C2)]
         self.assertEqual(outcome(update(ConfigInfoEx(enabled=True, witnessHostConfig=witness))), "success")
         self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C1)
@@ -300,8 +308,9 @@ class Configuration(scenario.Scenario):
         ardelbridge.advance_time(0)
         self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C2)
 
-    def test_a_metadata_node_stays_one(self):
-        """And a witness doesn't become one, but with another architecture. What isn't asked with "enabled" is passed over."""
+    def test_a_metadata_node_or_witness_keeps_its_role(self):
+        """Only a change of the architecture can turn a witness into a metadata node, or a metadata node into a witness.
+        Otherwise, a request for the other role is refused if it sets `enabled`, and ignored if it doesn't."""
         def witness_config(*clusters, **properties):
             return [types.Kor.Pexa.WitnessHostConfig(subClusterUuid=uuid, preferredFaultDomainName=name, **properties)
                     for uuid, name in clusters]
@@ -334,7 +343,7 @@ class Configuration(scenario.Scenario):
                 self.assertEqual(roles(), {1 if is_metadata else 2})
                 self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
 
-    def test_nobody_leaves_while_data_moves_off_the_host(self):
+    def test_leaving_is_refused_while_data_is_evacuated(self):
         self.assertEqual(outcome(update(membership(True))), "success")
         self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1"))[1])
         control("addNode", cluster=C1, name="b", disks=3, gb=1000)
@@ -348,7 +357,7 @@ class Configuration(scenario.Scenario):
         ardelbridge.advance_time(20)
         control("removeNode", name="b")
 
-    def test_an_update_under_way_keeps_no_other_caller_waiting(self):
+    def test_an_update_does_not_delay_other_calls(self):
         control("hold", call="PexaInfo.JoinCluster")
         joining = update(membership(True))
         begun = []
@@ -361,7 +370,7 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcomes, ["running", "running"])
         self.assertEqual([outcome(task) for task in tasks], ["success", "success"])
 
-    def test_a_client_names_its_cluster(self):
+    def test_a_compute_client_returns_the_cluster_that_it_uses(self):
         to_be_client = ConfigInfoEx(enabled=True, mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
         for _ in range(2):
             self.assertEqual(outcome(update(to_be_client)), "success")
@@ -369,12 +378,12 @@ class Configuration(scenario.Scenario):
         self.assertEqual(config.clusterInfo.uuid, C2)
         config.clusterInfo.nodeUuid = None
         self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
-        for _ in range(2):  # the second time it is a client already
+        for _ in range(2):  # the second time, the host is already a compute client
             self.assertEqual(outcome(update(config)), "success")
             self.assertEqual(client.call("pexaSystem", "GetConfig").clusterInfo.uuid, C2)
         self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
 
-    def test_a_client_that_a_script_made_a_member_leaves_once_it_is_no_client(self):
+    def test_a_compute_client_that_is_in_a_cluster_must_change_its_mode_before_it_leaves(self):
         self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2)))), "success")
         provider.JoinCluster(C1, 0, "", 0)
         self.assertEqual(outcome(update(ConfigInfo(enabled=False))),
@@ -383,8 +392,9 @@ class Configuration(scenario.Scenario):
         self.assertEqual(outcome(update(ConfigInfo(enabled=False))), "success")
         self.assertFalse(client.call("pexaSystem", "GetConfig").enabled)
 
-    def test_storage_mode_can_be_left_outside_of_the_cluster(self):
-        """And so can its network for clients, also when the host has become a client itself."""
+    def test_storage_mode_can_be_ended_after_leaving_the_cluster(self):
+        """A host in storage mode can have a separate network for compute clients. This network can also be disabled
+        after the host has left its cluster, even if the host has become a compute client itself."""
         control("set", name="IsPexaDedicatedNicVornelEnabled", value=True)
         network = types.Kor.Pexa.PexaDeconvergedNetConfig
         for mode, cluster in ("Mode_None", ""), ("Mode_Compute", C2):
@@ -400,7 +410,7 @@ class Configuration(scenario.Scenario):
             self.assertFalse(kernel_state()["settings"]["deconvergedNetwork"])
         self.assertEqual(outcome(update(ConfigInfoEx(mode="Mode_None"))), "success")
 
-    def test_a_client_is_enabled_once_it_is_none_any_more(self):
+    def test_a_compute_client_can_join_a_cluster_after_its_mode_has_changed(self):
         to_be_client = ConfigInfoEx(mode="Mode_Compute", clusterInfo=ClusterInfo(uuid=C2))
         for leaves in True, False:
             self.assertEqual(outcome(update(to_be_client)), "success")

@@ -1,4 +1,5 @@
-"""All objects of the cluster come under its present data key, at a client's request: what the task says is true."""
+"""Tests the task that re-encrypts all objects of the cluster with its current data key. Its progress and result must
+match what was actually converted."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -20,7 +21,7 @@ def cancel(task):
 
 
 def outcome(task):
-    """ "running 40", "success", or the last word of its fault's key"""
+    """Returns "running 40", "success", or the last word of the message key in the task's fault."""
     info = client.call(task, "GetInfo")
     if info.state == scenario.RUNNING:
         return f"running {info.progress or 0}"
@@ -32,7 +33,8 @@ def converted():
 
 
 class Conversion(scenario.Scenario):
-    """This host and b have five objects of 1 GiB each, which take 10 s each. They were of another key generation."""
+    """This host and its neighbor host b have five objects of 1 GiB each, which need a new key. Converting an object
+    takes 10 s."""
 
     def setUp(self):
         provider.JoinCluster(CLUSTER, 0, "", 0)
@@ -59,7 +61,7 @@ class Conversion(scenario.Scenario):
         ardelbridge.advance_time(400)
         self.assertEqual((outcome(task), converted()), ("success", 10))
 
-    def test_half_of_it_and_the_quiet_time(self):
+    def test_succeeds_five_minutes_after_the_last_object_was_converted(self):
         task = convert()
         self.assertEqual(outcome(task), "running 0")
         shown = []
@@ -72,14 +74,14 @@ class Conversion(scenario.Scenario):
         ardelbridge.advance_time(10)
         self.assertEqual(outcome(task), "success")
 
-    def test_an_object_that_fails(self):
+    def test_fails_if_an_object_was_not_converted(self):
         control("fail", call="Actor", disk="QUILM_HOST_ENCR_STATE", what=5, skip=4)
         task = convert()
         ardelbridge.advance_time(400)
         self.assertEqual((outcome(task), converted()), ("failureOnHosts", 9))
         self.assertConverts(convert())
 
-    def test_a_cancel_and_a_silent_node(self):
+    def test_a_cancel_or_a_timeout_stops_the_conversion(self):
         task = convert()
         ardelbridge.advance_time(25)
         cancel(task)
@@ -92,7 +94,7 @@ class Conversion(scenario.Scenario):
         control("release", call="Actor", disk="QUILM_HOST_ENCR_STATE")
         self.assertConverts(convert())
 
-    def test_two_clients_and_another_host(self):
+    def test_the_task_ends_if_another_client_or_host_takes_over(self):
         first = convert()
         second = convert(by=ardelbridge.connect(SOCKET, user="root"))
         self.assertEqual(outcome(first), "taskOutOfDate")
@@ -108,14 +110,14 @@ class Conversion(scenario.Scenario):
         self.assertEqual((entry["state"], entry["arbiHost"]), (3, A))
 
 
-class Refused(scenario.Scenario):
-    def test_on_a_host_in_no_cluster(self):
+class OutsideCluster(scenario.Scenario):
+    def test_refuses_to_convert_objects_on_a_host_outside_any_cluster(self):
         with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "in no cluster"):
             convert()
 
 
 class Keys(scenario.Scenario):
-    """Whoever has them can read the cluster's data."""
+    """Tests generating the cluster's keys. Anybody who has these keys can read the cluster's data."""
 
     spec = types.Kor.Pexa.Host.EncryptionInfo(kekId="k1", clientKey="secret", clientCert="cert", kmipServers=[
         types.Kor.Encryption.KmipServerSpec(
@@ -125,7 +127,7 @@ class Keys(scenario.Scenario):
     def generate(self, operation, by=client):
         return by.call("pexaSystemEx", "GenerateClusterKeys", self.spec, operation)
 
-    def test_generating_them(self):
+    def test_generates_keys_if_the_key_servers_are_reachable(self):
         for operation in "enablement", None:
             keys = self.generate(operation)
             self.assertEqual(keys.kekId, "k1")
@@ -141,7 +143,7 @@ class Keys(scenario.Scenario):
             with self.assertRaisesRegex(Exception, "EncryptionInfo"):
                 provider.GenerateClusterKeys(value, "enablement")
 
-    def test_who_may(self):
+    def test_refuses_users_without_the_privilege(self):
         nobody = ardelbridge.connect(SOCKET, user="nobody")
         for request in lambda: self.generate("enablement", nobody), lambda: convert(by=nobody):
             with self.assertRaises(types.Ardel.Fault.AccessDenied):

@@ -1,4 +1,5 @@
-"""What tests share that call a management daemon in a process of its own, under a new root folder."""
+"""Helpers for tests that run a management daemon in a process of its own and call it as clients. All files of the
+daemon are in a temporary folder, ROOT."""
 import atexit
 import os
 import shutil
@@ -10,7 +11,7 @@ ROOT = tempfile.mkdtemp(prefix="daemon.")
 atexit.register(shutil.rmtree, ROOT)
 os.environ["PEXA_ROOT"] = ROOT
 
-import ardelbridge  # noqa: E402 (it reads the root folder when it is imported)
+import ardelbridge  # noqa: E402 (it reads PEXA_ROOT when it is imported)
 from ardelbridge import MoRef, types  # noqa: E402
 
 BUILD = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable)))
@@ -25,17 +26,19 @@ CLUSTER = "0c000000-0000-0000-0000-000000000001"
 
 
 def make_host(root):
-    """A new one, in place of any other there."""
+    """Creates the folder of a new simulated host. Deletes the host that was in this folder before."""
     shutil.rmtree(root)
     os.makedirs(root + "/etc/orvanta/pexa")
     shutil.copy(BUILD + "/lib/pexamgmt-config.xml", root + "/etc/orvanta/pexa")
 
 
 class Daemon:
-    """Runs a service script, from the moment when it listens to the end of the block."""
+    """Runs a script in a daemon. The `with` statement waits until the script prints "ready". At the end of the block,
+    the daemon is killed if it is still running."""
 
     def __init__(self, script):
-        self._script = ROOT + "/service.pexaperfsvc.py"  # by this name the modules know the daemon
+        # The script's name must end like this, because the provider's module uses it to recognize the daemon.
+        self._script = ROOT + "/service.pexaperfsvc.py"
         with open(self._script, "w") as file:
             file.write(script)
 
@@ -47,6 +50,7 @@ class Daemon:
         return self
 
     def stop(self):
+        """Stops the daemon normally. Returns its exit code and its error output."""
         self.process.terminate()
         errors = self.process.communicate()[1]
         return self.process.returncode, errors

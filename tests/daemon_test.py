@@ -1,4 +1,4 @@
-"""The management daemon as a process of its own, which clients and scripts call."""
+"""Tests the management daemon in a process of its own, while clients and scripts call it."""
 import os
 import signal
 import subprocess
@@ -10,10 +10,10 @@ import unittest
 from daemon import (BUILD, CLUSTER, ERROR, EVACUATION, ROOT, RUNNING, SOCKET, SUCCESS, SYSTEM, SYSTEM_EX, TRACKER, Daemon,
                     make_host)
 
-import ardelbridge  # after the line above, which sets the root folder
+import ardelbridge  # must come after the line above, which sets PEXA_ROOT
 from ardelbridge import MoRef, types
 
-# The product's service, which says when it listens.
+# Serves the objects of the management API. Prints "ready" as soon as clients can connect.
 SERVICE = """
 import ardelbridge, pexaperfsvc
 ardelbridge.connect("%s")
@@ -21,7 +21,7 @@ print("ready", flush=True)
 ardelbridge.run()
 """ % SOCKET
 
-# The same on a host in a cluster, which needs so many seconds to move its data off.
+# Like SERVICE, but on a host in a cluster, from which all data can be evacuated within `seconds`.
 CLUSTER_SERVICE = """
 from ardelbridge import control
 control("set", name="evacuationSeconds", value={seconds})
@@ -30,7 +30,8 @@ if not provider.QueryHostStatus().clusterUuid:
     provider.JoinCluster("{cluster}", 0, "", 0)
 """ + SERVICE
 
-# The same, beside a script's object that clients and a thread of the script call all the time.
+# Like SERVICE, but also serves an object that is always busy, because clients and a thread of the script call it all
+# the time.
 BUSY_SERVICE = """
 import ardelbridge, pexaperfsvc, threading
 class Busy:
@@ -48,38 +49,39 @@ def repeat():
 threading.Thread(target=repeat, daemon=True).start()
 """ + SERVICE
 
-# The same, beside an object that answers one call only after another.
+# Like SERVICE, but also serves an object whose method GetTaskStatus returns only after CancelTask was called.
 SLOW_SERVICE = """
 import ardelbridge, pexaperfsvc, threading
 class Slow:
-    cancelled = threading.Event()
+    canceled = threading.Event()
     def GetTaskStatus(self):
         print("called", flush=True)
-        self.cancelled.wait()
+        self.canceled.wait()
         return []
     def CancelTask(self, task):
-        self.cancelled.set()
+        self.canceled.set()
 ardelbridge.serve("slow", ardelbridge.types.Kor.Host.PexaTaskTracker, Slow())
 """ + SERVICE
 
 
-# The same, with something to tidy up at its end.
-TIDY_SERVICE = """
+# Like SERVICE, but the script has its own handler for the signal that stops the daemon.
+CLEANUP_SERVICE = """
 import signal, sys
-def tidy_up(*_):
-    print("tidy", flush=True)
+def clean_up(*_):
+    print("cleaned up", flush=True)
     {ending}
-signal.signal(signal.SIGTERM, tidy_up)
+signal.signal(signal.SIGTERM, clean_up)
 """ + SERVICE
 
-# Tries both ways to a second process of a script.
+# Tries to fork the daemon's process in two ways, which must both fail. After each attempt, starts another program,
+# which must work.
 FORKING_SERVICE = """
 import multiprocessing, os, subprocess
 for fork in os.fork, multiprocessing.get_context("fork").Process(target=print).start:
     try:
         fork()
     except RuntimeError as error:
-        print(str(error).split()[-1], flush=True)
+        print("can't fork" in str(error), flush=True)
     subprocess.run(["echo", "child"])
 """
 
@@ -88,7 +90,7 @@ class DaemonTest(unittest.TestCase):
     def setUp(self):
         make_host(ROOT)
 
-    def test_a_client_follows_and_cancels_a_task(self):
+    def test_clients_can_follow_and_cancel_tasks(self):
         with Daemon(SERVICE) as daemon:
             client = ardelbridge.connect(SOCKET)
             task = MoRef(types.Kor.Task, client.call(TRACKER, "CreateAndMonitorTask", "kor.x", "a test", True, False))
@@ -104,9 +106,10 @@ class DaemonTest(unittest.TestCase):
                 ardelbridge.connect(SOCKET, "nobody").call(TRACKER, "CancelTask", task)
             self.assertEqual(daemon.stop(), (0, ""))
 
-    def test_a_client_outlives_daemons_of_a_host_in_maintenance(self):
+    def test_clients_keep_working_after_restarts_in_maintenance_mode(self):
         def call(object, method, *arguments):
-            """All progress that the task shows, and its end."""
+            """Calls a method that starts a task, and waits for the task. Returns all progress that the task showed, and
+            its final state."""
             task, shown = client.call(object, method, *arguments), []
             while (info := client.call(task, "GetInfo")).state == RUNNING:
                 shown.append(info.progress or 0)
@@ -121,17 +124,17 @@ class DaemonTest(unittest.TestCase):
             client.call(SYSTEM_EX, "PexaEnterMaintenanceMode", EVACUATION, None)
             begin = time.monotonic()
             self.assertEqual(daemon.stop(), (0, ""))
-            self.assertLess(time.monotonic() - begin, 5)  # a second, on a machine that has other work too
+            self.assertLess(time.monotonic() - begin, 5)  # usually less than a second, but the machine may be busy
         with Daemon(CLUSTER_SERVICE.format(cluster=CLUSTER, seconds=0)):
             self.assertEqual(call(SYSTEM, "EvacuateNode", EVACUATION, None)[1], SUCCESS)
 
-    def test_only_the_daemon_changes_the_host(self):
+    def test_scripts_outside_the_daemon_cant_change_the_host(self):
         with Daemon(JOINED_SERVICE):
             script = subprocess.run([sys.executable, "-c", OTHER_SCRIPT], capture_output=True, text=True)
             self.assertEqual((script.stdout, script.stderr, script.returncode),
                              ("6\nended\nended\nmaster (0, 0)\nAnother process manages this host\n", "", 0))
 
-    def test_it_stops_while_it_is_called(self):
+    def test_stops_while_clients_call_it(self):
         for _ in range(20):
             with Daemon(BUSY_SERVICE) as daemon:
                 clients = [subprocess.Popen([sys.executable, "-c", CALLER], stdout=subprocess.PIPE, text=True)
@@ -145,8 +148,8 @@ class DaemonTest(unittest.TestCase):
         with open(ROOT + "/var/log/pexamgmtd.log") as log:
             self.assertEqual([line for line in log if " error " in line or " warning " in line], [])
 
-    def test_a_host_killed_at_any_moment_is_a_member_or_not(self):
-        """What status, directory and capacity say after each start."""
+    def test_state_is_consistent_after_a_kill_at_any_moment(self):
+        """After each start, the host's status, its directory entries and its capacity must match its saved state."""
         with tempfile.TemporaryDirectory() as root:
             environment = {**os.environ, "PEXA_ROOT": root}
             make_host(root)
@@ -157,33 +160,33 @@ class DaemonTest(unittest.TestCase):
                 daemon = subprocess.Popen([BUILD + "/bin/pexamgmtd", "--script", script], env=environment,
                                           stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
                 self.assertEqual(daemon.stdout.readline(), "right\n", daemon.poll() and daemon.stderr.read())
-                for _ in range(run * 3 % 20):  # so many changes later
+                for _ in range(run * 3 % 20):  # kills each daemon after a different number of changes
                     self.assertEqual(daemon.stdout.readline(), "done\n")
                 daemon.kill()
                 daemon.communicate()
 
-    def test_a_client_that_waits_can_be_interrupted(self):
+    def test_clients_can_be_interrupted_while_they_wait(self):
         with Daemon(SLOW_SERVICE) as daemon:
-            client = subprocess.Popen([sys.executable, "-c", IMPATIENT_CALLER], stdout=subprocess.PIPE, text=True)
+            client = subprocess.Popen([sys.executable, "-c", INTERRUPTED_CALLER], stdout=subprocess.PIPE, text=True)
             self.assertEqual(daemon.process.stdout.readline(), "called\n")
             client.send_signal(signal.SIGINT)
             self.assertEqual(client.communicate(), ("interrupted\n", None))
             self.assertEqual(daemon.stop(), (0, ""))
 
-    def test_a_script_tidies_up_when_it_is_stopped(self):
-        """With a handler of its own, which may raise or ask for the stop."""
+    def test_scripts_can_clean_up_when_the_daemon_is_stopped(self):
+        """The script's signal handler may exit by itself, or it may call ardelbridge.stop()."""
         for ending in "sys.exit(7)", "ardelbridge.stop()":
-            with Daemon(TIDY_SERVICE.format(ending=ending)) as daemon:
+            with Daemon(CLEANUP_SERVICE.format(ending=ending)) as daemon:
                 daemon.process.terminate()
-                self.assertEqual(daemon.process.communicate(), ("tidy\n", ""))
+                self.assertEqual(daemon.process.communicate(), ("cleaned up\n", ""))
                 self.assertEqual(daemon.process.returncode, 7 if "7" in ending else 0)
 
-    def test_scripts_start_other_programs_but_cant_fork(self):
+    def test_scripts_can_start_other_programs_but_cant_fork(self):
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,
                                 input=FORKING_SERVICE)
-        self.assertEqual((daemon.stdout, daemon.stderr, daemon.returncode), ("subprocess\nchild\n" * 2, "", 0))
+        self.assertEqual((daemon.stdout, daemon.stderr, daemon.returncode), ("True\nchild\n" * 2, "", 0))
 
-    def test_a_script_that_raises_ends_it(self):
+    def test_exits_with_an_error_if_the_script_fails(self):
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,
                                 input="raise ValueError('no disks today')")
         self.assertEqual(daemon.returncode, 1)
@@ -191,8 +194,8 @@ class DaemonTest(unittest.TestCase):
         self.assertIn("ValueError: no disks today", daemon.stderr)
 
 
-# The same on a host that is in a cluster, once the cluster's capacity is published: other scripts see what there is when
-# they start.
+# Like SERVICE, but on a host in a cluster. Prints "ready" only after the cluster's capacity was published, because
+# scripts outside the daemon see only the directory entries that exist when they start.
 JOINED_SERVICE = f"""
 from pexaperfsvc import provider
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
@@ -204,7 +207,7 @@ while True:
         pass
 """ + SERVICE
 
-# Reads the disks and what is said of the cluster, and tries to change both.
+# A script outside the daemon. Reads the host's disks and the state of its cluster, and tries to change both.
 OTHER_SCRIPT = f"""
 import ardelbridge, PyPexaMOProvider as provider
 from ardelbridge import MoRef, types
@@ -226,7 +229,8 @@ except Exception as error:
     print("Another process manages this host" if "Another process" in str(error) else error)
 """
 
-# Compares all that is said of this host, and then joins, leaves, claims and gives back without end.
+# First compares the host's status, directory entries and capacity with its saved state, and prints "right" if they
+# match. Then repeatedly joins and leaves a cluster, and adds and removes a disk group.
 CHANGING_SERVICE = """
 import json, time, ardelbridge
 from ardelbridge import control, types
@@ -261,7 +265,7 @@ def try_to(function, *arguments):
     try:
         function(*arguments)
     except Exception:
-        pass  # it is so already
+        pass  # the host is already in this state
     print("done", flush=True)
 
 while True:
@@ -271,7 +275,7 @@ while True:
     try_to(pexaperfsvc.start, "remove", provider.RemoveDiskMapping, [mapping], None, 0)
 """ % CLUSTER
 
-# Calls the busy object until the daemon is gone.
+# A client that calls the busy object until the daemon has stopped.
 CALLER = f"""
 import ardelbridge
 from ardelbridge import MoRef, types
@@ -287,7 +291,8 @@ except types.Ardel.MethodFault:
     pass
 """
 
-IMPATIENT_CALLER = f"""
+# A client that waits for the slow object. When the client is interrupted, it ends that call and exits.
+INTERRUPTED_CALLER = f"""
 import ardelbridge
 from ardelbridge import MoRef, types
 client = ardelbridge.connect({SOCKET!r})

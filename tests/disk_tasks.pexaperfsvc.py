@@ -1,4 +1,4 @@
-"""Clients trim, unmount and rebuild disks, as tasks that they follow."""
+"""Tests the tasks with which API clients trim, unmount and rebuild disks."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -14,8 +14,8 @@ def call(name, *arguments):
     return client.call("ha-pexa-disk-management-system", name, *arguments)
 
 
-def end(task):
-    """ "" while it runs, "success", or its fault with its messages"""
+def outcome(task):
+    """Returns "" while the task is running, then "success" or the task's fault with its messages."""
     info = client.call(task, "GetInfo")
     if info.state <= scenario.RUNNING:
         return ""
@@ -26,7 +26,7 @@ def mode(action):
     return types.Kor.Pexa.Host.DecommissionMode(objectAction=action)
 
 
-def trimmed(names):
+def trim_spec(names):
     return types.Kor.Pexa.Host.TrimDiskSpec(disks=[
         types.Kor.Pexa.Host.TrimDiskEntry(diskName=name, diskType="capacityDisk") for name in names.split()])
 
@@ -36,28 +36,28 @@ def task_count():
 
 
 def mounted():
-    """The disks of the storage pool: {"h1": True}."""
+    """Returns whether each disk of the storage pool is mounted, such as {"h1": True}."""
     return {disk["name"]: disk["mounted"] for disk in kernel_state()["disks"] if disk["pool"]}
 
 
 class DiskTasks(scenario.Scenario):
     def expect_fault(self, key, words, name, *arguments):
-        """The call ends in a fault with this message."""
+        """Checks that the call fails with a fault that has this message key, and whose text matches `words`."""
         with self.assertRaises(types.Kor.Fault.PexaFault) as failure:
             call(name, *arguments)
         message, = failure.exception.faultMessages
         self.assertEqual(message.key, f"orvanta.pexa.{key}")
         self.assertRegex(message.message, words)
 
-    def refuse(self, argument, name, *arguments):
-        """The call is refused, and leaves no task."""
+    def expect_refusal(self, argument, name, *arguments):
+        """Checks that the call fails because of this argument, and creates no task."""
         before = task_count()
         with self.assertRaises(types.Ardel.Fault.InvalidArgument) as refusal:
             call(name, *arguments)
         self.assertEqual((refusal.exception.invalidProperty, task_count()), (argument, before))
 
-    def expect_return(self, *names):
-        """A disk that was away is mounted again without anybody's help."""
+    def expect_remount(self, *names):
+        """Pulls each disk out of the host and puts it back. Checks that the host then mounts all disks by itself."""
         before = disk_states()
         for name in names:
             with self.subTest(name):
@@ -69,19 +69,20 @@ class DiskTasks(scenario.Scenario):
                 self.assertEqual(disk_states(), before)
 
     def fail_each_call(self, name, arguments, free=None):
-        """Runs the operation undisturbed, and then once for each platform call of that run, which fails. With a fault
-        the disks may also be left as `free` says."""
+        """Runs the operation once without failures. Then runs it again for each platform call that it made, and makes
+        this call fail. After that, each disk must be in the state before or after the operation. If the operation
+        failed, the disks may also be in the state `free`."""
         def run():
-            """The calls, and how it ended."""
+            """Runs the operation. Returns the platform calls that it made, and its outcome."""
             before = len(control("calls"))
             try:
                 task = call(name, *arguments())
             except types.Ardel.MethodFault as fault:
                 return control("calls")[before:], describe(fault)
             ardelbridge.advance_time(60)
-            return control("calls")[before:], end(task)
+            return control("calls")[before:], outcome(task)
 
-        failures = {"Pexa": "PexaStorageException", "Host": "ConnectionException"}  # others return a status
+        failures = {"Pexa": "PexaStorageException", "Host": "ConnectionException"}  # all other calls return a status
         old = disk_states()
         undisturbed, ended = run()
         self.assertEqual(ended, "success")
@@ -100,7 +101,7 @@ class DiskTasks(scenario.Scenario):
                 states = disk_states()
                 if states == free:
                     self.assertNotEqual(ended, "success")
-                    continue  # the next round claims them again
+                    continue  # setUp() adds the disks again before the next run
                 for disk, state in states.items():
                     self.assertIn(state, (old[disk], new[disk]), disk)
                 if ended == "success":
@@ -108,12 +109,12 @@ class DiskTasks(scenario.Scenario):
                 if states == old:
                     self.assertEqual(run()[1], "success")
                 elif states != new:
-                    run()  # has a fault for what was done already
+                    run()  # does the rest, but fails for disks that were already changed
                 self.assertEqual(disk_states(), new)
 
 
 class Groups(DiskTasks):
-    """On a host with the disk group s1: h1 h2."""
+    """The host has a disk group with the cache disk s1 and the capacity disks h1 and h2."""
 
     @classmethod
     def setUpClass(cls):
@@ -123,34 +124,34 @@ class Groups(DiskTasks):
         self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1 h2"))[1])
         ardelbridge.advance_time(60)
 
-    def test_rebuilding(self):
+    def test_rebuilds_a_disk_group_again_after_another_rebuild(self):
         control("set", name="evacuationSeconds", value=100)
         before = uuid("s1")
         first = call("RebuildDiskGroup", mode("evacuateAllData"), "s1", None, "metaDataOnly", None)
         second = call("RebuildDiskGroup", mode("evacuateAllData"), "s1", None, None, None)
         ardelbridge.advance_time(10)
-        self.assertEqual((end(first), end(second)), ("", ""))
+        self.assertEqual((outcome(first), outcome(second)), ("", ""))
         _, fault = self.run_task(provider.RemoveDisk, disks("h1"), evacuation(), 0)
         self.assertEqual(fault.faultMessages[0].key, "kor.quayd.pexaDecommissioning.concurrentDecom")
         ardelbridge.advance_time(95)
-        self.assertEqual((end(first), end(second), groups()), ("success", "", {"s1": "h1 h2"}))
+        self.assertEqual((outcome(first), outcome(second), groups()), ("success", "", {"s1": "h1 h2"}))
         self.assertNotEqual(uuid("s1"), before)
         ardelbridge.advance_time(100)
-        self.assertEqual((end(second), groups()), ("success", {"s1": "h1 h2"}))
+        self.assertEqual((outcome(second), groups()), ("success", {"s1": "h1 h2"}))
 
-    def test_disks_that_return(self):
-        self.expect_return("s1", "h1")
+    def test_disks_that_return_are_mounted(self):
+        self.expect_remount("s1", "h1")
 
-    def test_what_a_rebuild_refuses(self):
+    def test_wrong_arguments_for_a_rebuild_are_refused(self):
         for argument, arguments in (
                 ("ssd/uuid", (None, "s1", uuid("s1"), None)),
                 ("ssd/uuid", (None, None, "", None)),
                 ("TrimOption", (None, "s1", None, "all")),
                 ("DecommissionMode", (mode("NoAction"), "s1", None, None))):
             with self.subTest(arguments):
-                self.refuse(argument, "RebuildDiskGroup", *arguments, None)
+                self.expect_refusal(argument, "RebuildDiskGroup", *arguments, None)
 
-    def test_the_format_of_a_group(self):
+    def test_upgrades_the_format_of_a_disk_group(self):
         def versions():
             return {disk["name"]: disk["formatVersion"] for disk in kernel_state()["disks"] if disk["storageUuid"]}
 
@@ -163,7 +164,7 @@ class Groups(DiskTasks):
         self.expect_fault("diskconversion.msg.bumpupversionerror", "^Failed to bump up .* for diskmapping h1, .*h1",
                           "UpgradeFormatVersionForDiskMapping", "h1")
 
-    def test_flash_disks_for_capacity(self):
+    def test_flash_disks_can_be_tagged_for_capacity(self):
         def tagged():
             return [disk["name"] for disk in kernel_state()["disks"] if disk["capacityFlash"]]
 
@@ -177,28 +178,28 @@ class Groups(DiskTasks):
         self.expect_fault("diskmgmt.msg.tagdiskerror", "deviceNames is required", "UpdateCapacityFlashStatusForDisks",
                           [], True)
 
-    def test_objects_with_a_name(self):
+    def test_lists_all_objects_that_have_a_name(self):
         uuids = [f"0e000000-0000-0000-0000-00000000000{number}" for number in (1, 2)]
         for object in uuids:
             control("putEntry", type="DOBM_NAME", uuid=object, owner=CLUSTER, ufn="vm")
         self.assertEqual(call("PexaQueryNamespaceUuids"), uuids)
         control("fail", call="QUILM_FindEntryForCluster", disk="", what=0xbad0005, skip=1)
-        with self.assertRaises(types.Ardel.Fault.SystemError):  # and not a shorter list
+        with self.assertRaises(types.Ardel.Fault.SystemError):  # must not return an incomplete list instead
             call("PexaQueryNamespaceUuids")
         for object in uuids:
             control("deleteEntry", type="DOBM_NAME", uuid=object, owner=CLUSTER)
         self.assertEqual(call("PexaQueryNamespaceUuids"), [])
 
-    def test_failing_calls(self):
+    def test_ends_all_tasks_if_a_platform_call_fails(self):
         provider.LeaveCluster()
         self.addCleanup(provider.JoinCluster, CLUSTER, 0, "", 1)
-        self.fail_each_call("TrimPexaDisks", lambda: (trimmed("h1 h2"), None))
+        self.fail_each_call("TrimPexaDisks", lambda: (trim_spec("h1 h2"), None))
         for names, expected in ("h1 nope", "^PexaDiskFault nope .*unknown"), ("h1 pexa:lost", "^success$"):
-            task = call("TrimPexaDisks", trimmed(names), None)
+            task = call("TrimPexaDisks", trim_spec(names), None)
             ardelbridge.advance_time(1)
-            self.assertRegex(end(task), expected)
+            self.assertRegex(outcome(task), expected)
         control("fail", call="PexaInfoDisk.TrimDisks", what="PexaStorageException")
-        task = call("TrimPexaDisks", trimmed("h1"), None)
+        task = call("TrimPexaDisks", trim_spec("h1"), None)
         ardelbridge.advance_time(1)
         self.assertRegex(client.call(task, "GetInfo").error.reason, "failure of PexaInfoDisk.TrimDisks")
         self.fail_each_call("RebuildDiskGroup", lambda: (mode("evacuateAllData"), "s1", None, "fullDisk", None),
@@ -206,7 +207,7 @@ class Groups(DiskTasks):
 
 
 class Pool(DiskTasks):
-    """On a host with the storage pool h1 h2."""
+    """The host has a storage pool with the disks h1 and h2."""
 
     @classmethod
     def setUpClass(cls):
@@ -227,43 +228,45 @@ class Pool(DiskTasks):
         self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, deletion(*uuids), 0), seconds=10)
         self.assertEqual(mounted(), {})
 
-    def test_unmounting(self):
+    def test_unmounting_evacuates_the_disks_first(self):
         control("set", name="evacuationSeconds", value=100)
-        cancelled = call("UnmountStoragePoolDisksByName", ["h1", "h2"], "EvacuateAllData", None, None)
+        canceled = call("UnmountStoragePoolDisksByName", ["h1", "h2"], "EvacuateAllData", None, None)
         ardelbridge.advance_time(10)
-        client.call("ha-pexa-task-tracker", "CancelTask", cancelled)
+        client.call("ha-pexa-task-tracker", "CancelTask", canceled)
         ardelbridge.advance_time(3)
-        self.assertEqual((end(cancelled), mounted()), ("RequestCanceled", {"h1": True, "h2": True}))
+        self.assertEqual((outcome(canceled), mounted()), ("RequestCanceled", {"h1": True, "h2": True}))
 
         by_name = call("UnmountStoragePoolDisksByName", ["h1"], "EvacuateAllData", None, None)
         by_uuid = call("UnmountStoragePoolDisks", deletion(uuid("h2")), None, None)
         ardelbridge.advance_time(100)
-        self.assertEqual((end(by_name), end(by_uuid), mounted()), ("success", "", {"h1": False, "h2": True}))
+        self.assertEqual((outcome(by_name), outcome(by_uuid), mounted()), ("success", "", {"h1": False, "h2": True}))
         ardelbridge.advance_time(100)
-        self.assertEqual((end(by_uuid), mounted()), ("success", {"h1": False, "h2": False}))
+        self.assertEqual((outcome(by_uuid), mounted()), ("success", {"h1": False, "h2": False}))
 
-    def test_unmounting_at_once(self):
+    def test_unmounting_works_without_evacuation_if_forced(self):
         control("set", name="evacuationSeconds", value=100)
-        self.assertEqual(end(call("UnmountStoragePoolDisksByName", [], None, None, None)), "success")
+        self.assertEqual(outcome(call("UnmountStoragePoolDisksByName", [], None, None, None)), "success")
         forced = call("UnmountStoragePoolDisksByName", ["h1"], None, True, None)
         ardelbridge.advance_time(0)
-        self.assertEqual((end(forced), mounted()), ("success", {"h1": False, "h2": True}))
+        self.assertEqual((outcome(forced), mounted()), ("success", {"h1": False, "h2": True}))
 
-    def test_disks_that_return(self):
-        self.expect_return("h1")
+    def test_disks_that_return_are_mounted(self):
+        self.expect_remount("h1")
 
-    def test_what_unmounting_refuses(self):
-        self.refuse("Only 'NoAction' evacuation mode is supported with force=True option.",
+    def test_wrong_arguments_for_unmounting_are_refused(self):
+        self.expect_refusal("Only 'NoAction' evacuation mode is supported with force=True option.",
                     "UnmountStoragePoolDisksByName", ["h1"], "noAction", True, None)
-        self.refuse("Disk array cannot be a null pointer.", "UnmountStoragePoolDisksByName", None, None, None, None)
+        self.expect_refusal("Disk array cannot be a null pointer.", "UnmountStoragePoolDisksByName",
+                            None, None, None, None)
         without_mode = deletion(uuid("h1"))
         without_mode.maintenanceSpec.pexaMode = None
         without_maintenance = deletion(uuid("h1"))
         without_maintenance.maintenanceSpec = None
         for specification in without_mode, without_maintenance, deletion(uuid("h1"), action="EvacuateAllData"):
-            self.refuse("maintenanceSpec.pexaMode.objectAction", "UnmountStoragePoolDisks", specification, None, None)
+            self.expect_refusal("maintenanceSpec.pexaMode.objectAction", "UnmountStoragePoolDisks",
+                                specification, None, None)
 
-    def test_the_pools_disks(self):
+    def test_lists_and_updates_the_disks_of_the_pool(self):
         def pool():
             return [(info.disk.canonicalName, info.isMounted, info.disk.pexaDiskInfo.formatVersion)
                     for info in call("QueryStoragePoolDisks")]
@@ -280,7 +283,7 @@ class Pool(DiskTasks):
         self.expect_fault("diskmgmt.msg.querystoragepooldiskerror", "^Failed to query storagepool disk .*Injected",
                           "QueryStoragePoolDisks")
 
-    def test_failing_calls(self):
+    def test_ends_all_tasks_if_a_platform_call_fails(self):
         provider.LeaveCluster()
         self.addCleanup(self.join)
         self.fail_each_call("UnmountStoragePoolDisksByName", lambda: (["h1", "h2"], "EvacuateAllData", None, None))

@@ -1,4 +1,5 @@
-"""A remote client encrypts the host's storage pool, changes its keys and turns encryption off: no object is ever lost."""
+"""Tests encrypting a host's storage pool as an API client, changing its keys, and disabling encryption. The host must
+never delete a key that an object still needs."""
 import ardelbridge
 from ardelbridge import control
 
@@ -11,13 +12,13 @@ def object_keys():
     return {item["dekId"] for item in kernel_state()["objects"]}
 
 
-def published():
+def published_keys():
     entry, = entries("ENCR_DEK")
     return entry["dekId"], entry["oldDekId"]
 
 
 class Encryption(scenario.Scenario):
-    def test_from_the_first_key_to_the_end(self):
+    def test_keeps_all_keys_that_objects_still_need(self):
         control("set", name="personality", value=2)
         provider.JoinCluster(CLUSTER, 0, "", 2)
         self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1 h2")))[1])
@@ -26,21 +27,21 @@ class Encryption(scenario.Scenario):
         ardelbridge.advance_time(60)
 
         self.assertEqual(update(make_keys("enablement", "kms-a", "k1", "d1", 1)), "success")
-        self.assertEqual((published(), kernel_state()["cached"]["cryptoState"]), (("d1", ""), "safe"))
+        self.assertEqual((published_keys(), kernel_state()["cached"]["cryptoState"]), (("d1", ""), "safe"))
         self.assertEqual((convert(), object_keys()), ("success", {"d1"}))
 
         self.assertEqual(update(make_keys("deepRekey", "kms-a", "k1", "d2", 2, old="d1")), "success")
         dropping = make_keys("shallowRekey", "kms-a", "k1", "d2", 2)
         self.assertRegex(update(dropping), "still needs the data key d1")
         self.assertEqual((convert(), object_keys()), ("success", {"d2"}))
-        self.assertEqual((update(dropping), published()), ("success", ("d2", "")))
+        self.assertEqual((update(dropping), published_keys()), ("success", ("d2", "")))
 
         end = Host.EncryptionInfo(enabled=False, changing=True, syncing=False, dekGenerationId=3)
-        self.assertEqual((update(end), published()), ("success", ("", "d2")))
+        self.assertEqual((update(end), published_keys()), ("success", ("", "d2")))
         end.changing = False
         self.assertRegex(update(end), "still needs the data key d2")
         self.assertEqual((convert(), object_keys()), ("success", {""}))
-        self.assertEqual((update(end), published()), ("success", ("", "")))
+        self.assertEqual((update(end), published_keys()), ("success", ("", "")))
         state = kernel_state()
         self.assertEqual((state["encryption"]["enabled"], state["cached"]["keys"]), (False, []))
         self.assertEqual(entries("QUILM_CLUSTER_ENCR_STATE"), [])

@@ -1,4 +1,4 @@
-"""What an administrator's client asks of a host's encryption."""
+"""Helpers for tests that change a host's encryption as an administrator's client."""
 import ardelbridge
 from ardelbridge import types
 
@@ -17,13 +17,15 @@ def key_servers(cluster):
 
 
 def make_request(kms, kek):
-    """All that a host with disk groups needs."""
+    """Returns the encryption settings for a host with disk groups. `kek` is the id of the key-encryption key."""
     return Host.EncryptionInfo(enabled=True, changing=False, kekId=kek, hostKeyId="host key", clientCert="certificate",
                                clientKey="SECRET client key", kmipServers=key_servers(kms))
 
 
 def make_keys(operation, kms, kek, dek, generation, old=""):
-    """What a cluster with storage pools is to be configured with."""
+    """Generates keys for a cluster with storage pools, and returns the encryption settings that contain them. `kek` and
+    `dek` are the ids of the key-encryption key and the data key. `old` is the id of the previous data key, which is
+    needed until all objects have been converted."""
     request = make_request(kms, kek)
     request.iv = CLUSTER
     keys = client.call("pexaSystemEx", "GenerateClusterKeys", request, operation)

@@ -1,4 +1,4 @@
-"""What is encrypted stays readable after each start of the host, and secrets stay secret."""
+"""Tests that encrypted data can still be read after the host restarts, and that no key appears in the log."""
 import json
 import pathlib
 import unittest
@@ -6,7 +6,8 @@ import unittest
 import restarts
 
 
-# To key servers with certificates of their own.
+# move() changes the host's encryption to another cluster of key servers, which has its own certificates. show() prints
+# the key servers and certificates that the host uses.
 MOVING = """
 import os, signal
 def move(cluster):
@@ -47,13 +48,13 @@ def show_disks():
         config.write_text(config.read_text().replace(">info<", ">trivia<"))
 
     def tearDown(self):
-        """What a start does with the keys logs none of them."""
+        """Checks that the log, which contains messages of all levels, doesn't contain any secrets."""
         log = pathlib.Path(self.root, "var/log/pexamgmtd.log").read_text()
         state = json.loads(pathlib.Path(self.root, "etc/orvanta/simulated_host.json").read_text())
         for secret in filter(None, ("SECRET", state["encryption"]["wrappedDek"])):
             self.assertNotIn(secret, log)
 
-    def test_disks_mount_once_their_key_servers_are_back(self):
+    def test_mounts_disks_when_their_key_servers_return(self):
         lines, _ = self.run_daemon(0, """
 join(2)
 start(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1 h2")))
@@ -74,8 +75,9 @@ print([item["dekId"] for item in kernel_state()["objects"]])
 """)
         self.assertEqual(lines, ["", "h1:d1 h2:d1", "['d1']"])
 
-    def test_a_new_key_from_other_key_servers(self):
-        """It counts once the groups are wrapped with it. Until then the old one serves on."""
+    def test_uses_the_old_key_until_the_new_one_is_available(self):
+        """The new key comes from other key servers. While these are unreachable, the update fails, and the host keeps
+        its old key."""
         lines, _ = self.run_daemon(0, """
 join(1)
 print(update(make_request("kms-a", "k1")), start(provider.AddDisks, disks("s1 h1")))
@@ -98,7 +100,7 @@ control("reboot")
         lines, _ = self.run_daemon(200, "ardelbridge.advance_time(10)\nshow_disks()\n")
         self.assertEqual(lines, ["s1:kms-b/k2 h1:kms-b/k2"])
 
-    def test_certificates_belong_to_the_configured_key_servers_after_a_kill(self):
+    def test_certificates_match_the_key_servers_after_a_kill(self):
         for call, cluster in ("FetchKeyFromKms", "kms-a"), ("ShallowRekey", "kms-b"):
             with self.subTest(call=call):
                 restarts.make_host(self.root)
@@ -112,8 +114,8 @@ os.kill(os.getpid(), signal.SIGKILL)
                 lines, _ = self.run_daemon(100, MOVING + "ardelbridge.advance_time(10)\nshow()\nmove('kms-c')\nshow()\n")
                 self.assertEqual(lines, [" ".join([cluster] * 3), "kms-c kms-c kms-c"])
 
-    def test_old_key_servers_are_named_while_a_group_needs_them(self):
-        """All else that the update asks for is done."""
+    def test_names_the_old_key_servers_that_a_disk_group_still_needs(self):
+        """The update fails for this reason, but its other settings are applied."""
         lines, _ = self.run_daemon(0, """
 join(1)
 print(update(make_request("kms-a", "k1")), start(provider.AddDisks, disks("s1 h1 s2 h2")))
@@ -128,7 +130,7 @@ print(move())
         self.assertRegex(lines[1], r"s1\b.* kms-a True$")
         self.assertEqual(lines[2:], ["success"])
 
-    def test_turning_it_off_keeps_the_keys_of_encrypted_groups(self):
+    def test_disabling_encryption_keeps_the_keys_of_encrypted_disk_groups(self):
         lines, _ = self.run_daemon(0, """
 join(1)
 print(update(make_request("kms-a", "k1")), start(provider.AddDisks, disks("s1 h1")))

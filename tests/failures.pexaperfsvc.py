@@ -1,4 +1,5 @@
-"""Every platform call that an operation makes fails once: the task ends, and the disks stay usable."""
+"""Tests what happens if a platform call fails during an operation. The operation's task must end, and the disks must
+stay usable."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -7,7 +8,7 @@ from scenario import deletion, disk_states, disks, evacuation, groups, kernel_st
 
 
 def disks_in_use():
-    """As the product has it: {"s1": True}."""
+    """Returns for each disk whether the daemon reports it as used, such as {"s1": True}."""
     return {result.disk.canonicalName: "inUse" in (result.state, result.storagePoolDiskState)
             for result in provider.QueryDisksForPexa([])}
 
@@ -17,9 +18,10 @@ class Failures(scenario.Scenario):
         self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1 h2 h3"))[1])
 
     def fail_every_call(self, prepare, function, *arguments):
-        """Runs the operation undisturbed, and then once for each call of that run, which fails."""
+        """Calls `prepare` and runs the operation without failures. Then does both again for each platform call that the
+        operation made, and makes this call fail."""
         def run():
-            """The calls and the fault."""
+            """Runs the operation. Returns the platform calls that it made, and the task's fault."""
             before = len(control("calls"))
             _, fault = self.run_task(function, *arguments, seconds=60)
             return control("calls")[before:], fault
@@ -39,37 +41,42 @@ class Failures(scenario.Scenario):
                 what = "PexaStorageException" if call.startswith("Pexa") else "ConnectionException"
                 control("fail", call="", disk="", what=what, skip=number)
                 calls, fault = run()
-                self.assertEqual(calls[number].split()[0], call.split()[0])  # storage uuids are new each time
+                # Compares only the names of the calls, because their arguments can be storage uuids, which are new.
+                self.assertEqual(calls[number].split()[0], call.split()[0])
                 states = disk_states()
                 for name, state in states.items():
                     self.assertIn(state, (old[name], new[name]), name)
                 self.assertEqual(fault is None, states == new, fault)
                 self.assertEqual(disks_in_use(), {name: group is not None for name, (group, _) in states.items()})
                 if states != new:
-                    run()  # has a fault for what was done already
+                    run()  # does the rest, but fails for disks that were already changed
                     self.assertEqual(disk_states(), new)
 
-    def test_adding(self):
+    def test_adding_disks_can_be_repeated_after_a_failure(self):
         self.fail_every_call(lambda: None, provider.AddDisks, disks("s1 s2 h1 h2"))
 
-    def test_removing_disks(self):
+    def test_removing_disks_can_be_repeated_after_a_failure(self):
         self.fail_every_call(self.add_group, provider.RemoveDisk, disks("h1 h2"), evacuation(), 0)
 
-    def test_removing_a_group(self):
+    def test_removing_a_disk_group_can_be_repeated_after_a_failure(self):
         self.fail_every_call(self.add_group, provider.RemoveDiskMapping, [mapping("s1 h1 h2 h3")], evacuation(), 0)
 
-    def test_unmounting(self):
+    def test_unmounting_a_disk_group_can_be_repeated_after_a_failure(self):
         self.fail_every_call(self.add_group, provider.UnmountDiskMapping, [mapping("s1 h1 h2 h3")])
 
-    def test_unmounting_with_data_protection(self):
+    def test_unmounting_a_disk_group_with_evacuation_can_be_repeated_after_a_failure(self):
         self.fail_every_call(self.add_group, provider.UnmountDiskMappingEx, [mapping("s1 h1 h2 h3")], evacuation(), 0)
 
 
 class PoolFailures(Failures):
-    """The same on a host with a storage pool."""
+    """Tests the operations of a host that has a storage pool instead of disk groups."""
 
-    test_adding = test_removing_disks = test_removing_a_group = None
-    test_unmounting = test_unmounting_with_data_protection = None
+    # These inherited tests need disk groups.
+    test_adding_disks_can_be_repeated_after_a_failure = None
+    test_removing_disks_can_be_repeated_after_a_failure = None
+    test_removing_a_disk_group_can_be_repeated_after_a_failure = None
+    test_unmounting_a_disk_group_can_be_repeated_after_a_failure = None
+    test_unmounting_a_disk_group_with_evacuation_can_be_repeated_after_a_failure = None
 
     def setUp(self):
         control("set", name="personality", value=2)
@@ -92,10 +99,10 @@ class PoolFailures(Failures):
         uuids = {disk["name"]: disk["storageUuid"] for disk in kernel_state()["disks"]}
         self.delete([uuids[name] for name in names.split() if uuids[name]], task)
 
-    def test_adding_to_the_pool(self):
+    def test_adding_disks_to_the_pool_can_be_repeated_after_a_failure(self):
         self.fail_every_call(lambda: None, self.add, "h1 h2")
 
-    def test_adding_disks_that_are_erased_first(self):
+    def test_adding_disks_that_are_erased_first_can_be_repeated_after_a_failure(self):
         control("set", name="eraseBeforeUse", value=True)
         self.addCleanup(control, "set", name="eraseBeforeUse", value=False)
         control("set", name="sanitizeSeconds", value=12)
@@ -103,13 +110,14 @@ class PoolFailures(Failures):
         self.addCleanup(control, "setDisk", name="h2", field="sanitizeSupport", value=1)
         self.fail_every_call(lambda: None, self.add, "h1 h2")
 
-    def test_removing_from_the_pool(self):
+    def test_removing_disks_from_the_pool_can_be_repeated_after_a_failure(self):
         self.fail_every_call(lambda: self.run_task(self.add, "h1 h2 h3"), self.delete_by_name, "h1 h2")
 
 
 class Wipes(scenario.Scenario):
-    def test_erasing(self):
-        """Whatever fails, each disk whose erasing began is followed to its end, and nobody says more than was done."""
+    def test_reports_only_erased_disks_as_erased_despite_failures(self):
+        """Whichever call fails, the daemon must monitor each disk until it is erased, and must not report a disk as
+        erased if it isn't."""
         control("set", name="sanitizeSeconds", value=12)
         control("set", name="personality", value=0)
 
@@ -119,7 +127,7 @@ class Wipes(scenario.Scenario):
             try:
                 provider.WipeDisk(["h1", "h2"], task.id)
             except (RuntimeError, types.Ardel.MethodFault):
-                pass  # the task has the fault
+                pass  # the task also ends with this fault
             ardelbridge.advance_time(60)
             (state, _, _), = task.ends
             return control("calls")[before:], state
@@ -132,7 +140,7 @@ class Wipes(scenario.Scenario):
                 control("fail", call="", disk="", what=what, skip=number)
                 _, state = run()
                 erased = {disk["name"]: disk["erasing"] == 1 for disk in kernel_state()["disks"]}
-                control("reset")  # this time the wipe may have made fewer calls
+                control("reset")  # removes the failure, which is unused if this wipe made fewer calls
                 statuses = provider.QueryWipeDiskStatus(["h1", "h2"])
                 found = {status.disk: status.wipeState for status in statuses}
                 if state == scenario.SUCCESS:
@@ -144,10 +152,10 @@ class Wipes(scenario.Scenario):
 
 
 class Tasks(scenario.Scenario):
-    """The host agent fails while it is told of a task."""
+    """Tests what happens if the host agent doesn't accept the progress or the end of a task."""
 
     def run_with(self, fail, seconds):
-        """Adds disks with a task whose calls pass the function first; returns the task."""
+        """Adds disks with a task that calls `fail` before it accepts its progress or its end. Returns the task."""
         class FailingTask(scenario.Task):
             def SetProgress(self, percent):
                 fail("SetProgress")
@@ -163,7 +171,7 @@ class Tasks(scenario.Scenario):
         self.assertEqual(groups(), {"s1": "h1"})
         return task
 
-    def test_the_end_is_set_again_until_the_agent_takes_it(self):
+    def test_repeats_the_end_of_a_task_until_the_host_agent_accepts_it(self):
         calls = []
 
         def fail_five_times(call):
@@ -176,14 +184,14 @@ class Tasks(scenario.Scenario):
         ardelbridge.advance_time(1)
         self.assertEqual([state for state, _, _ in task.ends], [scenario.SUCCESS])
 
-    def test_nothing_is_repeated_for_a_task_that_is_gone(self):
+    def test_repeats_nothing_if_the_task_no_longer_exists(self):
         calls = []
 
-        def lose_task(call):
+        def report_missing_task(call):
             calls.append(call)
             raise types.Ardel.Fault.ManagedObjectNotFound()
 
-        self.run_with(lose_task, 60)
+        self.run_with(report_missing_task, 60)
         self.assertEqual(calls, ["SetProgress"] * 2 + ["SetState"])
 
 

@@ -1,4 +1,4 @@
-"""What clients learn of a host's objects and of its cluster's directory."""
+"""Tests what API clients can read about a host's objects, its clusters and the cluster's directory."""
 import base64
 import gzip
 import json
@@ -12,7 +12,7 @@ from scenario import disks, entries, evacuation, kernel_state, pool_disks, provi
 C = "0c000000-0000-0000-0000-000000000001"
 O1, O2, O3 = (f"0e000000-0000-0000-0000-00000000000{number}" for number in (1, 2, 3))
 STORE = "0d000000-0000-0000-0000-000000000001"
-NOBODY = "00000000-0000-0000-0000-000000000000"
+NO_OWNER = "00000000-0000-0000-0000-000000000000"
 SOCKET = "/var/run/orvanta/pexamgmtd.sock"
 client = ardelbridge.connect(SOCKET, user="root")
 
@@ -22,7 +22,8 @@ def call(name, *arguments):
 
 
 def dump_text(*items):
-    """Each item is a type or an option, or a type with an owner."""
+    """Queries directory entries, and returns the response as text. Each item is a type, a (type, owner) pair, or an
+    option such as "limit:1"."""
     queries = []
     for item in items:
         type, owner = item if isinstance(item, tuple) else (item, None)
@@ -31,14 +32,15 @@ def dump_text(*items):
 
 
 def dump(*items):
-    """(how many were returned, left, and counted, the entries)"""
+    """Like dump_text(), but returns (number of returned entries, number of remaining entries, total number,
+    entries)."""
     answer = json.loads(dump_text(*items))
     assert len(answer["result"]) == answer["entriesReturned"]
     return answer["entriesReturned"], answer["entriesLeft"], answer["totalCount"], answer["result"]
 
 
 class Listing(scenario.Scenario):
-    """The host shares cluster C with b, and has a disk group of three disks."""
+    """The host is in cluster C, together with the neighbor host b. It has a disk group of three disks."""
 
     def setUp(self):
         provider.JoinCluster(C, 0, "", 0)
@@ -54,7 +56,7 @@ class Listing(scenario.Scenario):
         ardelbridge.advance_time(60)
         super().tearDown()
 
-    def test_the_directory(self):
+    def test_the_directory_can_be_queried(self):
         self.assertEqual(dump("DISK", "NODE", "offset:2")[:3], (3, 0, 5))
         self.assertEqual(dump("limit:1", "4 and more", "NODE", "offset:2", "offset:x", "disk")[:3], (1, 2, 5))
         self.assertEqual(dump("DISK", "limit:0")[:3], (0, 3, 3))
@@ -65,7 +67,7 @@ class Listing(scenario.Scenario):
         self.assertEqual((disk["uuid"], disk["type"], disk["health"]), (known["uuid"], "DISK", "Healthy"))
         self.assertEqual(disk["content"], {name: known[name] for name in disk["content"]})
 
-    def test_the_directory_in_maintenance(self):
+    def test_the_directory_shows_that_the_host_is_in_maintenance_mode(self):
         call("PexaEnterMaintenanceMode", evacuation("noAction"), None)
         ardelbridge.advance_time(10)
         (entry,) = dump(("NODE_DECOM_STATE", "PEXA_UUID_SELF"))[3]
@@ -73,7 +75,7 @@ class Listing(scenario.Scenario):
         call("PexaExitMaintenanceMode", None)
         ardelbridge.advance_time(10)
 
-    def test_objects_and_their_io(self):
+    def test_lists_its_objects_and_their_io_statistics(self):
         control("addObject", uuid=O1, on="h1")
         control("addObject", uuid=O2, on="h2", owner="b")
         self.assertEqual(call("GetDobmObjects"), [O1])
@@ -86,7 +88,7 @@ class Listing(scenario.Scenario):
         with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "nope"):
             call("GetDobmObjectStats", "nope")
 
-    def test_objects_that_need_an_upgrade(self):
+    def test_lists_objects_that_need_an_upgrade(self):
         for uuid, version in (O1, 10), (O2, 15), (O3, 20):
             control("addObject", uuid=uuid, on="h1", version=version)
 
@@ -98,8 +100,8 @@ class Listing(scenario.Scenario):
         with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "nope"):
             old(cluster="nope")
 
-        control("setObject", uuid=O1, field="owner", value=NOBODY)
-        self.assertEqual(sorted(old(16)), [O1, O2], "nobody owns it, but there is a copy")
+        control("setObject", uuid=O1, field="owner", value=NO_OWNER)
+        self.assertEqual(sorted(old(16)), [O1, O2], "This host has a copy of O1, which has no owner")
         control("pullDisk", name="h1")
         self.assertEqual(old(16), [O2])
         control("returnDisk", name="h1")
@@ -108,7 +110,7 @@ class Listing(scenario.Scenario):
         with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "Out of memory"):
             old()
 
-    def test_clusters(self):
+    def test_counts_the_components_in_each_cluster(self):
         control("addObject", uuid=O1, on="h1")
         control("addObject", uuid=O2, on="h1")
         (cluster,) = call("QueryClusterRuntimeInfo", None)
@@ -120,7 +122,7 @@ class Listing(scenario.Scenario):
         with self.assertRaisesRegex(types.Ardel.Fault.SystemError, "Out of memory"):
             call("QueryClusterRuntimeInfo", [])
 
-    def test_the_host_in_its_cluster(self):
+    def test_the_host_returns_its_status_in_the_cluster(self):
         (status,) = call("QueryHostStatusEx", None)
         self.assertEqual((status.clusterUuid, len(status.memberUuids)), (C, 2))
         self.assertEqual(len(call("GetPexaRuntimeInfo").membershipList), 2)
@@ -135,7 +137,7 @@ class Listing(scenario.Scenario):
         ardelbridge.advance_time(0)
         self.assertEqual(client.call(task, "GetInfo").state, scenario.SUCCESS)
 
-    def test_secrets(self):
+    def test_returns_secrets_without_logging_or_saving_them(self):
         names = "sharedSecret", "accessKeyId", "secretAccessKey", "sessionToken", "region"
         with self.assertRaises(types.Ardel.MethodFault):
             client.call("pexaSystem", "FetchPexaSharedSecret")
@@ -152,7 +154,7 @@ class Listing(scenario.Scenario):
 
 
 class DedupStores(scenario.Scenario):
-    """The host's disks stand alone."""
+    """The host has a storage pool, which deduplication needs."""
 
     def tearDown(self):
         for object in kernel_state()["objects"]:
@@ -168,14 +170,14 @@ class DedupStores(scenario.Scenario):
         options = types.Kor.Pexa.DedupInfoQueryOptions(**options)
         return client.call("pexa-object-system", "GetDedupStoreView", None, list(uuids), options)
 
-    def test_a_store_and_its_objects(self):
-        self.assertFalse(self.view(), "in no cluster")
+    def test_returns_a_deduplication_store_with_its_objects(self):
+        self.assertFalse(self.view(), "A host outside any cluster must have no stores")
         control("set", name="IsPexa2GlobalDedupVornelEnabled", value=True)
         control("set", name="personality", value=2)
         provider.JoinCluster(C, 0, "", 0)
         self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1")))[1])
         control("addNode", cluster=C, name="b", disks=1, gb=1000)
-        self.assertFalse(self.view(), "without a store")
+        self.assertFalse(self.view(), "A new cluster must have no stores")
         task = call("CreateDedupStore", STORE)
         ardelbridge.advance_time(0)
         self.assertEqual(client.call(task, "GetInfo").state, scenario.SUCCESS)

@@ -1,5 +1,5 @@
-"""Virtual machines, as those see them who keep them running: a client asks where their files are, which can be reached and
-what is left to synchronise, and keeps its notes with them."""
+"""Tests the requests of services that keep virtual machines running. They read where the files of a machine are, which
+of them are accessible, and how much data must still be resynchronized. They also store metadata with each machine."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -15,7 +15,8 @@ MB = 10**6
 
 
 def describe(fault):
-    """ "InvalidArgument vm1" """
+    """Returns the fault's type and the value that it names, such as "InvalidArgument vm1". Returns "" if there is no
+    fault."""
     if fault is None:
         return ""
     for field in "datastorePath", "name", "invalidProperty":
@@ -54,7 +55,7 @@ class Machines(scenario.Scenario):
         self.assertFalse([result for result in results if result.accessible and result.fault])
         return [describe(result.fault) or result.accessible for result in results]
 
-    def test_files_that_can_be_reached(self):
+    def test_checks_whether_files_are_accessible(self):
         outside = f"[../volumes/pexaDatastore] {U}/vm.zelt"
         self.assertEqual(self.accessibility(f"{VOLUME}/{U}/vm.zelt", VM, outside, "[pexaDatastore] vm1/vm.zelt"),
                          [True, True, f"InvalidDatastorePath {outside}", "InvalidArgument vm1"])
@@ -82,10 +83,10 @@ class Machines(scenario.Scenario):
         return {result.vmMetadata.vmId: describe(result.error) or result.vmMetadata.metadata
                 for result in self.call("QueryVmMetadata", *arguments) or []}
 
-    def test_notes_are_kept_with_machines(self):
+    def test_metadata_is_stored_with_virtual_machines(self):
         def change(operation, vm, text=None):
-            note = types.Kor.Vm.MetadataManager.VmMetadata(vmId=vm, metadata=text)
-            return types.Kor.Vm.MetadataManager.VmMetadataInput(operation=operation, vmMetadata=note)
+            vm_metadata = types.Kor.Vm.MetadataManager.VmMetadata(vmId=vm, metadata=text)
+            return types.Kor.Vm.MetadataManager.VmMetadataInput(operation=operation, vmMetadata=vm_metadata)
 
         other = VM.replace(U, V)
         written = self.call("UpdateVmMetadata", [change("update", VM, "prio=1"), change("update", other, "prio=2")], 1000)
@@ -96,37 +97,38 @@ class Machines(scenario.Scenario):
         self.assertEqual(self.fault_of("UpdateVmMetadata", [change("update", VM.replace(U, CLUSTER), "x")], 1000),
                          "NotFound")
         for cut in change("update", VM, "prio=3\0;x"), change("update", VM.replace(".zelt", "\0.zelt"), "prio=3"):
-            self.assertRegex(self.fault_of("UpdateVmMetadata", [cut], 1000), "^InvalidArgument vmMetadata: .* null character")
+            self.assertRegex(self.fault_of("UpdateVmMetadata", [cut], 1000), "^InvalidArgument vmMetadata contains a null character")
         self.assertEqual(self.metadata([VM], None), {VM: "prio=1"})
         self.call("UpdateVmMetadata", [change("remove", VM)], 1000)
         self.assertEqual(self.metadata(None, None), {other: "prio=2"})
         self.assertEqual(len(self.call("ClearVmMetadata", 1000)), 1)
         self.assertEqual(self.metadata([VM, other], None), {VM: "NotFound", other: "NotFound"})
 
-    def test_watched_objects(self):
-        def heard():
+    def test_watched_objects_are_reported_to_the_host_agent(self):
+        def notified_states():
+            """Returns the last state of each object that the host agent was notified of."""
             return {change.key: list(change.value) for change in
                     scenario.agent_state("updates").get("vm.objectMonitor.objStatusChanged") or []}
 
-        control("hold", call="PexaUtil.GetCapacityFromQUILM")  # the callback of a script hangs
+        control("hold", call="PexaUtil.GetCapacityFromQUILM")  # a blocked callback must not delay notifications
         provider.SetObjStatusCallback(provider.GetPexaDatastoreCapacity)
         self.addCleanup(provider.SetObjStatusCallback, None)
         self.addCleanup(control, "release", call="PexaUtil.GetCapacityFromQUILM")
         self.call("VmMonitorWatchObjects", ["nonsense", U + "/vm.zelt"], CONTAINER)
         ardelbridge.advance_time(5)
-        self.assertEqual(heard(), {U: [True, False]})
+        self.assertEqual(notified_states(), {U: [True, False]})
         control("pullDisk", name="h1")
         ardelbridge.advance_time(5)
-        self.assertEqual(heard(), {U: [False, False]})
+        self.assertEqual(notified_states(), {U: [False, False]})
         self.call("VmMonitorUnwatchObjects", [U], None)
         control("returnDisk", name="h1")
         ardelbridge.advance_time(100)
-        self.assertEqual(heard(), {U: [False, False]})
+        self.assertEqual(notified_states(), {U: [False, False]})
         self.assertEqual(self.fault_of("VmMonitorWatchObjects", [], "x"), "InvalidArgument pexa:x")
         self.assertEqual(self.fault_of("VmMonitorWatchObjects", [U], CONTAINER[::-1]),
                          f"InvalidDatastore pexa:{CONTAINER[::-1]}")
 
-    def test_syncing_objects_by_pages(self):
+    def test_resynchronizing_objects_are_listed_in_pages(self):
         def page(*arguments):
             found = self.call("QuerySyncingPexaObjects", *arguments)
             return (found.totalObjectsToSync, found.totalBytesToSync, found.totalRecoveryETA,
@@ -148,7 +150,7 @@ class Machines(scenario.Scenario):
             self.assertEqual(self.fault_of("QuerySyncingPexaObjects", None, *arguments), f"InvalidArgument {name}")
         self.assertEqual(self.fault_of("QuerySyncingPexaObjects", ["x"], None, None, None), "InvalidArgument uuid: x")
 
-    def test_folders_of_a_datastore(self):
+    def test_lists_the_folders_of_a_datastore(self):
         def folders(datastore):
             return {folder.key: folder.value for folder in self.call("GetTopLevelDirectories", datastore) or []}
 

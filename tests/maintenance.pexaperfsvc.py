@@ -1,4 +1,5 @@
-"""An administrator takes the host out of service and back, and pulls disks in between: what a task says is true."""
+"""Tests maintenance mode: an administrator's client enters and leaves it, cancels its tasks, and evacuates the host.
+The result of each task must match the host's actual state."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -31,7 +32,8 @@ def cancel(task):
 
 
 def outcome(task):
-    """ "running 40", "success", or its fault with the last part of its messages' keys: "PexaFault newHosts(1, 500)" """
+    """Returns "running 40", "success", or the task's fault with the last part of each message key, such as "PexaFault
+    newHosts(1, 500)"."""
     info = client.call(task, "GetInfo")
     if info.state == scenario.RUNNING:
         return f"running {info.progress or 0}"
@@ -41,7 +43,7 @@ def outcome(task):
 
 
 def explanation(task):
-    """What stands beside the key of its fault."""
+    """Returns the text of the message in the task's fault."""
     message, = client.call(task, "GetInfo").error.faultMessages
     return message.message
 
@@ -50,8 +52,9 @@ def own_entries():
     return [entry for entry in entries("NODE_DECOM_STATE") if entry["uuid"] == A]
 
 
-def host():
-    """ "in service", or the mode in which it is in maintenance: what its configuration and its entries agree on."""
+def host_mode():
+    """Returns "in service", or the mode with which the host entered maintenance mode. If the host's saved configuration
+    and its directory entries contradict each other, returns both."""
     persisted = kernel_state()["decommission"]
     phases = {(entry["decomState"], entry["decomJobType"]) for entry in own_entries()}
     if persisted["state"] == 0 and {phase for phase, _ in phases} <= {0, 5}:
@@ -61,19 +64,22 @@ def host():
     return f"persisted {persisted}, entries {phases}"
 
 
-def neighbour(name):
-    return next(node["uuid"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"] if node["name"] == name)
+def neighbor_uuid(name):
+    return next(node["uuid"] for cluster in kernel_state()["clusters"] for node in cluster["nodes"]
+                if node["name"] == name)
 
 
 def set_phase(name, phase, job_type=0):
-    """As the neighbour and its kernel would write it; without a name, as another tool would for this host."""
-    uuid = neighbour(name) if name else A
+    """Changes the maintenance phase in a directory entry. `name` is a neighbor host, which would write this entry
+    itself. Without a name, changes the entry of this host, as another tool would."""
+    uuid = neighbor_uuid(name) if name else A
     control("putEntry", type="NODE_DECOM_STATE", uuid=uuid, owner=uuid, decomState=phase, decomJobType=job_type)
     ardelbridge.advance_time(0)
 
 
 class Maintenance(scenario.Scenario):
-    """Ten objects of 1 GiB have data on this host, two of them nowhere else. Moving data off takes 100 s."""
+    """This host has data of ten objects of 1 GiB each. Two of the objects have no copy on another host. Evacuating this
+    host takes 100 s."""
 
     objects = 0
 
@@ -105,14 +111,15 @@ class Maintenance(scenario.Scenario):
         return uuid
 
     def assertEnds(self, task, seconds, expected, state):
-        """After so many seconds, and not before."""
+        """Checks that the task ends after this number of seconds, and not before. `expected` is the expected outcome of
+        the task, and `state` the host's expected mode after that."""
         if seconds:
             ardelbridge.advance_time(seconds - 1)
             self.assertRegex(outcome(task), "^running")
         ardelbridge.advance_time(min(seconds, 1))
-        self.assertEqual((outcome(task), host()), (expected, state))
+        self.assertEqual((outcome(task), host_mode()), (expected, state))
 
-    def test_entering_and_leaving(self):
+    def test_enters_and_leaves_maintenance_mode(self):
         calls = []
         provider.SetPhonehomeCallback("EMMCompleted", lambda *arguments: calls.append(arguments))
         self.addCleanup(provider.SetPhonehomeCallback, "EMMCompleted", None)
@@ -133,7 +140,7 @@ class Maintenance(scenario.Scenario):
         self.assertIn("config", agent_state("updates"))
         self.assertEnds(leave(), 0, "success", "in service")
 
-    def test_without_a_specification(self):
+    def test_without_a_requested_mode_the_default_mode_is_used(self):
         task = enter()
         ardelbridge.advance_time(50)
         self.assertEqual(client.call(task, "GetInfo").description.arguments[1].value, 2)
@@ -147,7 +154,7 @@ class Maintenance(scenario.Scenario):
             control("setNode", name=name, field="alive", value=False)
         self.assertEnds(enter(), 0, "success", NO_ACTION)
 
-    def test_what_is_foretold_happens(self):
+    def test_the_evacuation_ends_as_predicted(self):
         control("set", name="missingGb", value=500)
         control("set", name="missingHosts", value=1)
         alone, elsewhere = self.uuids[:2], self.uuids[2:]
@@ -169,7 +176,7 @@ class Maintenance(scenario.Scenario):
         self.assertEqual((answer.noAction.inaccessibleObjects, answer.ensureAccess.failedDueToInaccessibleObjects),
                          ([lost], True))
 
-    def test_whom_the_question_is_about(self):
+    def test_what_if_queries_accept_hosts_disks_and_objects(self):
         def moved(text):
             return provider.QueryWhatIfDecommission(text).ensureAccess.bytesToSync // GIB
 
@@ -186,7 +193,7 @@ class Maintenance(scenario.Scenario):
         with self.assertRaises(types.Ardel.Fault.NotImplemented):
             moved(A)
 
-    def test_a_cancel(self):
+    def test_a_cancel_aborts_the_evacuation(self):
         task = enter(EVACUATE)
         ardelbridge.advance_time(40)
         cancel(task)
@@ -195,9 +202,9 @@ class Maintenance(scenario.Scenario):
         self.assertEnds(enter(EVACUATE), 101, "success", EVACUATE)
         cancel(task)
         ardelbridge.advance_time(60)
-        self.assertEqual(host(), EVACUATE)
+        self.assertEqual(host_mode(), EVACUATE)
 
-    def test_a_cancel_before_anything_has_begun(self):
+    def test_a_cancel_before_the_evacuation_changes_nothing(self):
         entry = own_entries()
         before = len(control("calls"))
         self.assertEnds(enter("everything"), 0, "InvalidArgument", "in service")
@@ -215,17 +222,17 @@ class Maintenance(scenario.Scenario):
         self.assertEnds(task, 0, "RequestCanceled", "in service")
         self.assertEqual(own_entries(), entry)
 
-    def test_a_cancel_after_the_end(self):
+    def test_a_cancel_after_the_evacuation_has_no_effect(self):
         task = evacuate()
         control("hold", call="HostAgent.RefreshPexaDatastore")
         ardelbridge.advance_time(100)
-        self.assertEqual((outcome(task), host()), ("running 100", EVACUATE))
+        self.assertEqual((outcome(task), host_mode()), ("running 100", EVACUATE))
         cancel(task)
         ardelbridge.advance_time(5)
         control("release", call="HostAgent.RefreshPexaDatastore")
         self.assertEnds(task, 0, "success", EVACUATE)
 
-    def test_a_silent_kernel(self):
+    def test_a_kernel_that_shows_no_progress_causes_a_timeout(self):
         control("set", name="evacuationSeconds", value=30000)
         task = enter(EVACUATE)
         ardelbridge.advance_time(1800)
@@ -235,11 +242,11 @@ class Maintenance(scenario.Scenario):
         self.assertEqual((outcome(task), explanation(task)),
                          ("Timedout generalError()", "The storage kernel has shown no progress for 1810 seconds"))
         ardelbridge.advance_time(11)
-        self.assertEqual(host(), "in service")
+        self.assertEqual(host_mode(), "in service")
         control("set", name="evacuationSeconds", value=17900)
         self.assertEnds(enter(EVACUATE), 17900, "success", EVACUATE)
 
-    def test_while_another_host_cancels(self):
+    def test_the_task_waits_while_another_host_cancels_its_evacuation(self):
         set_phase("b", 10)
         task = enter(NO_ACTION)
         ardelbridge.advance_time(100)
@@ -252,12 +259,12 @@ class Maintenance(scenario.Scenario):
         ardelbridge.advance_time(100)
         self.assertRegex(client.call(task, "GetInfo").description.message, "^Host b still cleans up")
         ardelbridge.advance_time(1900)
-        self.assertEqual((outcome(task), host()), ("Timedout concurrentDecom()", "in service"))
+        self.assertEqual((outcome(task), host_mode()), ("Timedout concurrentDecom()", "in service"))
         self.assertRegex(explanation(task), "^Host b still cleans up")
         control("setNode", name="b", field="alive", value=False)
         self.assertEnds(enter(NO_ACTION), 0, "success", NO_ACTION)
 
-    def test_a_host_that_leaves_its_cluster_meanwhile(self):
+    def test_a_host_that_leaves_its_cluster_cant_finish_its_evacuation(self):
         task = enter(EVACUATE)
         ardelbridge.advance_time(20)
         provider.LeaveCluster()
@@ -265,9 +272,9 @@ class Maintenance(scenario.Scenario):
         self.assertRegex(outcome(task), "Fault")
         provider.JoinCluster(CLUSTER, 0, "", 0)
         ardelbridge.advance_time(10)
-        self.assertEqual(host(), "in service")
+        self.assertEqual(host_mode(), "in service")
 
-    def test_a_request_that_finds_the_host_outside(self):
+    def test_a_host_that_left_its_cluster_cant_start_an_evacuation(self):
         for begin, moves_data in ((lambda: enter(EVACUATE), True), (enter, True), (evacuate, True),
                                   (lambda: enter(NO_ACTION), False)):
             control("hold", call="PexaInfo.LeaveCluster")
@@ -284,7 +291,7 @@ class Maintenance(scenario.Scenario):
             provider.JoinCluster(CLUSTER, 0, "", 0)
             ardelbridge.advance_time(60)
 
-    def test_another_tool_takes_the_host_out(self):
+    def test_another_tool_can_start_the_evacuation(self):
         control("set", name="missingGb", value=500)
         self.assertEnds(enter(EVACUATE), 0, "PexaFault precheck.existingHosts(500)", "in service")
         control("set", name="missingGb", value=0)
@@ -304,10 +311,11 @@ class Maintenance(scenario.Scenario):
         self.assertEqual([entry["decomState"] for entry in own_entries()], [6])
         provider.RefreshPexaSystem()
         ardelbridge.advance_time(0)
-        self.assertEqual(host(), "in service")
+        self.assertEqual(host_mode(), "in service")
 
-    def test_another_tool_begins_anew(self):
-        """In a mode that moves no data: success would say that it was moved. At once, or when the request has ended."""
+    def test_another_tool_can_replace_the_evacuation(self):
+        """Another tool replaces this host's evacuation by a request that doesn't evacuate any data, either during the
+        evacuation or after it was stopped. The task must not succeed, because the data was not evacuated."""
         for stop, expected in ((lambda task: None, "PexaFault concurrentDecom()"), (cancel, "RequestCanceled"),
                                (lambda task: set_phase("", 0), "RequestCanceled canceledAborted()")):
             with self.subTest(expected):
@@ -321,7 +329,7 @@ class Maintenance(scenario.Scenario):
                 self.assertEqual([entry["decomState"] for entry in own_entries()], [6])
                 self.assertEnds(leave(), 0, "success", "in service")
 
-    def test_two_clients(self):
+    def test_other_requests_are_refused_during_an_evacuation(self):
         first = enter(EVACUATE)
         ardelbridge.advance_time(20)
         other = ardelbridge.connect(SOCKET, user="root")
@@ -333,34 +341,34 @@ class Maintenance(scenario.Scenario):
         self.assertEqual(outcome(first), "running 40")
         self.assertEnds(first, 60, "success", EVACUATE)
 
-    def test_evacuating_the_node(self):
+    def test_evacuating_the_host_can_time_out(self):
         task = evacuate(5)
         ardelbridge.advance_time(4)
         self.assertRegex(outcome(task), "^running")
         ardelbridge.advance_time(1)
         self.assertEqual(outcome(task), "Timedout")
         ardelbridge.advance_time(1)
-        self.assertEqual(host(), "in service")
+        self.assertEqual(host_mode(), "in service")
 
-    def test_what_goes_wrong_in_maintenance_changes_nothing(self):
+    def test_stays_in_maintenance_mode_after_a_failure(self):
         self.assertEnds(enter(ENSURE_ACCESS), 100, "success", ENSURE_ACCESS)
         self.assertEnds(evacuate(), 0, "InvalidArgument badParam(Not Decommissioned, Decommissioned)", ENSURE_ACCESS)
         task = enter(EVACUATE)
         ardelbridge.advance_time(50)
         cancel(task)
         ardelbridge.advance_time(1)
-        self.assertEqual((outcome(task), host()), ("RequestCanceled", ENSURE_ACCESS))
+        self.assertEqual((outcome(task), host_mode()), ("RequestCanceled", ENSURE_ACCESS))
         control("set", name="missingGb", value=500)
         self.assertEnds(enter(EVACUATE), 0, "PexaFault precheck.existingHosts(500)", ENSURE_ACCESS)
         control("fail", call="PexaInfoCluster.GetClusterInfoDetailed", what="PexaCtlException")
         task = enter(EVACUATE)
         ardelbridge.advance_time(1)
         self.assertRegex(outcome(task), "Fault|SystemError")
-        self.assertEqual(host(), ENSURE_ACCESS)
+        self.assertEqual(host_mode(), ENSURE_ACCESS)
         recommissioning = client.call("pexaSystem", "RecommissionNode")
         self.assertEnds(recommissioning, 0, "success", "in service")
 
-    def test_who_may(self):
+    def test_users_without_the_privilege_are_refused(self):
         nobody = ardelbridge.connect(SOCKET, user="nobody")
         for object, method, *arguments in (("pexaSystemEx", "PexaEnterMaintenanceMode", None, None),
                                            ("pexaSystemEx", "PexaExitMaintenanceMode", None),
@@ -375,7 +383,7 @@ class Maintenance(scenario.Scenario):
 
 
 class Witness(scenario.Scenario):
-    def test_it_has_no_data_to_move(self):
+    def test_enters_maintenance_mode_in_all_clusters_without_evacuation(self):
         for cluster in CLUSTER, OTHER_CLUSTER:
             provider.JoinCluster(cluster, 1, "", 0)
             self.addCleanup(provider.LeaveCluster)
@@ -384,20 +392,20 @@ class Witness(scenario.Scenario):
         for action, expected, state in ((ENSURE_ACCESS, "InvalidArgument", "in service"), (None, "success", NO_ACTION)):
             task = enter(action)
             ardelbridge.advance_time(0)
-            self.assertEqual((outcome(task), host()), (expected, state))
+            self.assertEqual((outcome(task), host_mode()), (expected, state))
         self.assertEqual(len(own_entries()), 2)
         third = "0c000000-0000-0000-0000-000000000003"
         provider.JoinCluster(third, 1, "", 0)
         self.addCleanup(provider.LeaveCluster)
         ardelbridge.advance_time(0)
-        self.assertEqual((len(own_entries()), host()), (3, NO_ACTION))
+        self.assertEqual((len(own_entries()), host_mode()), (3, NO_ACTION))
         with self.assertRaises(types.Ardel.Fault.NotSupported) as context:
             provider.QueryWhatIfDecommission(A)
         self.assertEqual(messages(context.exception),
                          ["kor.quayd.pexaDecommissioning.whatIfNotSupportedOnWitnessHost()"])
         task = leave()
         ardelbridge.advance_time(0)
-        self.assertEqual((outcome(task), host()), ("success", "in service"))
+        self.assertEqual((outcome(task), host_mode()), ("success", "in service"))
 
 
 if __name__ == "__main__":

@@ -1,6 +1,5 @@
-"""A client calls every method of the host's managed objects, with arguments made from the API's schema. Each call ends in
-an answer or in a fault that says what is wrong, and so does each task.
-"""
+"""Calls every method of the host's managed objects as an API client, with arguments that are generated from the API's
+schema. Each call, and each task that it starts, must succeed or fail with a fault that explains the problem."""
 import json
 import os
 import re
@@ -19,8 +18,8 @@ OBJECTS = {
     "kor.host.PexaInternalSystem": "ha-pexa-internal-system",
     "kor.host.PexaTaskTracker": "ha-pexa-task-tracker",
 }
-# Nobody answers these.
-UNANSWERED = set("""
+# Methods that aren't implemented.
+NOT_IMPLEMENTED = set("""
     GetAboutInfoEx GetLocalAffinityVmList QueryHostBlncStats QueryNvdimmSystemInfo
 
     SetPexaObjectPolicy QueryPexaObjectInformation QueryObjectIdentities DeleteObjects QueryInaccessibleVmSwapObjects
@@ -32,7 +31,7 @@ UNANSWERED = set("""
     QueryDataEfficiencyCapacityState FixPexaObjects PexaScanObjects QueryPexaInaccessibleObjects
 """.split())
 
-# What these change isn't there: a group of this name, a storage pool.
+# Methods that change a disk group or a storage pool, and fail because the host doesn't have it.
 WITHOUT_DISKS = set("""
     RebuildDiskGroup UpgradeFormatVersionForDiskMapping UnmountStoragePoolDisks UnmountStoragePoolDisksByName
     UpdateStoragePoolDisk
@@ -42,7 +41,9 @@ CLUSTER = "0c000000-0000-0000-0000-000000000001"
 CONTAINER = "0c00000000000000-0000000000000001"
 OBJECT = "0e000000-0000-0000-0000-000000000001"
 OTHER = "0f000000-0000-0000-0000-000000000001"
-PLAUSIBLE = {
+# Valid values for parameters and properties, by their names or by "owner.name". A function is called to get the value.
+# None means that the parameter or property is left out.
+VALID_VALUES = {
     "canonicalName": "s1", "disk.canonicalName": "h3", "ssd.canonicalName": "s2", "nonSsd.canonicalName": "h4",
     "disks": "h4", "diskName": "h4", "diskType": "singleTier", "objectAction": "evacuateAllData",
     "clusterUuid": CLUSTER, "clusterUuids": CLUSTER, "clusterInfo": None, "config.enabled": None,
@@ -60,14 +61,14 @@ PLAUSIBLE = {
 
 
 def read_schema():
-    """The API's types by their names, as the built libraries register them."""
+    """Returns the API's types, as the built libraries register them, by the names of their classes."""
     with open(os.environ["PEXA_ROOT"] + "/api-schema.json") as file:
         return {capitalize(type["schema"]): type for library in json.load(file)["libraries"]
                 for type in library["types"]}
 
 
 def capitalize(name):
-    """ "KorHostSystem" for "kor.HostSystem" """
+    """Converts a name like "kor.HostSystem" to "KorHostSystem"."""
     return "".join(word[0].upper() + word[1:] for word in name.split("."))
 
 
@@ -75,7 +76,9 @@ SCHEMA = read_schema()
 
 
 class Arguments:
-    """What a client gives for a method's parameters. Texts are chosen by their owner's name and their own; None leaves out."""
+    """Generates the arguments for a method. `text` is a function that returns the value of a text. Its arguments are
+    the name of the text, and that of the method or object to which the text belongs. If it returns None, the argument
+    is left out. If `optional` is false, all optional arguments are left out."""
 
     def __init__(self, text, optional=True):
         self._text, self._optional = text, optional
@@ -109,17 +112,19 @@ class Arguments:
         return found(**self.make(properties, name))
 
 
-def plausible(owner, name):
-    value = PLAUSIBLE.get(f"{owner}.{name}", PLAUSIBLE.get(name, name))
+def valid_value(owner, name):
+    value = VALID_VALUES.get(f"{owner}.{name}", VALID_VALUES.get(name, name))
     return value() if callable(value) else value
 
 
-# What the interpreter says, and what a host in no cluster hears from its directory.
+# Texts of internal errors, which clients must not see: errors of the Python interpreter, and the error of the directory
+# on a host outside any cluster.
 INTERNAL = r"\w+Error: |Traceback|shutting down"
 
 
-def tells_what_is_wrong(fault):
-    """By its kind, or in words."""
+def explains_the_problem(fault):
+    """Returns true if the fault's type or one of its texts explains the problem, and if it contains no internal
+    errors."""
     vague = "SystemError", "RuntimeFault", "MethodFault", "InvalidArgument", "PexaFault", "PexaDiskFault"
     words = re.search(r'(reason|message|invalidProperty|key) = "[^"]', repr(fault))
     return bool(words or type(fault).__name__ not in vague) and not re.search(INTERNAL, repr(fault))
@@ -141,7 +146,8 @@ class Methods(scenario.Scenario):
         super().tearDown()
 
     def call(self, object, method, arguments):
-        """What it or its task fails with."""
+        """Calls a method, and waits for the task if it returns one. Returns the fault of the call or the task, or
+        None."""
         try:
             answer = self.client.call(object, method, *arguments)
         except types.Ardel.MethodFault as fault:
@@ -155,51 +161,52 @@ class Methods(scenario.Scenario):
         return info.error
 
     def call_all(self, arguments):
-        """The names of those that fail."""
-        refused, missing, silent = set(), set(), []
+        """Calls all methods, and returns the names of those that fail. Those that aren't implemented are not
+        included."""
+        failed, not_implemented, unexplained = set(), set(), []
         for interface, object in OBJECTS.items():
             for declared in SCHEMA[capitalize(interface)]["methods"]:
                 method, parameters = capitalize(declared["name"]), declared["parameters"]
                 given = arguments.make(parameters, declared["name"])
                 fault = self.call(object, method, [given.get(parameter["name"]) for parameter in parameters])
                 if isinstance(fault, types.Ardel.Fault.NotImplemented):
-                    missing.add(method)
+                    not_implemented.add(method)
                 elif fault:
-                    refused.add(method)
-                    if not tells_what_is_wrong(fault):
-                        silent.append(f"{method}: {fault}")
-        self.assertEqual(silent, [])
-        self.assertEqual(missing, UNANSWERED)
-        return refused
+                    failed.add(method)
+                    if not explains_the_problem(fault):
+                        unexplained.append(f"{method}: {fault}")
+        self.assertEqual(unexplained, [])
+        self.assertEqual(not_implemented, NOT_IMPLEMENTED)
+        return failed
 
-    def call_all_with_little(self):
-        """Only what is needed, or names of nothing."""
-        self.call_all(Arguments(plausible, optional=False))
+    def call_all_with_useless_arguments(self):
+        """Calls all methods without optional arguments, and then with texts that name nothing that exists."""
+        self.call_all(Arguments(valid_value, optional=False))
         for text in "nope", "", OTHER:
             self.call_all(Arguments(lambda owner, name: text))
 
-    def test_on_a_host_in_no_cluster(self):
-        self.assertEqual(self.call_all(Arguments(plausible)), set("""
+    def test_calls_outside_any_cluster_succeed_or_explain_why_they_fail(self):
+        self.assertEqual(self.call_all(Arguments(valid_value)), set("""
             AddDisks RemoveDisk UnmountDiskMapping UnmountDiskMappingEx RecommissionNode CreateDedupStore
             ConvertObjectsForEncryption GetDobmObjectStats GetTopLevelDirectories UpdateVmMetadata VmMonitorWatchObjects
             VmMonitorUnwatchObjects QuerySyncingPexaObjects QuerySyncingPexaObjectsSummary""".split()) | WITHOUT_DISKS)
-        self.call_all_with_little()
+        self.call_all_with_useless_arguments()
         self.assertFalse(provider.QueryHostStatus().clusterUuid)
         for method, *arguments in ("ClearVmMetadata", 1000), ("GetTopLevelDirectories", None), \
                 ("QueryVmMetadata", None, None):
             self.assertFalse(self.client.call("pexaSystemEx", method, *arguments), method)
 
-    def test_on_a_host_in_a_cluster(self):
+    def test_calls_in_a_cluster_succeed_or_explain_why_they_fail(self):
         provider.JoinCluster(CLUSTER, 0, "", 0)
         control("addNode", cluster=CLUSTER, name="b", disks=1, gb=1000)
         self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1 h2"))[1])
         ardelbridge.advance_time(60)
         control("addObject", uuid=OBJECT, on="h1", name="vm1")
-        self.assertEqual(self.call_all(Arguments(plausible)), {
-            "UnmountDiskMapping", "UnmountDiskMappingEx",  # the group was removed before
+        self.assertEqual(self.call_all(Arguments(valid_value)), {
+            "UnmountDiskMapping", "UnmountDiskMappingEx",  # an earlier call has removed the disk group
             *WITHOUT_DISKS,
-            "CreateDedupStore", "AddStoragePoolDisk", "DeleteStoragePoolDisk"})  # for the new architecture only
-        self.call_all_with_little()
+            "CreateDedupStore", "AddStoragePoolDisk", "DeleteStoragePoolDisk"})  # these need a host with a storage pool
+        self.call_all_with_useless_arguments()
         self.assertEqual(provider.QueryHostStatus().clusterUuid, CLUSTER)
 
 

@@ -1,4 +1,4 @@
-"""What the daemon tells the host agent, and when it calls functions of scripts."""
+"""Tests which changes the daemon reports to the host agent, and when it calls functions of scripts."""
 import gc
 import weakref
 
@@ -10,13 +10,13 @@ from scenario import agent_state, provider
 
 
 class Notices(scenario.Scenario):
-    def test_the_agent_knows_the_host_after_the_start(self):
+    def test_reports_the_hosts_state_to_the_host_agent_after_the_start(self):
         ardelbridge.advance_time(0)
         self.assertLessEqual({"config.pexaHostConfig", "runtime.pexaRuntimeInfo", "vm.objectMonitor.init"},
                              agent_state("updates").keys())
         self.assertEqual(provider.PIS_IGNORE_DOBM_COMPMGRS_STATS, 1)
 
-    def test_requests_to_refresh_are_folded(self):
+    def test_combines_requests_to_refresh_the_host(self):
         before = len(control("calls"))
         for _ in range(10):
             provider.RefreshPexaSystem()
@@ -29,7 +29,7 @@ class Notices(scenario.Scenario):
         ardelbridge.advance_time(0)
         self.assertEqual(control("calls")[before:].count("PexaUtil.OnPexaSystemRefresh"), 4)
 
-    def test_throttled_notices(self):
+    def test_throttled_functions_run_at_most_once_in_each_interval(self):
         calls = []
         provider.QueueThrottledNotify("tag", lambda: calls.append("first"), 10)
         ardelbridge.advance_time(0)
@@ -41,7 +41,7 @@ class Notices(scenario.Scenario):
         ardelbridge.advance_time(30)
         self.assertEqual(calls, ["first", "first"])
 
-    def test_callbacks_are_checked_and_released(self):
+    def test_checks_callbacks_and_releases_them(self):
         class Callback:
             def __call__(self, *_):
                 pass

@@ -1,5 +1,5 @@
-"""What a host does for its cluster's objects by itself: it counts those that lean towards other sites, and keeps the
-datastore's own objects as safe as the cluster can."""
+"""Tests what a host does with its cluster's objects without being asked. It counts its objects that depend on another
+site, and adapts the storage policies of the datastore's own objects to the size of the cluster."""
 import ardelbridge
 from ardelbridge import control
 
@@ -8,7 +8,7 @@ from scenario import disks, entries, kernel_state, provider
 
 CLUSTER = "0c000000-0000-0000-0000-000000000001"
 A = kernel_state()["nodeUuid"]
-LEANING, OTHER, FOREIGN = (f"0e000000-0000-0000-0000-{number:012}" for number in range(3))
+DEPENDENT, OTHER, FOREIGN = (f"0e000000-0000-0000-0000-{number:012}" for number in range(3))
 DATASTORE_OBJECTS = ".Nimbar-HA", "fcd", "catalog"
 
 
@@ -18,13 +18,13 @@ def add_nodes(names, site=""):
 
 
 def set_stale(object, bytes, on="b d"):
-    """The copies on these nodes lack so many bytes."""
+    """Sets how many bytes are missing in the object's copies on these nodes."""
     for node in on.split():
         control("setCopy", uuid=object, on=node, field="bytesToSync", value=bytes)
 
 
 def fitness():
-    """None before it was published."""
+    """Returns how many of this host's objects depend on another site, or None if this number isn't published yet."""
     return next((entry["fitness"] for entry in entries("NODE_FITNESS") if entry["owner"] == A), None)
 
 
@@ -55,16 +55,16 @@ class Objects(scenario.Scenario):
         add_nodes(there, "site-b")
         control("addNode", cluster=CLUSTER, name="w", type=1)
 
-    def test_objects_that_lean_to_another_site(self):
+    def test_the_number_of_objects_that_depend_on_another_site_is_published(self):
         self.stretch("", "bd")
-        control("addObject", uuid=LEANING, on="h1 b d")
+        control("addObject", uuid=DEPENDENT, on="h1 b d")
         control("addObject", uuid=OTHER, on="h2 b d")
         ardelbridge.advance_time(10)
-        self.assertIsNone(fitness(), "the last refresh came before the witness")
+        self.assertIsNone(fitness(), "The host must not have noticed the witness before it is refreshed")
         provider.RefreshPexaSystem()
         for bytes, expected in (10**6, 1), (0, 0), (10**6, 1):
-            set_stale(LEANING, bytes)
-            for second in range(5):  # others change all the time
+            set_stale(DEPENDENT, bytes)
+            for second in range(5):  # constant changes to another object must not delay the count
                 set_stale(OTHER, 10**6 + second, "h2")
                 ardelbridge.advance_time(1)
             self.assertEqual(fitness(), expected)
@@ -87,30 +87,30 @@ class Objects(scenario.Scenario):
         ardelbridge.advance_time(5)
         control("removeObject", uuid=FOREIGN)
         ardelbridge.advance_time(5)
-        self.assertEqual(fitness(), known + 1, "the witness has gone")
+        self.assertEqual(fitness(), known + 1, "Without a witness, the number must not be updated")
 
     def add_datastore_objects(self):
         for number, name in enumerate(DATASTORE_OBJECTS):
             control("addObject", uuid=f"0d000000-0000-0000-0000-{number:012}", name=name)
 
     def change_disks(self, names="s2 h3"):
-        """The policies of the datastore's objects 5 s later."""
+        """Adds disks to the host. Returns the policies that the datastore's objects have 5 s later."""
         self.assertIsNone(self.run_task(provider.AddDisks, disks(names))[1])
         ardelbridge.advance_time(5)
         return policies()
 
-    def test_datastore_objects_in_a_small_and_a_large_cluster(self):
+    def test_datastore_objects_tolerate_more_failures_in_a_larger_cluster(self):
         self.add_datastore_objects()
         self.assertEqual(self.change_disks(), {'(("hostFailuresToTolerate" i0))'})
         add_nodes("bcdefgh")
         self.assertEqual(self.change_disks("h4"), {'(("hostFailuresToTolerate" i3))'})
 
-    def test_datastore_objects_on_two_sites(self):
+    def test_datastore_objects_tolerate_the_failure_of_a_site(self):
         self.add_datastore_objects()
         self.stretch("bcde", "fghijk")
         self.assertEqual(self.change_disks(), {'(("hostFailuresToTolerate" i1) ("subFailuresToTolerate" i1))'})
 
-    def test_disks_that_come_while_the_policies_are_set(self):
+    def test_sets_the_policies_again_if_disks_are_added_meanwhile(self):
         self.add_datastore_objects()
         control("hold", call="ObjLib_SetPolicy")
         self.assertEqual(self.change_disks(), {""})

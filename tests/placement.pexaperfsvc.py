@@ -1,4 +1,5 @@
-"""Which hosts suit a virtual machine: what those are told who place it."""
+"""Tests which hosts are reported as suitable for a virtual machine. The cluster's scheduler uses these reports to place
+machines."""
 import struct
 import uuid
 
@@ -21,7 +22,7 @@ def pairs(*items):
 
 
 def query(members, objects=(), size=10 * GIB, **position):
-    """(what comes before the machines, [(uuid, KiB, the suitable hosts)])"""
+    """Returns (the numbers in the report's header, [(uuid, size in KiB, suitability of each member)])."""
     named = [f"{object}##{CLUSTER}" for object in objects]
     result = provider.QueryPexaBlncStats(members, pairs((VM, named)), pairs((VM, size)), *position.values())
     machines = [(str(uuid.UUID(bytes=id)), size, list(suitable)) for id, size, suitable in
@@ -60,14 +61,15 @@ class Placement(scenario.Scenario):
     def add_object(self, object, **fields):
         control("addObject", uuid=object, on="h1 b", size=GIB, **fields)
 
-    def test_members_suit(self):
+    def test_all_cluster_members_are_suitable_for_a_machine_without_objects(self):
         control("setDisk", name="h1", field="used", value=100 * GB)
         self.assertEqual(query(self.members + [FOREIGN]),
                          ((781250000, 97656250, 1, 2), [(VM, 10485760, [1, 0])]))
         self.assertEqual(query([]), ((781250000, 97656250, 1, 0), []))
-        self.assertEqual(query(self.members, size=2**43)[1], [(VM, 2**32 - 1, [1])])  # more than the record can tell
+        # The report contains the size as a 32-bit number of KiB, so it shows at most this value.
+        self.assertEqual(query(self.members, size=2**43)[1], [(VM, 2**32 - 1, [1])])
 
-    def test_the_site_that_its_objects_are_read_from(self):
+    def test_hosts_are_suitable_if_the_objects_are_read_from_their_site(self):
         self.stretch()
         self.add_object(OBJECTS[0], locality="site-a")
         self.assertEqual(self.suitable(OBJECTS[0]), [1, 0, 0])
@@ -76,16 +78,16 @@ class Placement(scenario.Scenario):
         self.add_object(OBJECTS[1])
         self.assertEqual(self.suitable(OBJECTS[1]), [1, 1, 1])
         self.assertEqual(self.suitable(OBJECTS[1], OBJECTS[0]), [0, 1, 1])
-        # The directory doesn't say it of older ones, but the kernel knows.
+        # For older objects, the directory doesn't contain the site, but the kernel knows it.
         self.add_object(OBJECTS[2], locality="site-a", version=18)
         self.assertEqual(self.suitable(OBJECTS[2]), [1, 0, 0])
         self.assertEqual(self.suitable(OBJECTS[0], OBJECTS[2]), [0, 0, 0])
-        # Those that nobody knows count neither way.
+        # Unknown objects are ignored.
         self.assertEqual(self.suitable("nonsense", FOREIGN, OBJECTS[0]), [0, 1, 1])
         self.members += [FOREIGN, "nonsense"]
         self.assertEqual(self.suitable(OBJECTS[1]), [1, 1, 1, 0, 0])
 
-    def test_what_does_not_fit_is_refused(self):
+    def test_refuses_invalid_arguments(self):
         members, vms, sizes = self.members, pairs((VM, [])), pairs((VM, GIB))
         for arguments in ((members, vms, []), (members, pairs(("0a", [])), sizes), (members, pairs((VM, None)), sizes),
                           (members, vms, pairs((VM, "1"))), (members, vms, pairs((VM, -1)))):

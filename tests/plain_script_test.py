@@ -1,4 +1,4 @@
-"""The daemon's extension module in a script of its own, without a daemon."""
+"""Tests the daemon's extension module in a script that runs without a daemon."""
 import os
 import subprocess
 import sys
@@ -9,12 +9,12 @@ CONFIG = os.path.dirname(os.path.dirname(os.path.realpath(sys.executable))) + "/
 
 SCRIPT = """
 import atexit, os, sys
-def call_after_the_end():
+def call_after_shutdown():
     try:
         provider.QueryHostStatus()
     except Exception as error:
         print(type(error).__name__, error.reason)
-atexit.register(call_after_the_end)  # runs after what the module registers
+atexit.register(call_after_shutdown)  # runs after the module's own exit handlers
 config = os.environ["PEXA_ROOT"] + "/etc/orvanta/pexa/pexamgmt-config.xml"
 for text in (None, "<config><log>"):
     if text:
@@ -36,7 +36,7 @@ except RuntimeError as error:
 
 
 class PlainScript(unittest.TestCase):
-    def test_it_imports_the_module_once_the_configuration_is_good(self):
+    def test_the_module_can_be_imported_if_the_configuration_is_valid(self):
         with tempfile.TemporaryDirectory() as root:
             os.makedirs(root + "/etc/orvanta/pexa")
             script = subprocess.run([sys.executable, "-c", SCRIPT, CONFIG], capture_output=True, text=True,

@@ -1,4 +1,5 @@
-"""Which objects have which storage policy, and whether they keep to it: what remote clients are told."""
+"""Tests the requests of API clients that read the storage policies of objects, and check whether objects comply with
+them."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -26,7 +27,7 @@ def set_policy(object, *arguments, **fields):
 
 
 def page(profile="P", start=None, limit=None, generation=None):
-    """({generation: objects}, the offset of the next page)"""
+    """Returns ({generation of the profile: objects}, offset of the next page)."""
     result = ask("GetAssociatedObjects", profile, generation, start, limit)
     return {part.gavroProfileGenerationNum: part.pexaObjects for part in result.data}, result.offset
 
@@ -37,7 +38,7 @@ def profiles(*objects):
 
 
 class Policies(scenario.Scenario):
-    """This host owns three objects with the profile P, and shares their cluster with b."""
+    """This host owns three objects with the storage profile P. It is in a cluster with the neighbor host b."""
 
     def setUp(self):
         provider.JoinCluster(CLUSTER, 0, "", 0)
@@ -57,7 +58,7 @@ class Policies(scenario.Scenario):
 
 
 class Profiles(Policies):
-    def test_pages_while_objects_change(self):
+    def test_pages_stay_complete_while_objects_change(self):
         first, offset = page(limit=2)
         self.assertEqual(first, {3: [O1, O2]})
         set_policy(O1, "Q")
@@ -68,7 +69,7 @@ class Profiles(Policies):
         self.assertEqual(page(start=offset, limit=2), ({3: [O3]}, -1))
         self.assertEqual(page(), ({3: OBJECTS}, -1))
 
-    def test_one_generation_or_all(self):
+    def test_lists_objects_of_one_generation_or_of_all(self):
         set_policy(O2, generation=4)
         self.assertEqual(page(), ({3: [O1, O3], 4: [O2]}, -1))
         self.assertEqual(page(generation=4), ({4: [O2]}, -1))
@@ -81,7 +82,7 @@ class Profiles(Policies):
         self.assertEqual(profiles(O2, "nope", O3), [(O2, "P", 4), ("nope", "", -1), (O3, "", 0)])
         self.assertEqual(profiles(), [])
 
-    def test_an_object_that_another_host_takes_over(self):
+    def test_an_object_is_listed_until_another_host_has_taken_it_over(self):
         for events_are_lost in False, True:
             control("set", name="moveSeconds", value=10)
             self.assertEqual(page(), ({3: OBJECTS}, -1))
@@ -96,7 +97,7 @@ class Profiles(Policies):
             control("setObject", uuid=O3, field="owner", value=A)
             ardelbridge.advance_time(2)
 
-    def test_leaving_and_joining_again(self):
+    def test_lists_are_up_to_date_after_leaving_and_joining_the_cluster(self):
         def update(enabled):
             cluster = types.Kor.Pexa.Host.ConfigInfo.ClusterInfo(uuid=CLUSTER)
             client.call("pexaSystem", "Update", types.Kor.Pexa.Host.ConfigInfo(enabled=enabled, clusterInfo=cluster))
@@ -119,7 +120,7 @@ class Profiles(Policies):
         self.assertEqual(find(rule("gavroProfileId", "PexaString", "P")), [])
         provider.JoinCluster(CLUSTER, 0, "", 0)
 
-    def test_leaving_and_joining_while_another_cluster_is_used(self):
+    def test_lists_are_up_to_date_if_the_host_also_uses_another_cluster(self):
         def use(*datastores):
             config = types.Kor.Pexa.DatastoreConfig(datastores=list(datastores))
             client.call("pexaSystem", "Update", types.Kor.Pexa.Host.ConfigInfoEx(datastoreInfo=config))
@@ -149,7 +150,7 @@ def find(*rules, limit=None):
 
 
 class Rules(Policies):
-    def test_objects_with_certain_rules(self):
+    def test_finds_objects_by_the_rules_in_their_policies(self):
         width, nowhere = rule("stripeWidth", "uint32", "2"), rule("locality", "PexaString", "None")
         provider.SetPexaObjectPolicy(O1, '(("stripeWidth" i2) ("locality" "None"))')
         set_policy(O2, rules=' ("gavroProfileName" "Gold \\"(\\\\") ("stripeWidth" i20) ("CSN" l7)')
@@ -169,11 +170,12 @@ class Rules(Policies):
             find(width, rule("stripeWidth", "float", "2"))
         with self.assertRaises(types.Ardel.Fault.InvalidArgument) as caught:
             find(rule("stripeWidth", "uint32", 2))
-        self.assertRegex(caught.exception.invalidProperty, '^value: .*"stripeWidth" must be a text')
+        self.assertRegex(caught.exception.invalidProperty, '^value: .*"stripeWidth" must be a string')
 
 
 def compliance(*specs):
-    """{(policy, its generation): {object: what is told of it}}"""
+    """Returns {(policy, generation): {object: (status, health, and (rule, expected value, current value) for each
+    violation)}}."""
     results = {}
     for result in ask("GetObjectComplianceDetail", list(specs)):
         details = results.setdefault((result.policyId, result.policyGen), {})
@@ -185,11 +187,12 @@ def compliance(*specs):
 
 
 def now():
+    """Returns the time on the daemon's clock."""
     return ask("GetObjectComplianceDetail", [Spec(uuids=["nope"])])[0].checkTime
 
 
 class Compliance(Policies):
-    def test_who_keeps_to_which_policy(self):
+    def test_reports_which_objects_comply_with_their_policies(self):
         set_policy(O2, rules=' ("stripeWidth" i2)')
         control("setObject", uuid=O2, field="current", value='(("stripeWidth" i1))')
         told = compliance(Spec(uuids=[O1, O2, "nope", O1, O1 + "::x"]))
@@ -207,7 +210,7 @@ class Compliance(Policies):
         told = compliance(Spec(uuids=[O3, "nope"], gavroProfileId="P", gavroProfileGenerationId=3))
         self.assertEqual(told, {("P", 3): {O3: ("outOfDate", 0), "nope": ("unknown", 2)}})
 
-    def test_a_library_that_wants_to_be_asked_again(self):
+    def test_checks_again_if_the_library_requests_it(self):
         for times, seconds, expected in (2, 2, {("P", 3): {O1: ("compliant", 0), O2: ("compliant", 0)}}), \
                 (99, 4, {("P", 3): {O2: ("compliant", 0)}, (None, None): {O1: ("unknown", 2)}}):
             for call in "PexaCompliance_IsObjectAccessible", "PexaCompliance_GetComplianceDetail":
@@ -217,7 +220,7 @@ class Compliance(Policies):
                 self.assertEqual(compliance(Spec(uuids=[O1, O2])), expected)
                 self.assertEqual((now() - begin).total_seconds(), seconds)
 
-    def test_objects_that_tolerate_no_failed_site(self):
+    def test_objects_without_failure_tolerance_need_a_preferred_site(self):
         control("addNode", cluster=CLUSTER, name="w", type=1)
         self.addCleanup(control, "removeNode", name="w")
         set_policy(O1, rules=' ("hostFailuresToTolerate" i0) ("locality" "None")')

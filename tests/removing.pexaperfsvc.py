@@ -1,4 +1,4 @@
-"""Disks and disk groups are given back: evacuated, cancelled, refused."""
+"""Tests removing disks and disk groups from use, with evacuation of their data, cancels and refused requests."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -12,18 +12,18 @@ class Removing(scenario.Scenario):
     def setUp(self):
         self.assertIsNone(self.run_task(provider.AddDisks, disks("s1 h1 h2 h3"))[1])
 
-    def test_a_removal_evacuates_the_disk(self):
+    def test_a_removal_evacuates_the_disk_first(self):
         control("set", name="evacuationSeconds", value=100)
 
-        class EndingTask(scenario.Task):
-            """Notes what the host agent was last told of the disk groups before the task ends."""
+        class RecordingTask(scenario.Task):
+            """Records which disk group the host agent knew when the task ended."""
 
             def SetState(self, state, result, fault):
                 super().SetState(state, result, fault)
                 known, = agent_state("datastoreConfig").storageInfo.diskMapping
                 self.known_group = " ".join(disk.canonicalName for disk in [known.ssd, *known.nonSsd])
 
-        task, second = EndingTask(), scenario.Task()
+        task, second = RecordingTask(), scenario.Task()
         self.assertIsNone(provider.RemoveDisk(disks("h2"), evacuation(), 0, task.id))
         ardelbridge.advance_time(50)
         provider.RemoveDisk(disks("h3"), evacuation(), 0, second.id)
@@ -39,7 +39,7 @@ class Removing(scenario.Scenario):
         self.assertEqual(groups(), {"s1": "h1 h3"})
         self.assertEqual(task.known_group, "s1 h1 h3")
 
-    def test_what_the_kernel_refuses_is_the_fault_of_the_task(self):
+    def test_fails_with_the_kernels_reason(self):
         def refuse(name):
             control("fail", call="PexaInfoDisk.RemoveCapacityDisk", disk=name, what="PexaStorageException")
             return f"ardl.fault.SystemError({name}, Injected failure of PexaInfoDisk.RemoveCapacityDisk)"
@@ -55,7 +55,8 @@ class Removing(scenario.Scenario):
         self.assertEqual(groups(), {"s1": "h1 h3"})
 
     def stop_removal(self, timeout, stop):
-        """The fault of a removal of two disks that is stopped while the first one is evacuated."""
+        """Starts to remove two disks, and calls `stop` while the first one is being evacuated. Returns the task's
+        fault."""
         control("set", name="evacuationSeconds", value=100)
         task = client.call("pexaSystem", "RemoveDisk", disks("h1 h2"), evacuation(), timeout)
         ardelbridge.advance_time(10)
@@ -66,7 +67,7 @@ class Removing(scenario.Scenario):
         self.assertIsNone(next_fault)
         return describe(client.call(task, "GetInfo").error)
 
-    def test_a_cancel_stops_between_disks(self):
+    def test_a_cancel_takes_effect_after_the_current_disk(self):
         def cancel(task):
             client.call("ha-pexa-task-tracker", "CancelTask", task)
 
@@ -74,14 +75,14 @@ class Removing(scenario.Scenario):
         with self.assertRaisesRegex(types.Ardel.MethodFault, "expected: Kor::Task"):
             cancel(ardelbridge.MoRef(types.Kor.Host.PexaSystem, "pexaSystem"))
 
-    def test_the_agents_word_of_a_cancel_counts_too(self):
+    def test_can_be_canceled_through_the_host_agent(self):
         self.assertEqual(self.stop_removal(0, lambda task: provider.PexaAsyncTaskCancelledCB(task.id)), "RequestCanceled")
         self.assertIsNone(provider.PexaAsyncTaskCancelledCB("unknown"))
 
-    def test_a_time_out_stops_between_disks(self):
+    def test_a_timeout_takes_effect_after_the_current_disk(self):
         self.assertEqual(self.stop_removal(20, lambda task: None), "Timedout")
 
-    def test_the_host_leaves_its_cluster_meanwhile(self):
+    def test_fails_if_the_host_leaves_its_cluster(self):
         provider.JoinCluster("0c000000-0000-0000-0000-000000000001", 0, "", 0)
         control("set", name="evacuationSeconds", value=100)
         task = scenario.Task()
@@ -92,14 +93,14 @@ class Removing(scenario.Scenario):
         (_, _, fault), = task.ends
         self.assertEqual((fault.reason, groups()), ("The host is in no cluster", {"s1": "h1 h2 h3"}))
 
-    def test_what_is_not_there_is_not_removed(self):
+    def test_fails_if_the_requested_disk_or_disk_group_does_not_exist(self):
         _, fault = self.run_task(provider.RemoveDisk, disks("pexa:1234"), evacuation(), 0)
         self.assertEqual(describe(fault), "InvalidArgument")
         _, fault = self.run_task(provider.RemoveDiskMapping, [mapping("s1 h1 h4")], evacuation(), 0)
         self.assertEqual(messages(fault), ["kor.quayd.pexaDiskOperation.diskMappingNotFound(SSD: s1, Disks: h1, h4)"])
         self.assertEqual(groups(), {"s1": "h1 h2 h3"})
 
-    def test_wrong_arguments_leave_the_task_alone(self):
+    def test_invalid_arguments_dont_change_the_task(self):
         task = scenario.Task()
         for function, *arguments in ((provider.RemoveDisk, [mapping("s1 h1")], None, 0),
                                      (provider.RemoveDisk, None, None, 0),
@@ -116,7 +117,7 @@ class Removing(scenario.Scenario):
         self.assertEqual((task.progress, task.ends), ([], []))
         self.assertEqual(groups(), {"s1": "h1 h2 h3"})
 
-    def test_adding_waits_four_minutes_for_a_removal(self):
+    def test_adding_disks_waits_at_most_four_minutes_for_a_removal(self):
         control("set", name="evacuationSeconds", value=300)
         provider.RemoveDisk(disks("h1"), evacuation(), 0, scenario.Task().id)
         ardelbridge.advance_time(1)

@@ -1,4 +1,4 @@
-"""What tests share that start one daemon after another on the same simulated host."""
+"""Helpers for tests that start several daemons one after the other on the same simulated host."""
 import os
 import shutil
 import signal
@@ -12,7 +12,7 @@ TESTS = os.path.dirname(os.path.realpath(__file__))
 
 
 class Restarts(unittest.TestCase):
-    """What a daemon leaves to the next one, on a clock that goes on."""
+    """The base class of tests that restart the daemon. Each test has its own host."""
 
     service = """
 import os, signal, ardelbridge
@@ -20,7 +20,7 @@ from ardelbridge import control, types
 control("set", name="mode", value="Mode_Storage")
 control("set", name="sanitizeSeconds", value=12)
 from pexaperfsvc import provider, start
-"""  # how each script begins
+"""  # the first lines of each script
 
     def setUp(self):
         self.root = tempfile.mkdtemp(prefix="restarts.")
@@ -28,7 +28,11 @@ from pexaperfsvc import provider, start
         make_host(self.root)
 
     def run_daemon(self, seconds, script, before=""):
-        """What the script prints, and how the daemon ends."""
+        """Runs a script in a new daemon until the script ends or kills the daemon. Returns the lines that the script
+        prints and the daemon's exit code.
+
+        `seconds` is the start time of the daemon's simulated clock, relative to a fixed date. Each daemon of a test
+        must start later than the one before. `before` is code that runs before the daemon's service is imported."""
         path = self.root + "/service.pexaperfsvc.py"
         with open(path, "w") as file:
             file.write(before + self.service + script)

@@ -1,4 +1,5 @@
-"""What a daemon that ends or is killed leaves to the next one on the same host."""
+"""Tests what happens to a host's operations if its daemon stops or is killed, and another daemon starts on the same
+host."""
 import subprocess
 import unittest
 
@@ -7,7 +8,7 @@ from daemon import CLUSTER, RUNNING, SOCKET, SUCCESS, make_host
 
 
 class Restarts(restarts.Restarts):
-    def test_a_wipe_is_followed_after_a_kill(self):
+    def test_monitors_running_wipes_after_a_kill(self):
         (begin,), _ = self.run_daemon(0, """
 start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"])
 ardelbridge.advance_time(4)
@@ -23,7 +24,7 @@ print(sum("IssueSanitizeRequest" in call for call in control("calls")))
 """)
         self.assertEqual(lines, [f"Wiping {begin}", "Success Success", "0"])
 
-    def test_a_wipe_that_never_began_is_a_failure(self):
+    def test_reports_a_wipe_as_failed_if_a_kill_prevented_it(self):
         self.run_daemon(0, """
 start("wipe", provider.WipeDisk, ["naa.cap0"])
 ardelbridge.advance_time(15)
@@ -41,13 +42,13 @@ print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0",
 """)
         self.assertEqual(lines, ["Failure None", "Success Success"])
 
-    def test_a_rebuild_that_a_daemon_left_is_finished(self):
+    def test_finishes_a_rebuild_after_a_kill(self):
         trim = "PexaInfoDisk.TrimDisks"
         lose, give_back = (f'control("{control}", name="naa.cap0")\n' for control in ("pullDisk", "returnDisk"))
         wait = "ardelbridge.advance_time({})\nshow()\n"
         wipe = 'start("wipe", provider.WipeDisk, ["{}"])\n'
         whole, rest = "naa.ssd0 naa.cap0 naa.cap1", "naa.ssd0 naa.cap1"
-        remove = "remove()\n"  # before the daemon has looked at what the earlier one left
+        remove = "remove()\n"  # removes the group before the daemon looks for unfinished rebuilds
         for call, before, after, groups in (
                 ("PexaInfoDisk.RemoveDiskGroup", "", wait.format(1), [whole]),
                 ("PexaInfoDisk.RemoveDiskGroup", "", remove + wait.format(20), [""]),
@@ -66,8 +67,10 @@ os.kill(os.getpid(), signal.SIGKILL)
 """)
                 self.assertEqual(self.run_daemon(10, REBUILDING_SERVICE + after), (groups, 0))
 
-    def test_a_removed_group_does_not_come_back_from_a_rebuild(self):
-        """That a daemon left before it took the group apart. The next one fails to look at it, and ends early too."""
+    def test_a_rebuild_does_not_restore_a_disk_group_that_was_removed(self):
+        """The first daemon is killed before its rebuild deletes the disk group. The second one can't read the disks, so
+        it doesn't finish the rebuild. It removes the group, and is killed, too. The third one must not create the group
+        again."""
         lost, back = (f'control("{control}", name="naa.ssd0")\n' for control in ("pullDisk", "returnDisk"))
         kill = "import sys\nsys.stdout.flush()\nos.kill(os.getpid(), signal.SIGKILL)\n"
         for before, after in ("", ""), (lost, back):
@@ -86,7 +89,7 @@ control("fail", call="PexaInfoDisk.QueryDisks", what="PexaCtlException", times=1
                 self.assertEqual(self.run_daemon(20, REBUILDING_SERVICE + after + "ardelbridge.advance_time(80)\nshow()\n"),
                                  ([""], 0))
 
-    def test_a_host_is_in_maintenance_or_in_service_again(self):
+    def test_maintenance_mode_is_either_restored_or_canceled_after_a_kill(self):
         self.run_daemon(0, MAINTENANCE + f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
 control("set", name="evacuationSeconds", value=100)
@@ -115,7 +118,7 @@ show()
 """, before=REFUSE_ENTRY)
         self.assertEqual(lines, ["1 []", "1 [6]", "0 [0]"])
 
-    def test_settings_outlive_a_restart(self):
+    def test_keeps_settings_after_a_restart(self):
         self.run_daemon(0, f"""
 provider.Update(types.Kor.Pexa.Host.ConfigInfoEx(
     enabled=True, clusterInfo=types.Kor.Pexa.Host.ConfigInfo.ClusterInfo(uuid={CLUSTER!r}),
@@ -129,15 +132,16 @@ print(config.enabled, config.clusterInfo.uuid, config.extendedConfig.objectRepai
         self.assertEqual(lines, [f"True {CLUSTER} 90"])
 
     def add_reader(self):
-        """A user who may only read."""
+        """Adds the user "reader", who may only read."""
         path = self.root + "/etc/orvanta/pexa/pexamgmt-config.xml"
         with open(path) as file:
             config = file.read()
         with open(path, "w") as file:
             file.write(config.replace("</users>", "<reader>System.Read</reader></users>"))
 
-    def test_who_may_only_read(self):
-        """Gets no secrets of the host, which are written nowhere, and changes nothing that the host agent holds."""
+    def test_users_who_may_only_read_get_no_secrets_and_change_nothing(self):
+        """A user who may only read gets no secrets of the host, and can't change what the host agent knows. No file on
+        the host contains the secrets."""
         self.add_reader()
         lines, _ = self.run_daemon(0, f"""
 secret = "hid" + "den"
@@ -159,7 +163,7 @@ print(secret in " ".join(control("calls")))
         found = subprocess.run(["grep", "-rl", "hidden", self.root], capture_output=True, text=True)
         self.assertEqual((found.stdout, found.returncode), ("", 1))
 
-    def test_a_conversion_is_taken_up_after_a_kill(self):
+    def test_continues_an_object_conversion_after_a_kill(self):
         self.run_daemon(0, f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
 control("addNode", cluster={CLUSTER!r}, name="b", disks=1, gb=1000)
@@ -181,7 +185,7 @@ print(ardelbridge.call(task, "GetInfo").state, '"state":3' in entry)
 """)
         self.assertEqual(lines, ["50", f"{SUCCESS} True"])
 
-    def test_what_the_kernel_was_erasing_is_a_failure_after_a_kill(self):
+    def test_reports_a_wipe_by_the_kernel_as_failed_after_a_kill(self):
         self.run_daemon(0, """
 control("setDisk", name="naa.cap0", field="sanitizeSupport", value=0)
 """ + ERASING + """
@@ -193,7 +197,7 @@ print(provider.QueryWipeDiskStatus(["naa.cap0"])[0].wipeState)
 """)
         self.assertEqual(lines, ["Failure"])
 
-    def test_a_stop_claims_nothing_that_is_being_erased(self):
+    def test_does_not_add_a_disk_if_it_stops_while_the_disk_is_erased(self):
         _, code = self.run_daemon(0, ERASING)
         self.assertEqual(code, 0)
         lines, _ = self.run_daemon(5, """
@@ -203,7 +207,7 @@ print(status.wipeState, status.eligible, *{result.storagePoolDiskState for resul
 """)
         self.assertEqual(lines, ["Success Yes eligible"])
 
-    def test_a_daemon_is_stopped_while_disk_tasks_run_and_wait(self):
+    def test_stops_while_disk_tasks_are_running_and_waiting(self):
         lines, code = self.run_daemon(0, REMOVING_SERVICE + f"""
 control("set", name="personality", value=2)
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
@@ -222,8 +226,9 @@ ardelbridge.run()
 """)
         self.assertEqual((lines, code), ([f"{RUNNING} {RUNNING}"], 0))
 
-    def test_a_daemon_ends_while_it_stops_a_removal(self):
-        """While the directory refuses the cancel. The next one removes the disk at once."""
+    def test_stops_while_it_cancels_the_removal_of_a_disk(self):
+        """The directory refuses to cancel the evacuation of the disk. The next daemon must still be able to remove the
+        disk without delay."""
         lines, code = self.run_daemon(0, REMOVING_SERVICE + f"""
 provider.JoinCluster({CLUSTER!r}, 0, "", 0)
 start("add", provider.AddDisks, disks)
@@ -246,7 +251,8 @@ print(client.call(task, "GetInfo").state)
         self.assertEqual(lines, [str(SUCCESS)])
 
 
-# A new disk of the storage pool is being erased.
+# Starts to add a disk to the storage pool. The disk is erased first, which is still in progress at the end of this
+# script.
 ERASING = """
 control("set", name="personality", value=2)
 control("set", name="eraseBeforeUse", value=True)
@@ -257,7 +263,8 @@ start("add", lambda task: provider.AddStoragePoolDisk(task, spec))
 ardelbridge.advance_time(4)
 """
 
-# show() tells whether the persisted configuration has the host in maintenance, and the phase of its entry.
+# enter() starts to enter maintenance mode. show() prints whether the saved configuration says that the host is in
+# maintenance mode (0 or 1), and the phase in the host's directory entry.
 MAINTENANCE = """
 import json
 def enter():
@@ -269,13 +276,13 @@ def show():
     print(persisted, [json.loads(text)["decomState"] for text in control("entries", type="NODE_DECOM_STATE")], flush=True)
 """
 
-# The directory takes no entry the first time.
+# Makes the directory refuse the first two updates of entries.
 REFUSE_ENTRY = """
 from ardelbridge import control
 control("fail", call="QUILM_UpdateEntry", what=0xbad0021, times=2)
 """
 
-# Can remove a capacity disk with its data.
+# remove() starts to remove a capacity disk after evacuating its data.
 REMOVING_SERVICE = f"""
 client = ardelbridge.connect({SOCKET!r})
 names = "naa.ssd0", "naa.cap0", "naa.cap1"
@@ -286,7 +293,8 @@ def remove():
     return start("remove", provider.RemoveDisk, disks[1:2], evacuation, 0, cancelable=True)
 """
 
-# Can rebuild a disk group, up to a call that is held.
+# rebuild() creates a disk group and starts to rebuild it. The rebuild then waits in the given platform call. remove()
+# removes the group. show() prints the disks of all groups.
 REBUILDING_SERVICE = f"""
 import json
 def show():

@@ -1,4 +1,4 @@
-"""What is left to synchronise in the cluster, and how long that takes."""
+"""Tests the reports on how much data the cluster must still resynchronize, and how long that will take."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -15,7 +15,8 @@ def object_uuid(number):
 
 
 def add_object(number, bytes_to_sync, status="active", reason="repair", size=2**30):
-    """With one copy on b, and one on h1 that lacks so many bytes."""
+    """Adds an object that has a complete copy on the neighbor host b. In its other copy, on the disk h1,
+    `bytes_to_sync` bytes are missing."""
     control("addObject", uuid=object_uuid(number), on="b h1", size=size)
     for field, value in ("reason", reason), ("status", status), ("bytesToSync", bytes_to_sync):
         control("setCopy", uuid=object_uuid(number), on="h1", field=field, value=value)
@@ -26,7 +27,7 @@ def filter(**fields):
 
 
 def summary(query=provider.QuerySyncingPexaObjectsSummary, **fields):
-    """(objects, bytes, seconds, listed objects)"""
+    """Returns (number of objects, bytes to resynchronize, seconds that this will take, uuids of the listed objects)."""
     found = query(filter(**fields))
     return (found.totalObjectsToSync, found.totalBytesToSync, found.totalRecoveryETA,
             [object.uuid for object in found.objects or []])
@@ -52,7 +53,7 @@ class Resync(scenario.Scenario):
         provider.LeaveCluster()
         control("set", name="personality", value=0)
 
-    def test_summary(self):
+    def test_summarizes_all_resynchronizing_objects(self):
         add_object(1, 3 * MB)
         add_object(2, MB, "queued")
         add_object(3, MB, "queued")
@@ -72,7 +73,7 @@ class Resync(scenario.Scenario):
             with self.assertRaises(types.Ardel.Fault.InvalidArgument):
                 summary(**refused)
 
-    def test_pages(self):
+    def test_lists_objects_in_pages(self):
         for number in range(1, 8):
             add_object(number, MB)
         pages = [summary(offset=offset, numberOfObjects=3) for offset in (0, 3, 6, 9)]
@@ -80,7 +81,7 @@ class Resync(scenario.Scenario):
         self.assertEqual([len(page[3]) for page in pages], [3, 3, 1, 0])
         self.assertEqual(sorted(found for page in pages for found in page[3]), [object_uuid(number) for number in range(1, 8)])
 
-    def test_a_host_that_dies(self):
+    def test_an_object_is_listed_all_the_time_after_a_host_died(self):
         control("addNode", cluster=CLUSTER, name="d", disks=1, gb=1000)
         self.addCleanup(control, "removeNode", name="d")
         control("set", name="moveSeconds", value=10)
@@ -100,7 +101,7 @@ class Resync(scenario.Scenario):
         self.assertEqual(summary()[0], 0)
         control("setNode", name="b", field="alive", value=True)
 
-    def test_an_objects_policy(self):
+    def test_changes_the_policy_of_an_object(self):
         def policy():
             return kernel_state()["objects"][0]["policy"]
 
@@ -114,11 +115,11 @@ class Resync(scenario.Scenario):
             provider.SetPexaObjectPolicy(object_uuid(1) + "/x", '(("hostFailuresToTolerate" i1))')
         self.assertEqual(policy(), '(("hostFailuresToTolerate" i2))')
 
-    def test_freed_space_goes_back(self):
+    def test_free_space_is_reclaimed_in_ten_namespaces(self):
         def set_namespace(name, **fields):
             control("setNamespace", datastore="0c00000000000000-0000000000000001", name=name, **fields)
 
-        def switched_on():
+        def enabled_namespaces():
             return {found["name"] for found in kernel_state()["namespaces"] if found["autoUnmap"]}
 
         for number in range(11):
@@ -131,23 +132,26 @@ class Resync(scenario.Scenario):
         control("fail", call="PexaUtil.EnableNamespaceAutoUnmap", disk="n5", what="PexaCtlException")
         provider.RefreshPexaSystem()
         ardelbridge.advance_time(1)
-        for missing in {1, 2, 4, 5}, {4}, set():  # whoever throws ends the poll
+        # The first attempt to enable the namespaces ends with n5, which throws an exception. The failure of n4 affects
+        # only this namespace.
+        for missing in {1, 2, 4, 5}, {4}, set():
             ardelbridge.advance_time(300)
-            self.assertEqual(switched_on(), {f"n{number}" for number in set(range(1, 11)) - missing})
+            self.assertEqual(enabled_namespaces(), {f"n{number}" for number in set(range(1, 11)) - missing})
 
         set_namespace("n0", reclaimable=1000)
         control("fail", call="PexaUtil.DisableNamespaceAutoUnmap", disk="n1", what=0xbad0001)
         ardelbridge.advance_time(300)
-        self.assertEqual(switched_on(), {f"n{number}" for number in range(11)})
+        self.assertEqual(enabled_namespaces(), {f"n{number}" for number in range(11)})
         ardelbridge.advance_time(300)
-        self.assertEqual(switched_on(), {f"n{number}" for number in range(11) if number != 1})
+        self.assertEqual(enabled_namespaces(), {f"n{number}" for number in range(11) if number != 1})
         control("fail", call="PexaUtil.DisableNamespaceAutoUnmap", disk="n6", what="PexaCtlException", times=9)
         for unmounted in "n5", "n6":
             set_namespace(unmounted, mounted=False)
         ardelbridge.advance_time(600)
-        self.assertEqual(switched_on(), {f"n{number}" for number in range(11) if number != 5}, "n6 is deleted")
+        self.assertEqual(enabled_namespaces(), {f"n{number}" for number in range(11) if number != 5},
+                         "n6 isn't mounted, so the daemon must not try again to disable it")
 
-    def test_a_disk_that_is_lost_meanwhile(self):
+    def test_a_lost_disk_has_no_objects_to_resynchronize(self):
         add_object(1, MB)
         control("pullDisk", name="h1")
         self.assertEqual(summary(numberOfObjects=5)[3], [])
@@ -155,7 +159,7 @@ class Resync(scenario.Scenario):
         provider.RefreshPexaSystem()
         ardelbridge.advance_time(150)
 
-    def test_the_kernels_statistics_follow(self):
+    def test_updates_the_kernels_statistics_of_each_disk(self):
         control("set", name="IsPexa2ResyncEtaMonitorVornelEnabled", value=True)
         self.addCleanup(control, "set", name="IsPexa2ResyncEtaMonitorVornelEnabled", value=False)
         control("set", name="resyncRate", value=2 * MB)
@@ -181,7 +185,7 @@ class Resync(scenario.Scenario):
         for name in "h1", "h2":
             control("setCopy", uuid=object_uuid(2), on=name, field="bytesToSync", value=1000 * MB)
         ardelbridge.advance_time(300)
-        self.assertEqual(sorted(figures("activeObjects")), [0, 1])  # it counts once
+        self.assertEqual(sorted(figures("activeObjects")), [0, 1])  # an object on two disks is counted only once
 
 
 if __name__ == "__main__":

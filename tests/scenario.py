@@ -1,6 +1,7 @@
-"""What scenarios share. They run as a daemon's main script: importing this starts the daemon's service on a simulated host
-with free disks, s1 to s3 flash, f1 and f2 flash tagged for capacity, h1 to h4 hard.
-"""
+"""Helpers for scenarios: tests that run as the main script of a daemon, on a simulated host with a simulated clock.
+
+Importing this module starts the daemon's service and adds free disks to the host: s1 to s3 are flash disks, f1 and f2
+are flash disks that are tagged for capacity, and h1 to h4 are hard disks."""
 import json
 import unittest
 
@@ -9,30 +10,30 @@ from ardelbridge import control, types
 
 
 def kernel_state():
-    """What the storage kernel itself holds of disks and groups."""
+    """Returns the complete state of the simulated host, which is saved in a file."""
     with open(ardelbridge.real_path("/etc/orvanta/simulated_host.json")) as file:
         return json.load(file)
 
 
-control("set", name="mode", value="Mode_Storage")  # without storage, an idle daemon ends
-known = {disk["name"] for disk in kernel_state()["disks"]}  # of an earlier daemon
+control("set", name="mode", value="Mode_Storage")  # otherwise, the daemon would exit while it is idle
+known = {disk["name"] for disk in kernel_state()["disks"]}  # an earlier daemon may have added disks
 for name in ("s1", "s2", "s3", "f1", "f2", "h1", "h2", "h3", "h4"):
     if name not in known:
         control("addDisk", name=name, gb=400, ssd=name[0] != "h", capacityFlash=name[0] == "f")
 
-import pexaperfsvc  # noqa: E402, F401 (serves the product's objects)
+import pexaperfsvc  # noqa: E402, F401 (serves the objects that API clients call)
 import PyPexaMOProvider as provider  # noqa: E402
 
 RUNNING, SUCCESS, ERROR = 1, 2, 3
 
 
 def disks(names):
-    """Of "s1 h1"."""
+    """Returns the API objects for some disks. `names` separates them by blanks, as in "s1 h1"."""
     return [types.Kor.Host.ScsiDisk(canonicalName=name, ssd=name[0] != "h") for name in names.split()]
 
 
 def mapping(names):
-    """The cache disk comes first."""
+    """Returns the API object for a disk group. The first name is its cache disk."""
     ssd, *non_ssd = disks(names)
     return types.Kor.Pexa.Host.DiskMapping(ssd=ssd, nonSsd=non_ssd)
 
@@ -42,17 +43,18 @@ def evacuation(action="evacuateAllData"):
 
 
 def entries(type):
-    """Of this type, in the directories of this host's clusters."""
+    """Returns all directory entries of this type that the host can see."""
     return [json.loads(text) for text in control("entries", type=type)]
 
 
 def groups():
-    """The disk groups: {"s1": "h1 h2"}."""
+    """Returns the capacity disks of each disk group by its cache disk, such as {"s1": "h1 h2"}."""
     return {group["cacheDisk"]: " ".join(group["capacityDisks"]) for group in kernel_state()["groups"]}
 
 
 def disk_states():
-    """Of each disk: its group and whether it is mounted."""
+    """Returns (group, is mounted) for each disk. The group is the name of its cache disk, "pool" for a disk of the
+    storage pool, or None for a free disk."""
     state = kernel_state()
     group_of = {name: group["cacheDisk"] for group in state["groups"]
                 for name in [group["cacheDisk"], *group["capacityDisks"]]}
@@ -61,24 +63,24 @@ def disk_states():
 
 
 def uuid(name):
-    """The storage uuid of a disk that is in use."""
+    """Returns the storage uuid of a disk that is in use."""
     return next(disk["storageUuid"] for disk in kernel_state()["disks"] if disk["name"] == name)
 
 
 def pool_disks(names):
-    """To be added to the storage pool."""
+    """Returns the argument for adding these disks to the storage pool."""
     host = ardelbridge.MoRef(types.Kor.HostSystem, "ha-host")
     return types.Kor.Pexa.Host.AddStoragePoolDiskSpec(host=host, disks=[
         types.Kor.Pexa.Host.StoragePoolDisk(diskName=name, diskType="singleTier") for name in names.split()])
 
 
 def deletion(*uuids, action="evacuateAllData"):
-    """From the storage pool."""
+    """Returns the argument for removing the disks with these storage uuids from the storage pool."""
     return types.Kor.Pexa.Host.DeleteStoragePoolDiskSpec(diskUuids=list(uuids), maintenanceSpec=evacuation(action))
 
 
 def settings_for(cluster):
-    """What an update tells a host of another cluster, whose datastore it is to use."""
+    """Returns the settings that a host needs to use a datastore of another cluster, as properties of a ConfigInfoEx."""
     pexa, host = types.Kor.Pexa, types.Kor.Pexa.Host
     addresses = [types.Kor.Cluster.PexaUnicastAddressInfo(address="10.0.0.1"),
                  types.Kor.Cluster.PexaUnicastAddressInfo(address="10.0.0.2", port=7)]
@@ -93,30 +95,32 @@ def settings_for(cluster):
 
 
 def query(names=""):
-    """What the product says of the disks: {"s1": "inUse"}."""
+    """Returns the state of each disk as API clients see it, such as {"s1": "inUse"}. An empty `names` means all
+    disks."""
     return {result.disk.canonicalName: result.state for result in provider.QueryDisksForPexa(names.split())}
 
 
 def agent_state(part):
-    """What the host agent holds: its "tasks", the last "updates" by their path, or the last "datastoreConfig"."""
+    """Returns a part of what the host agent knows: its "tasks", the last "updates" that it received, by their paths, or
+    the last "datastoreConfig"."""
     value, = (entry.value for entry in control("agentState") if entry.key == part)
     return {entry.key: entry.value for entry in value} if part == "updates" else value
 
 
 def describe(fault):
-    """ "DiskHasPartitions h2" """
+    """Returns the fault's type, followed by its disk if it names one: "DiskHasPartitions h2"."""
     device = getattr(fault, "device", None)
     return type(fault).__name__ + (f" {device}" if device else "")
 
 
 def messages(fault):
-    """["some.key(h1, the reason)"]"""
+    """Returns the fault's messages as texts, such as ["some.key(h1, the reason)"]."""
     return [f"{message.key}({', '.join(str(argument.value) for argument in message.arguments or [])})"
             for message in fault.faultMessages or []]
 
 
 class Task:
-    """A task of the host agent that remembers what it is told."""
+    """A task in the host agent that records its progress, and each attempt to end it as (state, result, fault)."""
 
     count = 0
 
@@ -138,7 +142,8 @@ class Task:
 
 
 class Scenario(unittest.TestCase):
-    """Each test starts with free disks."""
+    """The base class of scenarios. Removes all disk groups after each test, so that the next test starts with free
+    disks."""
 
     maxDiff = None
 
@@ -152,7 +157,8 @@ class Scenario(unittest.TestCase):
         self.assertEqual(groups(), {})
 
     def run_task(self, function, *arguments, seconds=0):
-        """The result and the fault of the task that the function ends."""
+        """Calls the function with a new task, and then lets `seconds` pass. The task must have ended by then. Returns
+        its result and its fault."""
         task = Task()
         self.assertIsNone(function(*arguments, task.id))
         ardelbridge.advance_time(seconds)

@@ -1,4 +1,5 @@
-"""Keys, tokens and passwords show in no log, fault or file, whatever fails. The daemon logs all that it can here."""
+"""Tests that keys, tokens and passwords never appear in logs, faults or files, whichever platform call fails. The
+daemon logs messages of all levels here."""
 import base64
 import hashlib
 import os
@@ -18,12 +19,12 @@ def metrics(number):
 
 
 def digest(text):
-    """What the simulated host makes its keys of."""
+    """Returns the key or verifier that the simulated host generates from this text."""
     return struct.pack(">4I", *struct.unpack("<4I", hashlib.md5(text.encode()).digest())).hex()
 
 
 def reveal(value):
-    """All that it holds, also what its own text hides."""
+    """Returns all properties of an API value as text, including the secrets that str() hides."""
     parts = value if isinstance(value, list) else list(getattr(value, "__dict__", {}).values())
     return " ".join(map(reveal, parts)) if parts else str(value)
 
@@ -34,7 +35,7 @@ def kind_of_failure(call):
 
 class Secrets(scenario.Scenario):
     def setUp(self):
-        self.shown = []  # to those who look at the host's calls and tasks
+        self.shown = []  # texts that users without privileges might see
         self.hidden = {"SECRET"}
         self.data_keys = set()
 
@@ -45,40 +46,41 @@ class Secrets(scenario.Scenario):
         return request
 
     def make_keys(self, operation, number, *arguments, **settings):
-        """With a new KEK and host key."""
+        """Generates keys for the cluster, with a new key-encryption key (KEK) and a new host key."""
         request = make_keys(operation, f"kms-{number % 2}", f"k{number}", *arguments, **settings)
         self.assertEqual(request.kekVerifier.replace("-", ""), digest(f"verifier k{number}"))
         self.data_keys |= {key.split("/")[1] for key in (request.wrappedDek, request.oldWrappedDek) if key}
         return self.add_host_key(request, number)
 
-    def look(self):
+    def collect_shown_texts(self):
         self.shown += control("calls") + [reveal(control("agentState"))]
         control("reset")
 
     def update_with_failures(self, make):
-        """Each of the calls that an update makes fails in one."""
-        self.look()
+        """Updates the configuration once without failures. Then updates it again for each platform call that was made,
+        and makes this call fail."""
+        self.collect_shown_texts()
         self.assertEqual(update(make(0), metricsConfig=metrics(0)), "success")
         for number, call in enumerate(sorted({call.split()[0] for call in control("calls")}), 1):
             with self.subTest(call):
                 request = make(number)
                 control("fail", call=call, what=kind_of_failure(call))
                 update(request, metricsConfig=metrics(number))
-                self.look()
+                self.collect_shown_texts()
         self.assertIn("Injected failure", "".join(self.shown))
 
     def assertNothingShows(self):
-        self.look()
+        self.collect_shown_texts()
         shown = "\n".join(self.shown + ardelbridge.log_lines())
         self.assertEqual({text for text in self.hidden | self.data_keys if text in shown}, set())
         for path in pathlib.Path(os.environ["PEXA_ROOT"]).rglob("*"):
             if path.is_file():
                 content = path.read_bytes()
                 found = {text for text in self.hidden | self.data_keys if text.encode() in content}
-                # The simulated keys protect nothing: the host may keep them.
+                # The simulated host may save its data keys, because they protect no real data.
                 self.assertLessEqual(found, self.data_keys if path.name == "simulated_host.json" else set(), path)
 
-    def test_of_disk_groups(self):
+    def test_shows_no_secrets_of_disk_groups(self):
         control("set", name="personality", value=1)
         provider.JoinCluster(CLUSTER, 0, "", 1)
         self.assertEqual(update(make_request("kms-a", "k0")), "success")
@@ -94,7 +96,7 @@ class Secrets(scenario.Scenario):
         self.free_disks()
         provider.LeaveCluster()
 
-    def test_of_storage_pools(self):
+    def test_shows_no_secrets_of_storage_pools(self):
         control("set", name="personality", value=2)
         provider.JoinCluster(CLUSTER, 0, "", 2)
         self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1 h2")))[1])
@@ -125,7 +127,7 @@ class Secrets(scenario.Scenario):
         shown = reveal(reader.call("pexaSystem", "GetConfig"))
         self.assertRegex(shown, "k1002.*kms-0")
         self.shown += [str(config), shown]
-        # Who asks for what was read without the secrets loses none.
+        # If a configuration was read without its secrets and is sent back, the host keeps the secrets.
         masked = reader.call("pexaSystem", "GetConfig")
         masked.clusterInfo.nodeUuid = None
         task = client.call("pexaSystem", "Update", masked)

@@ -1,4 +1,4 @@
-"""A client asks the performance manager for statistics: of one host, and of all."""
+"""Tests API clients that query the performance manager for the statistics of one host or of all hosts."""
 import os
 import sqlite3
 
@@ -6,7 +6,7 @@ import ardelbridge
 from ardelbridge import MoRef, types
 
 import PexaPerfQuery
-import pexaperfsvc  # noqa: F401 (the product's objects are served beside the manager)
+import pexaperfsvc  # noqa: F401 (serves the other objects of the API)
 
 AS_OBJECT, AS_DOCUMENT = 1, 4
 Cluster = types.Kor.Cluster
@@ -20,14 +20,14 @@ def statement(entity):
 
 
 class PerformanceManager:
-    """Answers for single entities."""
+    """Handles queries without wildcards."""
 
     def QueryPexaPerf(self, querySpecs, cluster):
         return [Cluster.PexaPerfEntityMetricCSV(entityRefId=spec.entityRefId, sampleInfo=cluster.id)
                 for spec in querySpecs]
 
 
-def answer_wildcards(querySpecs, queried):
+def handle_wildcards(querySpecs, queried):
     assert queried == cluster, queried
     documents[:] = [PexaPerfQuery.ExecEntityQuery(statement(spec.entityRefId), AS_DOCUMENT) for spec in querySpecs]
     assert all(os.path.exists(ardelbridge.real_path(path)) for path in documents)
@@ -55,24 +55,25 @@ with sqlite3.connect(database) as connection:
     connection.execute("create table host(timeIndex integer, nodeId text, iops integer)")
     connection.executemany("insert into host values(?,?,?)", [(5, "A", 10), (5, "B", 1), (6, "A", 20)])
 
-PexaPerfQuery.RegisterInterceptor(answer_wildcards)
+PexaPerfQuery.RegisterInterceptor(handle_wildcards)
 ardelbridge.serve("pexa-performance-manager", Cluster.PexaPerformanceManager, PerformanceManager())
 client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
-# All hosts: the callable's documents are the answer, and then they are gone.
+# A query for all hosts returns the contents of the documents that the registered function has written. Then the
+# documents are deleted.
 found = query("host:*")
 assert [(entity.entityRefId, entity.value[0].values) for entity in found] == [("host:A", "10,20"), ("host:B", "1")]
 assert found == PexaPerfQuery.ExecEntityQuery(statement("host:*"), AS_OBJECT)
 assert len(documents) == 1 and not os.path.exists(ardelbridge.real_path(documents[0]))
 
-# One wildcard is enough; the documents keep their order.
+# A single wildcard is enough to call the registered function. The result keeps the order of its documents.
 assert ids("host:B", "host::*") == ["host:B", "host:A", "host:B"]
 
-# What is no wildcard reaches the manager's own method.
+# Queries without a valid wildcard are handled by the performance manager's own method.
 for entity in ("host:A", "host:A*", "host:A:*", ":*", "*"):
     assert [(e.entityRefId, e.sampleInfo) for e in query(entity)] == [(entity, "domain-c8")], entity
 
-# Whatever else the callable does.
+# The registered function may also return no documents or invalid ones, and it may fail.
 def document(text):
     path = "/var/log/document"
     with open(ardelbridge.real_path(path), "w") as file:

@@ -1,4 +1,4 @@
-"""The storage pool of a host whose disks stand alone."""
+"""Tests adding disks to a host's storage pool, and removing them."""
 import ardelbridge
 from ardelbridge import control, types
 
@@ -7,7 +7,7 @@ from scenario import deletion, disks, pool_disks, provider, uuid
 
 
 def pool():
-    """{"h1": whether it is mounted}"""
+    """Returns whether each disk of the storage pool is mounted, such as {"h1": True}."""
     return {disk["name"]: disk["mounted"] for disk in scenario.kernel_state()["disks"] if disk["pool"]}
 
 
@@ -28,7 +28,7 @@ class Pool(scenario.Scenario):
         return self.run_task(lambda task: provider.DeleteStoragePoolDisk(task, deletion(*uuids), timeout),
                              seconds=seconds)
 
-    def test_adding(self):
+    def test_adds_all_valid_disks_of_a_request(self):
         result, fault = self.add("h1 h2")
         self.assertIsNone(fault)
         self.assertEqual([entry.key for entry in result], ["h1", "h2"])
@@ -41,13 +41,14 @@ class Pool(scenario.Scenario):
         before = len(control("calls"))
         _, fault = self.add("h3 nope h3", seconds=10)
         self.assertEqual((fault.device, pool()), ("nope", {"h1": True, "h2": True, "h3": True}))
-        self.assertIn("PexaInfoCluster.GetFirstClusterUuid", control("calls")[before:])  # for the datastore's objects
+        # The daemon makes this call when it checks the policies of the datastore's own objects.
+        self.assertIn("PexaInfoCluster.GetFirstClusterUuid", control("calls")[before:])
         nameless = pool_disks("h4")
         nameless.disks[0].diskName = ""
         _, fault = self.run_task(lambda task: provider.AddStoragePoolDisk(task, nameless))
         self.assertIn("unknown on this host", str(fault))
 
-    def test_removals_take_turns(self):
+    def test_removals_run_one_after_the_other(self):
         self.add("h1 h2 h3")
         control("set", name="evacuationSeconds", value=100)
         first, second = scenario.Task(), scenario.Task()
@@ -63,7 +64,7 @@ class Pool(scenario.Scenario):
         ardelbridge.advance_time(100)
         self.assertEqual((pool(), [end[0] for end in second.ends]), ({}, [scenario.SUCCESS]))
 
-    def test_adding_takes_no_turn(self):
+    def test_adds_new_disks_while_another_disk_is_removed(self):
         self.add("h1 h2")
         control("pullDisk", name="h2")
         control("returnDisk", name="h2")
@@ -86,7 +87,7 @@ class Pool(scenario.Scenario):
         provider.AddStoragePoolDisk(mounted_by_uuid.id, pool_disks("pexa:" + uuid("h2")))
         provider.AddStoragePoolDisk(gone.id, pool_disks("h4"))
         ardelbridge.advance_time(1)
-        control("setDisk", name="h2", field="mounted", value=True)  # as the host does by itself in a cluster
+        control("setDisk", name="h2", field="mounted", value=True)  # in a cluster, the host mounts its disks by itself
         control("pullDisk", name="h4")
         ardelbridge.advance_time(239)
         self.assertEqual([task.ends[0][0] for task in (mounted, mounted_by_uuid)], [scenario.SUCCESS] * 2)
@@ -112,7 +113,7 @@ class Pool(scenario.Scenario):
         ardelbridge.advance_time(100)
         self.assertEqual((new.ends[0][0], pool()), (scenario.SUCCESS, {"h1": True, "h3": True, "h4": True}))
 
-    def test_a_time_out_stops_between_disks(self):
+    def test_a_timeout_takes_effect_after_the_current_disk(self):
         self.add("h1 h2")
         control("set", name="evacuationSeconds", value=100)
         _, fault = self.delete([uuid("h1"), uuid("h2")], timeout=20, seconds=100)
@@ -121,7 +122,7 @@ class Pool(scenario.Scenario):
         self.assertIsNone(self.delete([uuid("h2")], seconds=100)[1])
         self.assertEqual(pool(), {})
 
-    def test_a_disk_that_returns(self):
+    def test_a_disk_that_returns_is_mounted_with_its_data(self):
         self.add("h1 h2")
         kept = uuid("h2")
         control("setDisk", name="h2", field="used", value=5)
@@ -136,7 +137,7 @@ class Pool(scenario.Scenario):
         control("returnDisk", name="h2")
         self.assertIsInstance(self.delete([kept])[1], types.Ardel.Fault.SystemError)
 
-    def test_new_disks_are_erased_first(self):
+    def test_erases_new_disks_before_it_adds_them(self):
         control("set", name="eraseBeforeUse", value=True)
         control("set", name="sanitizeSeconds", value=100)
         control("setDisk", name="h2", field="sanitizeSupport", value=2)
@@ -146,7 +147,7 @@ class Pool(scenario.Scenario):
         ardelbridge.advance_time(50)
         self.assertEqual((task.ends, pool()), ([], {}))
         self.assertIn(task.progress[-1], range(45, 51))
-        control("set", name="personality", value=0)  # when the host could have disk groups too
+        control("set", name="personality", value=0)  # allows the host to have disk groups, too
         _, fault = self.run_task(provider.InitializeDisks, [scenario.mapping("s1 h1")])
         self.assertIn("precheck.wiping", str(fault))
         control("set", name="personality", value=2)
@@ -159,8 +160,8 @@ class Pool(scenario.Scenario):
         ardelbridge.advance_time(110)
         self.assertEqual((task.ends[1][0], task.ends[1][2].device, pool()), (scenario.ERROR, "h1", {}))
 
-    def test_what_the_kernel_erases(self):
-        """As disks do for which nobody knows whether they can do it themselves."""
+    def test_the_kernel_erases_disks_that_may_be_unable_to_erase_themselves(self):
+        """The kernel erases a disk if it is unknown whether the disk can erase itself."""
         control("set", name="eraseBeforeUse", value=True)
         control("set", name="sanitizeSeconds", value=100)
         self.addCleanup(control, "set", name="eraseBeforeUse", value=False)

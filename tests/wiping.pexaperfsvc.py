@@ -1,4 +1,5 @@
-"""Disks are erased for good: only those that were named, and what is said of them is true at any moment."""
+"""Tests wiping disks, which erases all of their data. Only the requested disks may be erased, and the reported progress
+and results must match what was actually erased."""
 import contextlib
 
 import ardelbridge
@@ -11,28 +12,28 @@ KEY = "orvanta.pexa.securewipe."
 
 
 def state(name):
-    """(may be wiped, what became of its last wipe, percent)"""
+    """Returns (whether the disk may be wiped, state of its last wipe, percentage of that wipe)."""
     status, = provider.QueryWipeDiskStatus([name])
     return status.eligible, status.wipeState, status.percentageCompleted
 
 
 def requests():
-    """The disks that were asked to erase themselves, in order."""
+    """Returns the disks that have received a command to erase themselves, in order."""
     return [call.split()[1] for call in control("calls") if call.startswith("DiskLunApi.IssueSanitizeRequest")]
 
 
 def keys(fault):
-    """["sanitizeFail h1"]"""
+    """Returns the keys and arguments of the fault's messages, such as ["sanitizeFail h1"]."""
     return [" ".join([message.key.removeprefix(KEY), *(argument.value for argument in message.arguments or [])])
             for message in fault.faultMessages]
 
 
-class CancellableTask(scenario.Task):
-    cancelled = False
+class CancelableTask(scenario.Task):
+    canceled = False
 
     def GetInfo(self):
         info = super().GetInfo()
-        info.cancelled = self.cancelled
+        info.cancelled = self.canceled
         return info
 
 
@@ -59,7 +60,7 @@ class Wiping(scenario.Scenario):
         (end, _, fault), = task.ends
         self.assertEqual((end, keys(fault)), (scenario.ERROR, list(expected)))
 
-    def test_two_disks(self):
+    def test_wipes_two_disks_at_the_same_time(self):
         task = self.wipe("h1", "h2")
         ardelbridge.advance_time(5)
         self.assertEqual((task.progress[-1], state("h1")), (41, ("No", "Wiping", 41)))
@@ -74,7 +75,7 @@ class Wiping(scenario.Scenario):
         self.assertEqual((status.eligible, status.wipeState), ("Yes", "Success"))
         self.assertEqual((status.wipeCompleteTime - status.wipeStartTime).total_seconds(), 15)
 
-    def test_disks_that_must_not_be_erased(self):
+    def test_disks_that_must_not_be_erased_are_refused(self):
         self.run_task(provider.AddDisks, disks("s1 h3"))
         control("setDisk", name="h2", field="sanitizeSupport", value=2)
         control("setDisk", name="h4", field="partitions", value=True)
@@ -91,17 +92,17 @@ class Wiping(scenario.Scenario):
         self.assertEqual(task.ends, [])
         with self.assertRaises(types.Ardel.MethodFault):
             provider.WipeDisk(["h1"], "no-such-task")
-        cancelled = CancellableTask()
-        cancelled.cancelled = True
+        canceled = CancelableTask()
+        canceled.canceled = True
         with self.assertRaises(types.Kor.Fault.PexaFault):
-            provider.WipeDisk(["h1"], cancelled.id)
-        self.assertEqual(keys(cancelled.ends[0][2]), ["cancel"])
+            provider.WipeDisk(["h1"], canceled.id)
+        self.assertEqual(keys(canceled.ends[0][2]), ["cancel"])
         ardelbridge.advance_time(5)
         with open(ardelbridge.real_path("/var/log/pexamgmtd.log")) as log:
-            self.assertNotIn(f"task {cancelled.id} finished with success", log.read())
+            self.assertNotIn(f"task {canceled.id} finished with success", log.read())
         self.assertEqual(requests()[self.before:], ["s3"])
 
-    def test_an_abort_stops_one_disk(self):
+    def test_aborts_the_wipe_of_a_single_disk(self):
         task = self.wipe("h1", "h2")
         ardelbridge.advance_time(4)
         control("fail", call="DiskLunApi.AbortSanitize", disk="h2", what="PexaCtlException")
@@ -115,7 +116,7 @@ class Wiping(scenario.Scenario):
         (end, _, fault), = task.ends
         self.assertEqual((end, keys(fault)), (scenario.ERROR, ["sanitizeFail h1", "sanitizeSuccess h2"]))
 
-    def test_a_client_cancels(self):
+    def test_a_client_can_cancel_all_wipes_of_a_task(self):
         client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
         for refuses in False, True:
             task = client.call(ardelbridge.MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx"), "WipeDisk", ["h1", "h2"])
@@ -133,11 +134,11 @@ class Wiping(scenario.Scenario):
             ardelbridge.advance_time(20)
             self.assertEqual(keys(ardelbridge.call(task, "GetInfo").error)[0], "cancel")
 
-    def test_a_cancel_spares_the_disks_whose_turn_has_not_come(self):
+    def test_a_cancel_prevents_wipes_that_have_not_begun(self):
         client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 
         def wipe():
-            with contextlib.suppress(types.Kor.Fault.PexaFault):  # the task has it
+            with contextlib.suppress(types.Kor.Fault.PexaFault):  # the task also ends with this fault
                 client.call(ardelbridge.MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx"), "WipeDisk", ["h1", "h2"])
 
         for call, begun in (("DiskLunApi.GetSanitizeSupport", []),
@@ -155,7 +156,7 @@ class Wiping(scenario.Scenario):
             self.assertEqual((requests()[before:], keys(ardelbridge.call(task, "GetInfo").error)), (begun, ["cancel"]))
             self.assertNotEqual(state("h1")[1], "Wiping")
 
-    def test_a_disk_that_is_away_for_a_while_is_still_wiped(self):
+    def test_a_disk_that_returns_in_time_is_still_wiped(self):
         control("set", name="sanitizeSeconds", value=100)
         task = self.wipe("h1")
         for seconds, end in (55, []), (70, [scenario.ERROR]):
@@ -167,7 +168,7 @@ class Wiping(scenario.Scenario):
             if not end:
                 self.assertEqual(state("h1"), ("No", "Wiping", 60))
 
-    def test_a_disk_that_was_in_use_since_its_wipe_has_no_state(self):
+    def test_a_disk_that_was_used_since_its_wipe_has_no_wipe_state(self):
         self.wipe("h1", "h2")
         ardelbridge.advance_time(20)
         self.run_task(provider.AddDisks, disks("s1 h1"))
@@ -176,7 +177,7 @@ class Wiping(scenario.Scenario):
         status, = provider.QueryWipeDiskStatus(["h1"])
         self.assertEqual((status.wipeStartTime, status.wipeCompleteTime), (None, None))
 
-    def test_a_cancel_leaves_alone_what_another_task_wipes(self):
+    def test_a_cancel_aborts_no_wipes_of_other_tasks(self):
         client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
         first = client.call(ardelbridge.MoRef(types.Kor.Host.PexaSystemEx, "pexaSystemEx"), "WipeDisk", ["h1", "h2"])
         ardelbridge.advance_time(1)
@@ -187,26 +188,27 @@ class Wiping(scenario.Scenario):
         ardelbridge.advance_time(15)
         self.assertEqual((state("h1")[1], state("h2")[1]), ("Success", "Failure"))
 
-    def test_a_disk_named_twice_is_wiped_once(self):
+    def test_a_disk_that_is_named_twice_is_wiped_once(self):
         task = self.wipe("h1", "h2", "h1")
         ardelbridge.advance_time(15)
         self.assertEqual((task.ends, requests()[self.before:]), ([(scenario.SUCCESS, ["h1", "h2"], None)], ["h1", "h2"]))
 
-    def test_a_refused_request_leaves_later_disks_alone(self):
+    def test_a_failure_prevents_the_wipes_of_the_remaining_disks(self):
         control("fail", call="DiskLunApi.IssueSanitizeRequest", disk="h2", what=6)
         self.assertRefused(["s1", "h2", "s2"], "sanitizeFail h2")
         self.assertEqual((state("s1")[1], state("h2")[1], state("s2")[1]), ("Wiping", "Failure", None))
         ardelbridge.advance_time(15)
         self.assertEqual((state("s1")[1], requests()[self.before:]), ("Success", ["s1", "h2"]))
 
-    def test_of_two_at_once_one_loses(self):
-        """h1 is wiped while it is added, each held at each of its platform calls in turn."""
+    def test_refuses_to_wipe_and_add_a_disk_at_the_same_time(self):
+        """Starts one operation and holds it in one of its platform calls, then starts the other one. Repeats this for
+        each platform call. Exactly one of the two operations must fail."""
         def wipe(task):
             def run():
                 try:
                     provider.WipeDisk(["h1"], task.id)
                 except types.Ardel.MethodFault:
-                    pass  # the task has it
+                    pass  # the task also ends with this fault
             provider.QueueThrottledNotify(task.id, run, 1)
 
         def add(task):
@@ -244,7 +246,7 @@ class Wiping(scenario.Scenario):
                     self.assertIn("h1", str(loser))
                     self.free_disks()
 
-    def test_a_wiped_disk_stays_free(self):
+    def test_a_wiped_disk_is_not_added_automatically(self):
         self.wipe("h1")
         ardelbridge.advance_time(20)
         provider.RefreshPexaSystem()

@@ -1,4 +1,5 @@
-// How long it takes to load the management API's types and to register them all. For "./dev bench".
+// Benchmark: measures how long it takes to load the library with the management API's types, which includes registering
+// them.
 #include <dlfcn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -14,7 +15,7 @@ namespace {
 
 constexpr std::int64_t kBoundMicros = 10'000;
 
-/// What this process has used of its processor: waiting for one doesn't count.
+/// Returns the processor time that this process has used. It doesn't include the time that the process waited.
 std::int64_t UsedMicros() {
     rusage usage{};
     ::getrusage(RUSAGE_SELF, &usage);
@@ -28,7 +29,8 @@ std::int64_t LoadMicros(const std::filesystem::path& library) {
     return UsedMicros() - start;
 }
 
-/// The time that a new process needs; a library is loaded only once in each. Negative when that fails.
+/// Returns how long it takes to load the library in a new process, or a negative number on failure. A new process is
+/// necessary because each process loads a library only once.
 std::int64_t LoadInNewProcess(const std::filesystem::path& library) {
     std::array<int, 2> ends{};
     if (::pipe(ends.data()) != 0) return -1;
@@ -52,7 +54,7 @@ int main() {
         std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../lib" / "libpexamgmt-types.so";
     std::array<std::int64_t, 101> times{};
     for (std::int64_t& time : times) time = LoadInNewProcess(library);
-    const std::int64_t best = std::ranges::min(times);  // the one that other work on the machine disturbed least
+    const std::int64_t best = std::ranges::min(times);  // the run that was least disturbed by other programs
     if (best < 0) {
         std::printf("%s can't be loaded\n", library.c_str());
         return 1;

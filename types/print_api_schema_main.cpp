@@ -1,5 +1,4 @@
-// Prints, as JSON, the types that the management API's libraries register: a type, a property or a method stands here
-// as the framework's own type objects tell it.
+// Prints the types, properties and methods of API libraries as JSON, as the libraries have registered them.
 #include <dlfcn.h>
 
 #include <boost/json.hpp>
@@ -18,7 +17,7 @@ namespace {
 using boost::json::array;
 using boost::json::object;
 
-/// "KorPexaHostConfigInfo" for "kor.pexa.host.ConfigInfo", and a plain type's own name.
+/// Returns the type's name as one word, for example "KorPexaHostConfigInfo" for "kor.pexa.host.ConfigInfo".
 std::string GetTypeName(const Ardel::TypeInfo& type) {
     switch (type.kind) {
         case Ardel::KIND_ANY:
@@ -131,7 +130,7 @@ void PrintVersions(const Ardel::ArdlVersions& table, object& library) {
     library["included"] = included;
 }
 
-/// The name of the library in which a record lies.
+/// Returns the name of the library that contains this record.
 std::string GetLibrary(const void* record) {
     Dl_info info{};
     if (::dladdr(record, &info) == 0) return "";
@@ -155,7 +154,8 @@ object PrintLibrary(const std::string& name) {
 
 }  // namespace
 
-/// Takes the names of libraries, which are loaded in this order; without any, both of the management API.
+/// The arguments are names of libraries, which are loaded in this order. Without arguments, the program prints the two
+/// libraries of the management API.
 int main(int argc, char** argv) {
     std::vector<std::string> names(argv + 1, argv + argc);
     if (names.empty()) names = {"libpexamgmt-types", "libquayd-types"};

@@ -15,7 +15,7 @@ namespace {
 constexpr int kFormat = 1;
 constexpr int kWaitMillis = 10'000;
 
-// An object's own values have the empty sub-key. A sub-object without values has one row, with no value in it.
+// Values of an object itself have an empty sub_key. A sub-object without values still has one row, whose value is null.
 constexpr char kTables[] = R"(
     CREATE TABLE objects (
         id INTEGER PRIMARY KEY, component, "group", key, instance, boot INTEGER NOT NULL DEFAULT 0,
@@ -27,17 +27,19 @@ constexpr char kTables[] = R"(
     PRAGMA user_version = 1;
 )";
 
-// Made here, because SQLite would let others read it, and without opening it, because closing any descriptor of the
-// file drops the locks that this process holds on it.
+// Creates the file if it doesn't exist. SQLite would create it with permissions that let other users read it. mknod()
+// is used because it doesn't open the file: to close a descriptor of the file would release the locks that this process
+// already has on it.
 void CreateFileFor(const std::string& path) {
     std::error_code error;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), error);
     mknod(path.c_str(), S_IFREG | S_IRUSR | S_IWUSR, 0);
 }
 
-/// Repeats a call for as long as another process is in the way, up to 10 s.
+/// Repeats an SQLite call while another process has locked the file, for up to 10 s. Returns the result of the last
+/// call.
 template <typename Call>
-int WaitingForOthers(Call call) {
+int RetryWhileBusy(Call call) {
     for (int waitedMillis = 0;;) {
         const int result = call();
         if (result != SQLITE_BUSY || waitedMillis >= kWaitMillis) return result;
@@ -54,9 +56,11 @@ Database::Database(const std::string& path) {
     const int result = sqlite3_open_v2(path.c_str(), &connection, SQLITE_OPEN_READWRITE, nullptr);
     _connection.reset(connection);
     if (result != SQLITE_OK) throw SettingStoreException("GetStore: " + path + ": " + sqlite3_errstr(result));
-    // A truncated journal is synced before the commit returns, a deleted one isn't. Nothing is written ahead of the
-    // commit, so that readers wait for the commit only and not for the whole transaction. What a statement may have to
-    // undo is noted in small pieces of memory: a third less time for large writes.
+    // The reasons for these settings:
+    // - journal_mode: SQLite syncs a truncated journal to disk before the commit returns, but not a deleted one.
+    // - cache_spill: Changes are written to the file only at the commit, so other processes can read the file until
+    //   then.
+    // - temp_store: Data to undo a single statement is kept in memory, which makes large writes a third faster.
     Execute("GetStore",
             "PRAGMA journal_mode = TRUNCATE; PRAGMA synchronous = FULL;"
             "PRAGMA cache_spill = OFF; PRAGMA temp_store = MEMORY");
@@ -71,15 +75,14 @@ void Database::CreateTables() {
     };
     if (version() == kFormat) return;
     Execute("GetStore", "BEGIN IMMEDIATE");
-    // Another process may have been faster.
+    // Check again, because another process may have created the tables meanwhile.
     if (version() == 0) Execute("GetStore", kTables);
     Execute("GetStore", "COMMIT");
     if (version() != kFormat) throw SettingStoreException("GetStore: the store has an unknown format");
 }
 
 void Database::Execute(const char* operation, const char* sql) {
-    const int result =
-        WaitingForOthers([&] { return sqlite3_exec(_connection.get(), sql, nullptr, nullptr, nullptr); });
+    const int result = RetryWhileBusy([&] { return sqlite3_exec(_connection.get(), sql, nullptr, nullptr, nullptr); });
     if (result != SQLITE_OK) Fail(operation);
 }
 
@@ -93,13 +96,13 @@ void Statement::Prepare() {
         sqlite3_reset(_statement);
         return;
     }
-    const int result = WaitingForOthers(
-        [&] { return sqlite3_prepare_v2(_database._connection.get(), _sql, -1, &_statement, nullptr); });
+    const int result =
+        RetryWhileBusy([&] { return sqlite3_prepare_v2(_database._connection.get(), _sql, -1, &_statement, nullptr); });
     if (result != SQLITE_OK) _database.Fail(_operation);
 }
 
 void Statement::BindOne(int index, std::string_view text) {
-    // A null pointer would bind no text instead of an empty one.
+    // SQLite would store NULL for a null pointer, instead of an empty text.
     const char* data = text.data() ? text.data() : "";
     if (sqlite3_bind_text64(_statement, index, data, text.size(), SQLITE_STATIC, SQLITE_UTF8) != SQLITE_OK) {
         _database.Fail(_operation);
@@ -113,7 +116,7 @@ void Statement::BindOne(int index, int64_t number) {
 void Statement::BindOne(int index, std::nullptr_t) { sqlite3_bind_null(_statement, index); }
 
 bool Statement::Step() {
-    const int result = WaitingForOthers([&] { return sqlite3_step(_statement); });
+    const int result = RetryWhileBusy([&] { return sqlite3_step(_statement); });
     if (result != SQLITE_ROW && result != SQLITE_DONE) _database.Fail(_operation);
     return result == SQLITE_ROW;
 }

@@ -10,8 +10,8 @@
 
 namespace TekuSettingStore {
 
-/// One connection to the store's file, which is made with its tables when it is missing. Every failure is a
-/// `SettingStoreException`.
+/// A connection to the SQLite file of the configuration store. Creates the file and its tables if they don't exist. All
+/// errors are thrown as SettingStoreException. `operation` is the name that error messages give to the failed call.
 class Database {
 public:
     explicit Database(const std::string& path);
@@ -19,7 +19,8 @@ public:
     Database& operator=(const Database&) = delete;
 
     void Execute(const char* operation, const char* sql);
-    /// Never fails: what the file still holds of the transaction is undone when it is next read.
+    /// Undoes the open transaction, if there is one. Ignores errors, because SQLite also undoes an unfinished
+    /// transaction when the file is next read.
     void Rollback() {
         if (InTransaction()) sqlite3_exec(_connection.get(), "ROLLBACK", nullptr, nullptr, nullptr);
     }
@@ -34,7 +35,8 @@ private:
     std::unique_ptr<sqlite3, int (*)(sqlite3*)> _connection{nullptr, sqlite3_close_v2};
 };
 
-/// A prepared statement, made when it is first bound. Texts that are bound must live until the last step.
+/// An SQL statement with parameters. It is compiled when Bind() is first called. Texts that were passed to Bind() must
+/// exist until the last Step().
 class Statement {
 public:
     Statement(Database& database, const char* operation, const char* sql)
@@ -43,7 +45,7 @@ public:
     Statement(const Statement&) = delete;
     Statement& operator=(const Statement&) = delete;
 
-    /// Starts anew with these parameters, from the first on.
+    /// Restarts the statement with these values for its parameters.
     template <typename... Values>
     Statement& Bind(const Values&... values) {
         Prepare();
@@ -52,9 +54,9 @@ public:
         return *this;
     }
 
-    /// True: a row is there to be read.
+    /// Executes the statement up to its next result row. Returns false if there are no more rows.
     bool Step();
-    /// Runs a statement that gives no rows.
+    /// Executes a statement that returns no rows.
     void Run() {
         while (Step()) {
         }
@@ -62,7 +64,7 @@ public:
 
     int Kind(int column) const { return sqlite3_column_type(_statement, column); }
     int64_t Integer(int column) const { return sqlite3_column_int64(_statement, column); }
-    /// Valid until the next step.
+    /// Returns the text in this column of the current row. It is valid until the next Step().
     std::string_view Text(int column) const;
 
 private:

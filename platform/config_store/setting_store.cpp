@@ -17,14 +17,16 @@ using ObjectHandle = SettingStore::ObjectHandle;
 
 constexpr char kPath[] = "/etc/orvanta/settingstore.db";
 
-// Held while a handle writes: the threads of this process wait here, and only processes wait for the file's lock.
+// Held while this process writes to the store. Its threads wait for this mutex, so that only other processes have to
+// wait for SQLite's lock on the file.
 constinit Welmo::System::MutexValue writerMutex;
 
 void RequireNoFlags(const char* operation, int flags) {
     if (flags != 0) throw SettingStoreException(std::string(operation) + ": unknown flags");
 }
 
-/// Reads rows of instance, sub-key, sub-instance, name and value, in the order of their instances.
+/// Reads objects from rows with the columns instance, sub_key, sub_instance, name and value. The rows must be sorted by
+/// instance.
 std::vector<ObjectHandle> ReadObjects(Statement& rows, const SettingStoreObjectId& key) {
     std::vector<ObjectHandle> objects;
     while (rows.Step()) {
@@ -127,7 +129,7 @@ public:
     }
 
 private:
-    /// Within the open transaction, else in one of its own.
+    /// Calls `work` in the open transaction. If there is none, begins one for this call and commits it.
     template <typename Work>
     void Write(const char* operation, Work work) {
         if (_open) {
@@ -141,7 +143,7 @@ private:
         Commit(operation);
     }
 
-    // The lock is held from here to End, so the compiler cannot follow it.
+    // The mutex is held until End(). Clang's analysis can't follow that, so it is turned off.
     void Begin(const char* operation) NO_THREAD_SAFETY_ANALYSIS {
         if (writerMutex.IsHeld()) {
             throw SettingStoreException(std::string(operation) + ": this thread has a transaction open");
@@ -162,7 +164,7 @@ private:
         End();
     }
 
-    /// Gives up whatever was not committed.
+    /// Undoes all changes that weren't committed, and releases the mutex. Does nothing if no transaction is open.
     void End() NO_THREAD_SAFETY_ANALYSIS {
         if (!_open) return;
         _database.Rollback();
@@ -171,7 +173,8 @@ private:
         writerMutex.Unlock();
     }
 
-    /// SQLite gives up a transaction by itself when the disk is full or fails; what came after would stand alone.
+    /// Throws if an earlier write of the transaction failed. SQLite ends a transaction by itself if the disk is full or
+    /// fails, and later writes would then be saved without the earlier ones.
     void RequireWholeTransaction(const char* operation) {
         if (_open && !_halfWritten && _database.InTransaction()) return;
         throw SettingStoreException(std::string(operation) + ": no transaction is open, or an earlier write failed");

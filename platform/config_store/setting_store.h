@@ -8,43 +8,45 @@
 
 namespace TekuSettingStore {
 
-/// The store's one namespace.
+/// The only namespace of the store.
 inline constexpr std::string_view sGlobalNamespace = "global";
 
-/// The host configuration store: objects that outlive the process, shared by all processes of the host.
+/// A connection to the host's configuration store. The store contains objects that survive a restart of the host, and
+/// all processes share it.
 ///
-/// A handle has a connection of its own and serves one thread at a time. Writes outside a transaction are each durable
-/// and whole when they return. Objects are listed by instance id, byte by byte. Every failure is a
-/// `SettingStoreException`. `flags` has no bits yet and must be 0.
+/// Threads must not use the same connection at the same time. A write outside a transaction either succeeds completely
+/// or changes nothing, and it is on disk when the call returns. Lists of objects are sorted by the bytes of their
+/// instance ids. All errors are thrown as `SettingStoreException`. All `flags` arguments must be 0.
 class SettingStore {
 public:
     using ObjectHandle = std::shared_ptr<SettingStoreObject>;
 
-    /// A new handle. Dropping it aborts a transaction that is still open.
+    /// Opens a new connection. When the connection is destroyed, its open transaction is aborted.
     static std::shared_ptr<SettingStore> GetStore(std::string_view storeNamespace);
 
-    /// The object with exactly this id, or null.
+    /// Returns the object with this id, or null if it doesn't exist. An empty instance id is an id like any other.
     virtual ObjectHandle GetObject(const SettingStoreObjectId& id) = 0;
-    /// Writes the object; one with the same id is replaced together with its sub-objects.
+    /// Writes the object. An existing object with the same id is replaced, including its sub-objects.
     virtual void SetObject(const ObjectHandle& object, int flags) = 0;
-    /// Deletes what matches; nothing to delete is no error.
+    /// Deletes all objects that match the filter. Does nothing if there are none.
     virtual void DeleteObjects(const FilterSpecObject& filter) = 0;
     virtual std::vector<ObjectHandle> GetObjects(const FilterSpecObject& filter) = 0;
 
-    /// Waits for other writers: without limit for those of this process, up to 10 s for other processes.
-    /// The thread that began a transaction also ends it, and writes through no other handle meanwhile.
+    /// Begins a transaction. Waits while another thread of this process has one. Waits for other processes, too, but
+    /// throws after 10 s. The thread that begins a transaction must also end it. Until then, it must not write through
+    /// another connection.
     virtual void BeginTransaction() = 0;
-    /// After a failure the transaction is still to be aborted. Nothing of it is committed then, unless only its last
-    /// flush failed: then all of it stands.
+    /// Writes the changes of the transaction to disk. If this throws, call AbortTransaction(). Nothing was changed
+    /// then, with one exception: if only the last step of writing to disk failed, all changes are kept.
     virtual void CommitTransaction() = 0;
-    /// Without an open transaction it does nothing.
+    /// Undoes the changes of the transaction. Does nothing if no transaction is open.
     virtual void AbortTransaction() = 0;
 
     virtual ~SettingStore() = default;
 
-    /// All instances of the id's key.
+    /// Returns all objects with the component, group and key of `id`. Ignores its instance id.
     static std::vector<ObjectHandle> GetDesiredUserConfigInstances(const SettingStoreObjectId& id, int flags);
-    /// Marks whether the object is needed at boot. An object that is absent stays absent.
+    /// Records whether the host needs the object while it boots. Does nothing if the object doesn't exist.
     static void SetBootStatus(const SettingStoreObjectId& id, bool neededAtBoot);
 };
 

@@ -28,7 +28,7 @@ void Write(SettingStore& store, const std::string& instance, int64_t number) {
     store.SetObject(object, 0);
 }
 
-TEST(SettingStoreRace, TransactionsOfSeveralThreadsFollowEachOther) {
+TEST(SettingStoreRace, TransactionsOfSeveralThreadsDontOverlap) {
     const Welmo::Test::RootFolder root;
     std::atomic<int> differing = 0;
     {

@@ -32,7 +32,7 @@ protected:
         to.SetObject(object, 0);
     }
 
-    /// What another handle reads: "instance=text".
+    /// Returns all objects that a new connection reads, as "instance=text".
     static std::vector<std::string> Stored() {
         std::vector<std::string> stored;
         for (const auto& object : Open()->GetObjects(FilterSpecObject(Id("")))) {
@@ -43,7 +43,7 @@ protected:
         return stored;
     }
 
-    /// Changes the file behind the store's back.
+    /// Changes the store's file directly, without the store.
     static void RunSql(const char* sql) {
         sqlite3* file = nullptr;
         ASSERT_EQ(sqlite3_open(Welmo::System::RealPath("/etc/orvanta/settingstore.db").c_str(), &file), SQLITE_OK);
@@ -55,7 +55,7 @@ protected:
     std::shared_ptr<SettingStore> store = Open();
 };
 
-TEST_F(SettingStoreTest, KeepsValuesAsTheyAre) {
+TEST_F(SettingStoreTest, StoresValuesUnchanged) {
     using namespace std::string_literals;
     const std::string bytes = "a\0b\xff\n"s;
     const auto object = std::make_shared<SettingStoreObject>(Id(bytes));
@@ -78,10 +78,10 @@ TEST_F(SettingStoreTest, KeepsValuesAsTheyAre) {
     EXPECT_EQ(read->GetSubObject({"other", ""})->Values(), object->GetSubObject({"other", ""})->Values());
     EXPECT_FALSE(read->GetSubObject({"sub", "c"}));
 
-    std::string text = "as it was";
+    std::string text = "unchanged";
     EXPECT_FALSE(read->GetValue("missing", text));
     EXPECT_THROW(read->GetValue("lowest", text), SettingStoreException);
-    EXPECT_EQ(text, "as it was");
+    EXPECT_EQ(text, "unchanged");
 }
 
 TEST_F(SettingStoreTest, FindsObjectsByInstance) {
@@ -92,7 +92,7 @@ TEST_F(SettingStoreTest, FindsObjectsByInstance) {
     EXPECT_EQ(store->GetObject(Id(""))->GetSettingStoreObjectId().instanceId, "");
     EXPECT_FALSE(store->GetObject(Id("c")));
 
-    // Writing an object again replaces it whole.
+    // A second write replaces the whole object, including its sub-objects.
     const auto object = std::make_shared<SettingStoreObject>(Id("a"));
     object->CreateSubObject({"sub", ""});
     store->SetObject(object, 0);
@@ -106,7 +106,7 @@ TEST_F(SettingStoreTest, FindsObjectsByInstance) {
     EXPECT_TRUE(store->GetObject(Id("a", "other key")));
 }
 
-TEST_F(SettingStoreTest, TransactionsTakeEffectTogetherOrNotAtAll) {
+TEST_F(SettingStoreTest, CommitsAllOfATransactionOrNothing) {
     Write(*store, "a", "old");
     store->BeginTransaction();
     Write(*store, "a", "new");
@@ -129,8 +129,9 @@ TEST_F(SettingStoreTest, TransactionsTakeEffectTogetherOrNotAtAll) {
     EXPECT_THAT(Stored(), ElementsAre("a=newer", "b=new"));
 }
 
-// "ABORT" refuses one statement, "ROLLBACK" ends the whole transaction, as a full disk does.
-TEST_F(SettingStoreTest, FailedWritesLeaveNoPart) {
+// In this test, a trigger makes writes fail. "ABORT" undoes only the failed statement, and "ROLLBACK" ends the whole
+// transaction, like a full disk.
+TEST_F(SettingStoreTest, FailedWritesChangeNothing) {
     Write(*store, "a", "old");
     for (const std::string refusal : {"ABORT", "ROLLBACK"}) {
         SCOPED_TRACE(refusal);
@@ -166,7 +167,7 @@ TEST_F(SettingStoreTest, MarksObjectsForBoot) {
     EXPECT_THAT(Stored(), ElementsAre("a=1"));
 }
 
-TEST_F(SettingStoreTest, GuardsItsFile) {
+TEST_F(SettingStoreTest, ProtectsItsFileAndRejectsDamagedOnes) {
     struct stat file = {};
     ASSERT_EQ(stat(Welmo::System::RealPath("/etc/orvanta/settingstore.db").c_str(), &file), 0);
     EXPECT_EQ(file.st_mode & 0777, 0600U);

@@ -22,7 +22,7 @@ bool StoreObject::Get(const std::string& name, T& value) const {
     const auto found = _values.find(name);
     if (found == _values.end()) return false;
     const T* held = std::get_if<T>(&found->second);
-    if (!held) throw SettingStoreException("GetValue: '" + name + "' is of another kind");
+    if (!held) throw SettingStoreException("GetValue: '" + name + "' has another type");
     value = *held;
     return true;
 }

@@ -13,12 +13,12 @@
 
 namespace TekuSettingStore {
 
-/// Any failure of the configuration store; the message names the operation and the cause.
+/// An error of the configuration store. The message names the operation and the reason.
 WELMO_SIMPLE_EXCEPTION(SettingStoreException, HostCtl::Lib::HostCtlException);
 
 inline constexpr char kEmptyString[] = "";
 
-/// Names one object of the store. Mind the order of the arguments: key, group, component.
+/// The id of an object in the store. The constructor takes the key first and the component last.
 struct SettingStoreObjectId {
     SettingStoreObjectId(std::string key, std::string group, std::string component, std::string instanceId = {})
         : component(std::move(component)),
@@ -32,7 +32,7 @@ struct SettingStoreObjectId {
     std::string instanceId;
 };
 
-/// Names a sub-object within its object. The key is never empty.
+/// The id of a sub-object within its object. The key must not be empty.
 struct SubObjectId {
     std::string key;
     std::string instanceId;
@@ -40,7 +40,7 @@ struct SubObjectId {
     auto operator<=>(const SubObjectId&) const = default;
 };
 
-/// Selects objects by component, group and key, or sub-objects by key. An empty instance id matches every instance.
+/// Selects objects by component, group and key, or sub-objects by key. An empty instance id matches all instances.
 struct FilterSpecObject {
     explicit FilterSpecObject(SettingStoreObjectId id) : id(std::move(id)) {}
     FilterSpecObject(std::string key, std::string group, std::string component, std::string instanceId)
@@ -49,7 +49,7 @@ struct FilterSpecObject {
     SettingStoreObjectId id;
 };
 
-/// Named values, each a text of any bytes or an integer.
+/// A set of named values. Each value is an integer or a text, which may contain any bytes.
 class StoreObject {
 public:
     using Value = std::variant<std::string, int64_t>;
@@ -59,11 +59,12 @@ public:
     void SetValue(const std::string& name, std::string_view text);
     void SetValue(const std::string& name, int64_t number);
 
-    /// False, and the output as it was, when there is no such value. Throws when it is of the other kind.
+    /// Gets the value with this name. Returns false and leaves the output unchanged if there is none. Throws if the
+    /// value is a number instead of a text, or a text instead of a number.
     bool GetValue(const std::string& name, std::string& text) const;
     bool GetValue(const std::string& name, int64_t& number) const;
 
-    /// The values themselves, for the store.
+    /// Returns all values. Used by the store to read and write them.
     std::map<std::string, Value>& Values() { return _values; }
     const std::map<std::string, Value>& Values() const { return _values; }
 
@@ -74,21 +75,22 @@ private:
     std::map<std::string, Value> _values;
 };
 
-/// An object with its sub-objects, apart from the store: changes reach it with `SettingStore::SetObject` only.
+/// An object of the store, with its sub-objects. Changes are only made in memory until the object is passed to
+/// `SettingStore::SetObject`.
 class SettingStoreObject : public StoreObject {
 public:
     explicit SettingStoreObject(SettingStoreObjectId id) : _id(std::move(id)) {}
 
     const SettingStoreObjectId& GetSettingStoreObjectId() const { return _id; }
 
-    /// A new sub-object without values; it takes the place of one with the same id.
+    /// Creates a sub-object without values. Replaces an existing one with the same id.
     std::shared_ptr<StoreObject> CreateSubObject(const SubObjectId& id);
-    /// Null when there is none.
+    /// Returns null if there is no sub-object with this id.
     std::shared_ptr<StoreObject> GetSubObject(const SubObjectId& id) const;
-    /// The sub-objects that match the filter's key and instance id, by instance id.
+    /// Returns the sub-objects that match the filter's key and instance id, sorted by instance id.
     std::vector<std::shared_ptr<StoreObject>> GetSubObjectInstances(const FilterSpecObject& filter) const;
 
-    /// The sub-objects themselves, for the store.
+    /// Returns all sub-objects. Used by the store to read and write them.
     std::map<SubObjectId, std::shared_ptr<StoreObject>>& SubObjects() { return _subObjects; }
 
 private:

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// How far a host or a disk has come on its way out of service: what a directory entry's QuilmDecomStateEntry says. All
-/// others are phases of moving data too.
+/// The phase of decommissioning a host or disk, as stored in QuilmDecomStateEntry::decomState. The numbers that aren't
+/// listed are other phases of evacuating data.
 enum DecommissionPhase : uint32_t {
     DECOM_NONE = 0,
     DECOM_REQUESTED = 1,
@@ -14,7 +14,7 @@ enum DecommissionPhase : uint32_t {
     DECOM_CLEANING_UP = 10,
 };
 
-/// Nothing is asked of it, or nothing came of that.
+/// Returns true if the host or disk isn't being decommissioned: this was never requested, or it failed.
 inline bool IsInService(uint32_t phase) { return phase == DECOM_NONE || phase == DECOM_FAILED; }
-/// The kernel is still carrying out a cancel.
+/// Returns true if the decommissioning was canceled, but the kernel hasn't finished canceling it.
 inline bool IsCanceling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }

@@ -5,21 +5,21 @@
 
 #include "platform/directory/pexa_uuid.h"
 
-/// The types of directory entries: QUILM_TYPE_NODE and so on.
+/// The types of entries in the cluster directory, for example QUILM_TYPE_NODE.
 enum QuilmEntryType : uint8_t {
 #define ENTRY_TYPE(code, name, record) QUILM_TYPE_##name = code,
 #include "platform/directory/entry_types.def"
 #undef ENTRY_TYPE
 };
 
-/// Head of every directory entry; the payload follows directly.
+/// The header of a directory entry. In a full entry, the payload directly follows the header.
 struct QUILMEntryHeader {
     static constexpr uint8_t kHealthy = 0x02;
 
     PEXAUUID uuid;
     PEXAUUID owner;     // the node that wrote the entry
     uint64_t revision;  // 0 for a new entry
-    uint8_t typeByte;   // bits 0-6 the type; bit 7: minimumHostVersion counts
+    uint8_t typeByte;   // bits 0-6: the type; bit 7: minimumHostVersion is valid
     uint8_t flags;
     uint8_t minimumHostVersion;
     uint8_t unused;
@@ -29,14 +29,17 @@ struct QUILMEntryHeader {
     uint8_t Type() const { return typeByte & 0x7f; }
     bool IsHealthy() const { return (flags & kHealthy) != 0; }
     uint8_t MinimumHostVersion() const { return (typeByte & 0x80) != 0 ? minimumHostVersion : 0; }
-    /// Only for a full entry, as the calls that fetch one return it.
+    /// Returns the payload of a full entry. Don't call this if only the header was read.
     const uint8_t* Payload() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
 static_assert(sizeof(QUILMEntryHeader) == 64 && offsetof(QUILMEntryHeader, payloadLength) == 60);
 
-/// What to look for, and where a walk over the matches stands: zero it first, and keep the same record for all steps
-/// of a walk. A uuid whose "any" flag is missing counts as it is, also when it is zero. The directory of a cluster at
-/// work has uses of its own for 0x04, 0x08 and 0x20: each query passes those that belong to it.
+/// Selects directory entries, and stores the position of a walk through them. Set the whole record to zero first, and
+/// use the same record for all steps of a walk.
+///
+/// An entry only matches if it has this owner and this uuid, unless the flag kAnyOwner or kAnyUuid is set. Zero isn't a
+/// wildcard for them. On real hosts, the flags 0x04, 0x08 and 0x20 have further meanings, so each query must set the
+/// right ones.
 struct QuilmQuery {
     static constexpr uint8_t kAnyOwner = 0x01;
     static constexpr uint8_t kAnyUuid = 0x02;
@@ -45,16 +48,17 @@ struct QuilmQuery {
 
     PEXAUUID owner;
     PEXAUUID uuid;
-    PEXAUUID cluster;   // zero: the host's first cluster
-    uint64_t revision;  // zero: any
+    PEXAUUID cluster;   // zero means the host's first cluster
+    uint64_t revision;  // 0 means any revision
     uint8_t type;
     uint8_t flags;
-    uint8_t position[6];  // the directory's own
+    uint8_t position[6];  // only used by the directory
 };
 static_assert(sizeof(QuilmQuery) == 64 && offsetof(QuilmQuery, type) == 56);
 
-/// "NODE" and so on; "UNKNOWN ENTRY TYPE" for a type without a name. Takes a type, not a header's type byte.
+/// Returns the name of an entry type, for example "NODE", or "UNKNOWN ENTRY TYPE" for an unknown type. Get `type` from
+/// QUILMEntryHeader::Type(). The header's field `typeByte` can have an additional bit, which isn't part of the type.
 const char* QuilmEntryTypeToString(uint8_t type);
 
-/// Name of the record that the entry's payload is shown as, "NULL" when there is none.
+/// Returns the name of the record type that describes the entry's payload, or "NULL" if there is none.
 const char* QuilmPayloadRecordName(const QUILMEntryHeader& header);

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr size_t kSmallestElement = 2;  // its kind and one byte
+constexpr size_t kMinElementSize = 2;  // the kind and at least one byte
 
 }  // namespace
 
@@ -43,7 +43,7 @@ ExpressionWriter& ExpressionWriter::Elements(const std::vector<uint8_t>& bytes) 
 }
 
 bool ExpressionReader::Start(ExpressionKind kind, uint64_t& number) {
-    if (Left() < kSmallestElement || Next() != kind) return false;
+    if (Left() < kMinElementSize || Next() != kind) return false;
     const uint8_t* next = _next + 1;
     number = 0;
     for (unsigned shift = 0; next != _end; shift += 7) {
@@ -78,14 +78,14 @@ bool ExpressionReader::Text(std::string_view& text) {
 
 bool ExpressionReader::List(uint32_t& count) {
     uint64_t number = 0;
-    if (!Start(ExpressionKind::List, number) || number > Left() / kSmallestElement || number > UINT32_MAX) return false;
+    if (!Start(ExpressionKind::List, number) || number > Left() / kMinElementSize || number > UINT32_MAX) return false;
     count = static_cast<uint32_t>(number);
     return true;
 }
 
-bool ExpressionReader::Absent() {
-    if (Left() < kSmallestElement || Next() != ExpressionKind::List || _next[1] != 0) return false;
-    _next += kSmallestElement;
+bool ExpressionReader::SkipIfAbsent() {
+    if (Left() < kMinElementSize || Next() != ExpressionKind::List || _next[1] != 0) return false;
+    _next += kMinElementSize;
     return true;
 }
 

@@ -10,15 +10,15 @@
 
 enum class ExpressionKind : uint8_t { Integer = 1, Uuid = 2, Text = 3, List = 4 };
 
-/// The directory's form of payloads: a tree of integers, uuids, texts and lists. The empty list also stands for what
-/// is absent. Writes one; a list is followed by as many elements as it announces.
+/// Writes a payload in the directory's binary format: a tree of integers, uuids, texts and lists. An absent value is
+/// written as an empty list. After List(), write as many elements as `count` says.
 class ExpressionWriter {
 public:
     ExpressionWriter& Integer(uint64_t value);
     ExpressionWriter& Uuid(const PEXAUUID& uuid);
     ExpressionWriter& Text(std::string_view text);
     ExpressionWriter& List(uint32_t count);
-    /// Elements that were written before.
+    /// Appends elements that another writer has encoded.
     ExpressionWriter& Elements(const std::vector<uint8_t>& bytes);
 
     const std::vector<uint8_t>& Bytes() const { return _bytes; }
@@ -29,8 +29,9 @@ private:
     std::vector<uint8_t> _bytes;
 };
 
-/// Reads an expression element by element and trusts nothing in it. Each call answers false, and the reader is of no
-/// further use, when the next element is another one, or is damaged.
+/// Reads a payload in the directory's binary format, one element at a time. The payload may contain anything, even
+/// hostile data. Unless stated otherwise, a method returns false if the next element is damaged or of another kind.
+/// Don't use the reader after that.
 class ExpressionReader {
 public:
     ExpressionReader(const void* data, size_t length)
@@ -39,15 +40,17 @@ public:
     bool Integer(uint64_t& value);
     bool Uuid(PEXAUUID& uuid);
     bool Text(std::string_view& text);
-    /// The count never exceeds what the remaining bytes can hold.
+    /// Reads the start of a list. `count` is never greater than the number of elements that fit into the remaining
+    /// bytes.
     bool List(uint32_t& count);
-    /// Passes an empty list, and only then answers true.
-    bool Absent();
-    /// Passes one element of any kind with all that is in it.
+    /// Skips an empty list, which stands for an absent value. Returns false if the next element is something else,
+    /// which can then still be read.
+    bool SkipIfAbsent();
+    /// Skips one element of any kind, including everything in it.
     bool Skip();
 
     bool AtEnd() const { return _next == _end; }
-    /// What comes next, if it is whole. Not at the end.
+    /// Returns the kind of the next element. Must not be called at the end of the payload.
     ExpressionKind Next() const { return static_cast<ExpressionKind>(*_next); }
     const uint8_t* Position() const { return _next; }
 
@@ -59,7 +62,7 @@ private:
     const uint8_t* _end;
 };
 
-/// One element of a scanned list; points into the payload.
+/// An element of a list that PexaExprScanner_GetArgs() has found. `data` points into the payload.
 struct PexaExprArg {
     const uint8_t* data;
     uint32_t length;
@@ -67,9 +70,9 @@ struct PexaExprArg {
 
 bool PexaExprScanner_IsValidExpr(const void* payload, uint32_t length);
 
-/// Format "%E": the elements of a list. `count` comes in as the room in `args` and goes out as the list's length, of
-/// which only so many were stored.
+/// Finds the elements of a list. `format` must be "%E". On entry, `count` is the size of `args`. On return, it is the
+/// length of the list, even if not all elements fit into `args`.
 KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PexaExprArg* args,
                                           uint32_t* count);
-/// Format "%u": a uuid.
+/// Reads a uuid. `format` must be "%u".
 KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PEXAUUID* uuid);

@@ -2,10 +2,11 @@
 
 #include <cstdint>
 
-/// What the kernel, the directory and payload marshalling answer: 0 for success, else one of about 370 codes.
+/// The status that most functions of the kernel and the cluster directory return: 0 for success, otherwise one of about
+/// 370 error codes.
 using KELM_ReturnStatus = int32_t;
 
-/// The codes that are used by name.
+/// The status codes that this system uses by name.
 enum KelmStatusCode : KELM_ReturnStatus {
     KELM_OK = 0,
     KELM_FAILURE = 0xbad0001,

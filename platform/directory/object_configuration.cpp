@@ -6,8 +6,8 @@
 
 #include "platform/directory/expression.h"
 
-// The payload is a flat list of pairs, a node's depth and its attributes: however deep a tree is, nothing here
-// recurses.
+// The payload is a flat list. Each element consists of a node's depth and its attributes. This makes it possible to
+// read a tree of any depth without recursion.
 
 namespace {
 
@@ -17,7 +17,8 @@ constexpr uint64_t SizeOf(const QuilmFieldDescriptor& attribute) {
     return attribute.presentOffset - attribute.valueOffset;
 }
 
-// Nodes own no memory, and nothing lies between a value and its mark.
+// The code below relies on two facts: nodes own no memory, and there is no padding between an attribute and its
+// `Present` field.
 static_assert(std::ranges::all_of(Schema::kFields, [](const QuilmFieldDescriptor& attribute) {
     switch (attribute.kind) {
         case QuilmFieldKind::Uint32:
@@ -50,10 +51,10 @@ void Link(PexaDobmNode& previous, PexaDobmNode& node) {
         previous.firstChild = &node;
         return;
     }
-    PexaDobmNode* elder = &previous;
-    while (elder->depth > node.depth) elder = elder->parent;
-    node.parent = elder->parent;
-    elder->nextSibling = &node;
+    PexaDobmNode* sibling = &previous;
+    while (sibling->depth > node.depth) sibling = sibling->parent;
+    node.parent = sibling->parent;
+    sibling->nextSibling = &node;
 }
 
 }  // namespace

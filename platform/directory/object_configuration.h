@@ -5,13 +5,14 @@
 
 #include "platform/directory/payload_codec.h"
 
-// How an object is laid out over the cluster's disks: the payload of its DOBM_OBJECT entry, a tree of nodes.
+// The configuration of a storage object describes how its data is distributed over the cluster's disks. It is a tree of
+// nodes, and the payload of the object's DOBM_OBJECT entry in the cluster directory.
 
 enum PexaDobmNodeType : uint32_t {
-    DOBM_NODE_PARTS = 4,            // several DOBM_NODE_COPIES
-    DOBM_NODE_COPIES = 6,           // the components below it hold the same
-    DOBM_NODE_COMPONENT = 7,        // lies on a disk
-    DOBM_NODE_EXTRA_COMPONENT = 9,  // lies on a disk too, beside the copies that count
+    DOBM_NODE_PARTS = 4,            // consists of several DOBM_NODE_COPIES
+    DOBM_NODE_COPIES = 6,           // all components below it have the same content
+    DOBM_NODE_COMPONENT = 7,        // data on a disk
+    DOBM_NODE_EXTRA_COMPONENT = 9,  // additional data on a disk, besides the regular copies
 };
 
 enum PexaDobmComponentState : uint64_t {
@@ -21,37 +22,39 @@ enum PexaDobmComponentState : uint64_t {
     DOBM_COMPONENT_SYNCING_AGAIN = 10,
 };
 
-/// Among the root's `configFlags`: disks may be taken out of service without regard to the object.
+/// A flag in the root's `configFlags`: disks may be decommissioned without regard to this object.
 inline constexpr uint32_t DOBM_CONFIG_FLAG_IGNORE_FOR_DISK_DECOM = 0x1;
 
-/// What an attribute without its mark holds is 0.
+/// A node in an object's configuration. An attribute is 0 if the payload didn't contain it.
 struct PexaDobmNode : PexaDobmNodeAttributes {
     static constexpr uint32_t kMaxDepth = 64;
 
-    uint32_t depth;  // below the root
-    // Null: there is none. Only in a tree that was read.
+    uint32_t depth;  // distance from the root
+    // These pointers are null if there is no such node. They are only set in a tree that was read from a payload.
     PexaDobmNode* parent;
     PexaDobmNode* firstChild;
     PexaDobmNode* nextSibling;
 };
 
-/// Where a traversal stands.
+/// The current position of a traversal.
 struct PexaDobmTraversal {
     const PexaDobmNode* node;
 };
-/// Anything but 0 ends the traversal.
+/// Receives the nodes of a traversal, one in each call. Returns 0 to continue, and any other status to end the
+/// traversal.
 using PexaDobmCallback = KELM_ReturnStatus (*)(const PexaDobmNode* node, PexaDobmTraversal* traversal, void* context);
 
-/// The tree goes back through PEXADOBM_DeallocConfiguration. KELM_BAD_PARAM: the payload is no configuration.
+/// Reads an object's configuration from a payload. The caller must free the tree with PEXADOBM_DeallocConfiguration().
+/// Returns KELM_BAD_PARAM if the payload doesn't contain a valid configuration.
 KELM_ReturnStatus PEXADOBM_UmshSingleConfiguration(const ExprAllocator* allocator, const void* payload, uint32_t length,
                                                    PexaDobmNode** root);
 void PEXADOBM_DeallocConfiguration(const ExprAllocator* allocator, PexaDobmNode* root);
 
-/// Calls back for a node and all below it, each before its children. Returns what ended the traversal, 0 at its end;
-/// exceptions pass.
+/// Calls `callback` for `top` and all nodes below it, each node before its children. Returns 0, or the status with
+/// which the callback ended the traversal. Passes on exceptions that the callback throws.
 KELM_ReturnStatus PEXADOBM_TraverseConfiguration(PexaDobmTraversal* traversal, const PexaDobmNode* top,
                                                  PexaDobmCallback callback, void* context);
 
-/// The payload of a configuration: its nodes with their depths, each before its children. An attribute is written when
-/// it is marked or not 0.
+/// Creates the payload of a configuration. `nodes` contains each node before its children, and their depths define the
+/// tree. Attributes that are 0 are omitted, unless they are marked as present.
 std::vector<uint8_t> MakeConfigurationPayload(const std::vector<PexaDobmNode>& nodes);

@@ -1,5 +1,5 @@
-// Hostile configurations: each must answer a status and leak nothing, and what is accepted must survive being written
-// again.
+// A fuzz target for object configurations. Malformed payloads must be rejected without a crash or a memory leak.
+// Payloads that are accepted must be unchanged after they were written and read again.
 
 #include <cstdlib>
 #include <vector>

@@ -35,7 +35,8 @@ public:
     const KELM_ReturnStatus status;
 };
 
-// The uuids of a node and all below it, in the order of the traversal, up to and with `last`.
+// Traverses the tree from `top`, and ends the traversal at the node `last`. Returns the uuids of the nodes in the order
+// of the calls.
 std::vector<uint64_t> Traverse(const PexaDobmNode* top, uint64_t last, KELM_ReturnStatus expected) {
     struct Walk {
         uint64_t last;
@@ -52,7 +53,7 @@ std::vector<uint64_t> Traverse(const PexaDobmNode* top, uint64_t last, KELM_Retu
     return walk.seen;
 }
 
-TEST(ObjectConfiguration, HoldsWhatWasWritten) {
+TEST(ObjectConfiguration, ReadsBackWhatWasWritten) {
     std::vector<PexaDobmNode> nodes = {Node(0, 0), Node(1, DOBM_NODE_COPIES), Node(2, DOBM_NODE_COMPONENT, 5)};
     nodes[0].referenceValue = 2;
     nodes[0].objectClass = 11;
@@ -83,7 +84,7 @@ TEST(ObjectConfiguration, HoldsWhatWasWritten) {
     EXPECT_EQ(copy.suspended.values[1], 1u);
 }
 
-TEST(ObjectConfiguration, IsTraversedParentsFirstFromAnyNode) {
+TEST(ObjectConfiguration, TraversesEachNodeBeforeItsChildren) {
     const Configuration read(MakeConfigurationPayload(
         {Node(0, 0, 1), Node(1, 4, 2), Node(2, 6, 3), Node(3, 7, 4), Node(3, 7, 5), Node(2, 6, 6), Node(1, 7, 7)}));
     ASSERT_EQ(read.status, KELM_OK);
@@ -100,7 +101,7 @@ TEST(ObjectConfiguration, IsTraversedParentsFirstFromAnyNode) {
     EXPECT_THROW(PEXADOBM_TraverseConfiguration(&traversal, read.root, fail, nullptr), std::runtime_error);
 }
 
-TEST(ObjectConfiguration, RefusesWhatIsNone) {
+TEST(ObjectConfiguration, RejectsMalformedPayloads) {
     const std::vector<uint8_t> good = MakeConfigurationPayload({Node(0, 0, 1), Node(1, 7, 2)});
     for (size_t length = 0; length < good.size(); ++length)
         EXPECT_EQ(Configuration({good.begin(), good.begin() + static_cast<long>(length)}).status, KELM_BAD_PARAM);
@@ -118,7 +119,7 @@ TEST(ObjectConfiguration, RefusesWhatIsNone) {
     } cases[] = {{"no nodes", {}},
                  {"no root", {Node(1, 6)}},
                  {"two roots", {Node(0, 6), Node(0, 6)}},
-                 {"no parent", {Node(0, 6), Node(1, 6), Node(3, 6)}},
+                 {"skipped depth", {Node(0, 6), Node(1, 6), Node(3, 6)}},
                  {"too deep", line}};
     for (const auto& c : cases)
         EXPECT_EQ(Configuration(MakeConfigurationPayload(c.nodes)).status, KELM_BAD_PARAM) << c.name;

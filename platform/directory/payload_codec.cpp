@@ -14,7 +14,7 @@ const ExprAllocator exprDefaultAlloc = {[](void*, size_t size) { return std::mal
 
 namespace {
 
-// Uuids and IP addresses, in single fields and in lists, are 16 bytes alike.
+// The code below handles uuids and IPv6 addresses alike, because both have 16 bytes.
 static_assert(sizeof(QuilmIpv6Address) == sizeof(PEXAUUID) && sizeof(QuilmUuidList) == sizeof(QuilmIpAddressList));
 
 template <class T>
@@ -32,7 +32,7 @@ void Store(void* value, const T& content) {
 uint8_t* At(void* record, uint64_t offset) { return static_cast<uint8_t*>(record) + offset; }
 const uint8_t* At(const void* record, uint64_t offset) { return static_cast<const uint8_t*>(record) + offset; }
 
-// ---- reading
+// ---- Reading
 
 template <class T>
 bool ReadInteger(ExpressionReader& reader, uint64_t largest, void* value) {
@@ -51,7 +51,7 @@ bool ReadPair(ExpressionReader& reader, uint64_t largest, void* value) {
 
 KELM_ReturnStatus ReadBytes(ExpressionReader& reader, const ExprAllocator& allocator, std::string_view& bytes,
                             void** block) {
-    if (reader.Absent()) return KELM_OK;
+    if (reader.SkipIfAbsent()) return KELM_OK;
     if (!reader.Text(bytes)) return KELM_BAD_PARAM;
     *block = allocator.alloc(allocator.context, bytes.size() + 1);
     if (*block == nullptr) return KELM_NO_MEMORY;
@@ -140,7 +140,7 @@ KELM_ReturnStatus ReadField(ExpressionReader& reader, const ExprAllocator& alloc
     return KELM_BAD_PARAM;
 }
 
-// Reads the value of the attribute that comes next.
+// Reads the name and the value of the next attribute.
 KELM_ReturnStatus ReadAttribute(ExpressionReader& reader, const ExprAllocator& allocator,
                                 const QuilmFieldDescriptor* descriptors, void* record) {
     uint32_t parts = 0;
@@ -155,19 +155,19 @@ KELM_ReturnStatus ReadAttribute(ExpressionReader& reader, const ExprAllocator& a
     return ReadField(reader, allocator, *field, record);
 }
 
-// Ends the reading of a record: nothing may follow it, and after a failure nothing is left to free.
+// Finishes reading a record. Checks that no data follows it, and frees the record's content after a failure.
 KELM_ReturnStatus Finish(const ExpressionReader& reader, const ExprAllocator* allocator,
                          const QuilmFieldDescriptor* descriptors, const char* name, void* record,
                          KELM_ReturnStatus status) {
     if (status == KELM_OK && !reader.AtEnd()) status = KELM_BAD_PARAM;
     if (status != KELM_OK) {
         ExprMsh_DeallocStructure(allocator, descriptors, record);
-        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_VERBOSE, "The payload is no %1", name);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_VERBOSE, "The payload is not a valid %1", name);
     }
     return status;
 }
 
-// ---- writing
+// ---- Writing
 
 void WriteText(ExpressionWriter& writer, const char* text) {
     if (text == nullptr)
@@ -290,9 +290,9 @@ KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* des
 }
 
 KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer) {
-    const uint32_t room = *length;
+    const uint32_t capacity = *length;
     *length = static_cast<uint32_t>(count);
-    if (*length > room) return KELM_BUFFER_TOO_SMALL;
+    if (*length > capacity) return KELM_BUFFER_TOO_SMALL;
     if (count > 0) std::memcpy(buffer, bytes, count);
     return KELM_OK;
 }
@@ -310,7 +310,7 @@ void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDe
             case QuilmFieldKind::RawBytes:
             case QuilmFieldKind::UuidList:
             case QuilmFieldKind::IpAddressList:
-                block = Load<QuilmUuidList>(value).uuids;  // all three: a count, then the block
+                block = Load<QuilmUuidList>(value).uuids;  // all three types consist of a count and a pointer
                 Store(value, QuilmUuidList{});
                 break;
             default:

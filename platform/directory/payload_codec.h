@@ -7,7 +7,7 @@
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_records.h"
 
-/// Where full entries, texts and lists come from; a block goes back through the allocator that it came from.
+/// Allocates the memory for full entries, texts and lists. Each block must be freed by the allocator that allocated it.
 struct ExprAllocator {
     void* (*alloc)(void* context, size_t size);
     void (*free)(void* context, void* block);
@@ -15,43 +15,47 @@ struct ExprAllocator {
 };
 extern const ExprAllocator exprDefaultAlloc;
 
-// Payloads to records and back, by the record's descriptors. The record's name is for the log. A payload that isn't
-// this record's answers KELM_BAD_PARAM. The record must be zeroed before it is read; after a failure it holds nothing
-// to free.
+// The next functions convert payloads to records (Umsh) and records to payloads (Msh). `descriptors` describes the
+// record's fields. `name` is the record's name, and only used in the log.
+//
+// The caller must zero a record before reading into it. If the payload doesn't match the record, reading returns
+// KELM_BAD_PARAM. After a failure there is nothing to free.
 
 KELM_ReturnStatus ExprMsh_UmshSingleStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors,
                                               const void* payload, uint32_t length, const char* name, void* record);
 
-/// Sets the mark of each attribute that the payload has. Attributes without a descriptor are passed over.
+/// Reads an attribute list, and marks each attribute that the payload contains as present. Skips attributes without a
+/// descriptor.
 KELM_ReturnStatus ExprMsh_UmshSingleAttributeList(const ExprAllocator* allocator,
                                                   const QuilmFieldDescriptor* descriptors, const void* payload,
                                                   uint32_t length, const char* name, void* record);
 
-/// `length` comes in as the size of `payload` and goes out as what the record takes, also with KELM_BUFFER_TOO_SMALL.
+/// The next two functions write a payload. On entry, `length` is the size of the buffer `payload`. On return, it is the
+/// size that the record needs, even if the function returns KELM_BUFFER_TOO_SMALL.
 KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descriptors, const char* name,
                                              const void* record, uint32_t* length, void* payload);
 KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char* name,
                                                  const void* record, uint32_t* length, void* payload);
 
-/// What all do that fill a caller's buffer: `length` comes in as its size and goes out as that of the bytes, also with
-/// KELM_BUFFER_TOO_SMALL.
+/// Copies bytes to a caller's buffer. On entry, `length` is the size of the buffer. On return, it is the number of
+/// bytes, even if the function returns KELM_BUFFER_TOO_SMALL.
 KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer);
 
-/// Frees the texts and lists of a record or attribute list, which may be used or released again afterwards.
+/// Frees the texts and lists of a record or attribute list. The record may be reused or freed again afterwards.
 void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record);
 
-/// One element of the resync record's sequence.
+/// Reads one element of the list in QuilmSlackSpaceResyncBytes.
 KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload, uint32_t length,
                                                              SlackSpaceResyncBytesPerIntent* element);
 
-/// The payload of a record or attribute list, as its writer makes it.
+/// Converts a record or attribute list to a payload.
 std::vector<uint8_t> MakePayload(const QuilmFieldDescriptor* descriptors, const char* name, const void* record);
 template <class Record>
 std::vector<uint8_t> MakePayload(const Record& record) {
     return MakePayload(PayloadSchema<Record>::kFields, PayloadSchema<Record>::kName, &record);
 }
 
-/// The record that the payload holds, read into a zeroed one.
+/// Reads a payload into `record`, which the caller must have set to zero.
 template <class Record>
 KELM_ReturnStatus ReadPayload(const void* payload, uint32_t length, Record& record) {
     using Schema = PayloadSchema<Record>;

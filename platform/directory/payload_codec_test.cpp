@@ -28,12 +28,12 @@ const Schema kSchemas[] = {
 
 enum class Filling { Absent, Small, Largest };
 
-// Counts the blocks that are out, to find leaks and double frees without a sanitizer.
+// Counts the allocated blocks, so that tests find memory leaks and double frees even without a sanitizer.
 int blocks = 0;
 const ExprAllocator kCountingAlloc = {[](void*, size_t size) { return ++blocks, std::malloc(size); },
                                       [](void*, void* block) { --blocks, std::free(block); }, nullptr};
 
-// A record in memory, filled or read by its descriptors alone.
+// A record in memory whose fields are filled and read only through its descriptors.
 class Record {
 public:
     explicit Record(const Schema& schema) : _schema(schema), _memory(schema.size) {}
@@ -47,7 +47,7 @@ public:
         _uuids.assign(largest ? 10000 : 1, PEXAUUID{{UINT64_MAX, 7}});
         size_t ordinal = 0;
         for (const auto* field = _schema.fields; field->name != nullptr; ++field, ++ordinal) {
-            // Every other attribute is absent in the small filling, all in the absent one.
+            // Filling::Absent omits all attributes, and Filling::Small omits every other one.
             if (_schema.isAttributeList) {
                 if (absent || (!largest && ordinal % 2 == 0)) continue;
                 Set(field->presentOffset, uint32_t{1});
@@ -96,7 +96,8 @@ public:
         }
     }
 
-    // All that a reader of the record can see. An absent attribute's value is not among it.
+    // Returns all values that code can read from the record. Omits the values of absent attributes, because they have
+    // no meaning.
     std::string Describe() const {
         std::ostringstream text;
         const auto uuids = [&](const QuilmUuidList& list) {
@@ -190,7 +191,7 @@ KELM_ReturnStatus Unmarshal(const Schema& schema, const std::vector<uint8_t>& pa
                      record.Get());
 }
 
-TEST(PayloadCodec, BringsEveryRecordBackUnchanged) {
+TEST(PayloadCodec, ReadsBackEveryRecordUnchanged) {
     for (const Schema& schema : kSchemas) {
         for (Filling filling : {Filling::Absent, Filling::Small, Filling::Largest}) {
             SCOPED_TRACE(schema.name);
@@ -207,7 +208,7 @@ TEST(PayloadCodec, BringsEveryRecordBackUnchanged) {
     }
 }
 
-TEST(PayloadCodec, RefusesEveryTruncatedPayloadAndLeavesNothingToFree) {
+TEST(PayloadCodec, RejectsTruncatedPayloadsWithoutMemoryLeaks) {
     for (const Schema& schema : kSchemas) {
         SCOPED_TRACE(schema.name);
         Record written(schema);
@@ -215,7 +216,7 @@ TEST(PayloadCodec, RefusesEveryTruncatedPayloadAndLeavesNothingToFree) {
         std::vector<uint8_t> payload = Marshal(schema, written.Get());
         payload.push_back(0);
         for (size_t length = 0; length <= payload.size(); ++length) {
-            if (length == payload.size() - 1) continue;  // the whole payload
+            if (length == payload.size() - 1) continue;  // the complete payload is valid
             Record read(schema);
             EXPECT_EQ(Unmarshal(schema, {payload.begin(), payload.begin() + static_cast<ptrdiff_t>(length)}, read),
                       KELM_BAD_PARAM)
@@ -225,7 +226,7 @@ TEST(PayloadCodec, RefusesEveryTruncatedPayloadAndLeavesNothingToFree) {
     }
 }
 
-TEST(PayloadCodec, FitsADecommissionRecordIntoItsWritersBuffer) {
+TEST(PayloadCodec, KeepsDecommissioningRecordsWithinTheirMaxSize) {
     QuilmDecomStateEntry record;
     std::memset(&record, 0xff, sizeof record);
     std::string report(400, 'r');
@@ -240,7 +241,7 @@ TEST(PayloadCodec, FitsADecommissionRecordIntoItsWritersBuffer) {
     EXPECT_EQ(ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &record, &length, payload.data()), KELM_OK);
 }
 
-TEST(PayloadCodec, RefusesWhatTheRecordCannotHold) {
+TEST(PayloadCodec, RejectsValuesThatDontFitTheRecord) {
     const auto read = [](const ExpressionWriter& payload, auto record) {
         using Schema = PayloadSchema<decltype(record)>;
         return ExprMsh_UmshSingleStructure(&kCountingAlloc, Schema::kFields, payload.Bytes().data(),
@@ -260,7 +261,7 @@ TEST(PayloadCodec, RefusesWhatTheRecordCannotHold) {
     EXPECT_EQ(blocks, 0);
 }
 
-TEST(PayloadCodec, PassesOverUnknownAttributesAndRefusesDoubledOnes) {
+TEST(PayloadCodec, SkipsUnknownAttributesAndRejectsDuplicates) {
     using Schema = PayloadSchema<PexaConfigurationPolicyState>;
     const auto read = [](const ExpressionWriter& payload, PexaConfigurationPolicyState& record) {
         record = {};

@@ -1,5 +1,6 @@
-// Hostile payloads: each reader must answer a status, leak nothing, and what it accepts must survive being written
-// again. What can be shown is JSON.
+// A fuzz target for the payloads of directory entries. Malformed payloads must be rejected without a crash or a memory
+// leak. Payloads that are accepted must not become longer when they are written again, and their text must be valid
+// JSON.
 
 #include <boost/json/parse.hpp>
 #include <cstdlib>
@@ -46,7 +47,7 @@ bool IsShown(const char* record, const std::vector<uint8_t>& payload) {
 
 }  // namespace
 
-// The first byte chooses the record, the rest is its payload.
+// The first byte of the input selects the record type. The rest is the payload.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size == 0) return 0;
     const Schema& schema = kSchemas[data[0] % std::size(kSchemas)];
@@ -69,10 +70,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!schema.isAttributeList) Require(IsShown(schema.name, payload) == isRecord);
     if (!isRecord) return 0;
     Require(isList);
-    // Equal numbers can be written at greater length, never at less.
+    // The payload may encode numbers with more bytes than necessary. The writer never does, so the new payload isn't
+    // longer.
     std::vector<uint8_t> again(payload.size());
-    uint32_t room = length;
-    Require(marshal(schema.fields, "record", record.data(), &room, again.data()) == KELM_OK);
+    uint32_t capacity = length;
+    Require(marshal(schema.fields, "record", record.data(), &capacity, again.data()) == KELM_OK);
     ExprMsh_DeallocStructure(&exprDefaultAlloc, schema.fields, record.data());
     return 0;
 }

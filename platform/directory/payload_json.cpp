@@ -13,7 +13,7 @@ namespace json = boost::json;
 
 namespace {
 
-/// Puts the value into the record; what it allocates belongs to the record.
+/// Stores a JSON value in a field of a record. The record owns the memory that is allocated for texts.
 void JsonToField(const json::value& value, QuilmFieldKind kind, uint8_t* field) {
     const auto store = [&](const auto& item) { std::memcpy(field, &item, sizeof item); };
     switch (kind) {

@@ -6,12 +6,13 @@
 
 #include "platform/directory/payload_codec.h"
 
-/// Fields of records always are.
+/// Returns true if the record contains a value for this field. Only the fields of attribute lists can be absent.
 inline bool IsPresent(const QuilmFieldDescriptor& field, const uint8_t* record) {
     return field.presentOffset == 0 || (record[field.presentOffset] & 1) != 0;
 }
 
-/// A record or attribute list in memory of which only the descriptors are known. Frees its texts and lists.
+/// A record or attribute list whose type is only known at run time, from its field descriptors. The destructor frees
+/// the record's texts and lists.
 class PayloadRecord {
 public:
     explicit PayloadRecord(const QuilmFieldDescriptor* fields) : _fields(fields) {}
@@ -19,7 +20,8 @@ public:
     PayloadRecord(const PayloadRecord&) = delete;
     PayloadRecord& operator=(const PayloadRecord&) = delete;
 
-    /// Once at most. KELM_BAD_PARAM: the payload is another one's.
+    /// Reads the payload into the record. Must not be called more than once. Returns KELM_BAD_PARAM if the payload is
+    /// for another type of record.
     KELM_ReturnStatus Read(const void* payload, uint32_t length, const char* name) {
         const bool isAttributeList = _fields[0].presentOffset != 0;
         const auto unmarshal = isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
@@ -29,7 +31,7 @@ public:
     uint8_t* Data() { return _memory; }
 
 private:
-    static constexpr size_t kLargest = std::max({
+    static constexpr size_t kMaxSize = std::max({
 #define RECORD(name, fields) sizeof(name),
 #define ATTRIBUTE_LIST(name, attributes) sizeof(name),
 #include "platform/directory/payload_records.def"
@@ -37,5 +39,5 @@ private:
     });
 
     const QuilmFieldDescriptor* _fields;
-    alignas(uint64_t) uint8_t _memory[kLargest]{};
+    alignas(uint64_t) uint8_t _memory[kMaxSize]{};
 };

@@ -6,7 +6,7 @@
 
 #include "platform/directory/pexa_uuid.h"
 
-/// Kinds of payload fields, as their descriptors carry them.
+/// The kind of a field in a payload, as stored in its descriptor.
 enum class QuilmFieldKind : uint32_t {
     Uint64 = 0,
     Uint32 = 1,
@@ -22,7 +22,7 @@ enum class QuilmFieldKind : uint32_t {
     LongText = 23,
     Int64 = 24,
     IpAddressList = 29,
-    Sequence = 30,  // what a queued resync intent needs; only in QuilmSlackSpaceResyncBytes
+    Sequence = 30,  // list of SlackSpaceResyncBytesPerIntent
 };
 
 struct QuilmIpv4Address {
@@ -37,7 +37,7 @@ struct QuilmUuidList {
 };
 struct QuilmIpAddressList {
     uint32_t count;
-    QuilmIpv6Address* addresses;  // IPv4 addresses in their mapped form
+    QuilmIpv6Address* addresses;  // IPv4 addresses are mapped to IPv6
 };
 struct QuilmRawBytes {
     uint32_t length;
@@ -75,8 +75,8 @@ FIELD_TYPE(IpAddressList, QuilmIpAddressList)
 #undef FIELD_TYPE
 }  // namespace QuilmDetail
 
-// The records. An attribute is followed by its mark: set when the payload had the attribute; else its value means
-// nothing.
+// Defines a structure for each record type. In an attribute list, each attribute `x` is followed by `xPresent`, which
+// is set if the payload contains the attribute. Otherwise the value of `x` has no meaning.
 #define FIELD(name, kind) QuilmDetail::FieldType<QuilmFieldKind::kind>::Type name;
 #define ATTRIBUTE(name, kind)                                \
     QuilmDetail::FieldType<QuilmFieldKind::kind>::Type name; \
@@ -93,7 +93,7 @@ FIELD_TYPE(IpAddressList, QuilmIpAddressList)
 #undef FIELD
 #undef ATTRIBUTE
 
-/// Resync work of one kind that a host has queued and not begun.
+/// Resynchronization work of one kind that a host has queued, but not started.
 struct SlackSpaceResyncBytesPerIntent {
     uint32_t intent;
     uint32_t objectsToSync;
@@ -104,18 +104,18 @@ struct QuilmSlackSpaceResyncBytes {
     SlackSpaceResyncBytesPerIntent entries[10];
 };
 
-/// One field of a record. A list of them ends with one that has no name.
+/// Describes a field of a record. A list of descriptors ends with one that has no name.
 struct QuilmFieldDescriptor {
     QuilmFieldKind kind;
     uint32_t zero;
     uint64_t valueOffset;
-    uint64_t presentOffset;  // attribute lists only
+    uint64_t presentOffset;  // only set in attribute lists
     const char* name;
     uint64_t unused[4];
 };
 static_assert(sizeof(QuilmFieldDescriptor) == 64);
 
-/// A record's name and descriptors: PayloadSchema<QuilmNodeEntry>::kFields.
+/// The name and the field descriptors of a record type, for example PayloadSchema<QuilmNodeEntry>::kFields.
 template <class Record>
 struct PayloadSchema;
 
@@ -147,11 +147,12 @@ struct PayloadSchema<QuilmSlackSpaceResyncBytes> {
 
 struct QuilmPayloadSchemaRow {
     const char* name;
-    const QuilmFieldDescriptor* fields;  // null: a style without fields
+    const QuilmFieldDescriptor* fields;  // null for payloads without fixed fields
 };
 
-/// The records by name; ends with a row that has none.
+/// The record types of payloads, with their names. The last row has no name.
 extern const QuilmPayloadSchemaRow QuilmPayloadSchemaTable[];
 
-/// The record of this name or alias, also one that is not in the table; null when there is none.
+/// Finds the record type with this name or alias, even if it isn't in QuilmPayloadSchemaTable. Returns null if there is
+/// none.
 const QuilmPayloadSchemaRow* FindPayloadSchema(std::string_view name);

@@ -11,7 +11,8 @@
 
 namespace {
 
-// Whether the record's values stand at these offsets; in an attribute list each is followed by its mark's.
+// Returns true if the fields of a record have these offsets. In an attribute list, the offset of each value is followed
+// by that of its `Present` field.
 template <class Record, class... Offset>
 constexpr bool At(Offset... offsets) {
     const std::array<uint64_t, sizeof...(Offset)> expected{static_cast<uint64_t>(offsets)...};
@@ -29,7 +30,7 @@ constexpr bool At(Offset... offsets) {
     return count == found.size() && found == expected;
 }
 
-// The layout that every reader and writer of payloads relies on.
+// All code that reads or writes payloads relies on this layout.
 static_assert(At<QuilmHealthStatusEntry>(0, 8, 16));
 static_assert(At<QuilmTimeReferenceEntry>(0, 8));
 static_assert(At<QuilmDobmObjectDeletedEntry>(0, 8));
@@ -121,7 +122,7 @@ static_assert(At<QuilmSlackSpaceResyncBytes>(0, 0) && sizeof(QuilmSlackSpaceResy
 static_assert(offsetof(QuilmSlackSpaceResyncBytes, entries) == 8);
 static_assert(sizeof(PexaConfigurationPolicyState) == 184 && sizeof(PexaConfigurationPolicy) == 864);
 
-TEST(PayloadSchemaTable, HoldsEveryRecordAndItsAliases) {
+TEST(PayloadSchemaTable, ContainsAllRecordsAndAliases) {
     size_t rows = 0;
     while (QuilmPayloadSchemaTable[rows].name != nullptr) ++rows;
     EXPECT_EQ(rows, 74u);
@@ -129,7 +130,7 @@ TEST(PayloadSchemaTable, HoldsEveryRecordAndItsAliases) {
     EXPECT_STREQ(QuilmPayloadSchemaTable[73].name, "KeyValueListStyle");
     EXPECT_EQ(QuilmPayloadSchemaTable[73].fields, nullptr);
 
-    // Every type's payload can be shown, but for four whose records nobody has described.
+    // The payloads of all entry types can be converted to text, except for four whose record types are unknown.
     std::string missing;
     for (int type = 0; type < 128; ++type) {
         QUILMEntryHeader header{};
@@ -144,7 +145,7 @@ TEST(PayloadSchemaTable, HoldsEveryRecordAndItsAliases) {
     EXPECT_EQ(FindPayloadSchema("NULL"), nullptr);
 }
 
-TEST(EntryHeader, KeepsTheTypeApartFromItsFlagBit) {
+TEST(EntryHeader, SeparatesTheTypeFromTheFlagBit) {
     QUILMEntryHeader header{};
     header.minimumHostVersion = 7;
     header.typeByte = 0x8b;
@@ -157,7 +158,7 @@ TEST(EntryHeader, KeepsTheTypeApartFromItsFlagBit) {
     EXPECT_STREQ(QuilmEntryTypeToString(QUILM_TYPE_SITE_DECOM), "SITE_DECOM");
 }
 
-TEST(PexaUuid, IsWrittenAndReadInMemoryOrder) {
+TEST(PexaUuid, WritesAndReadsBytesInMemoryOrder) {
     const unsigned char bytes[16] = {0x0a, 1, 2, 3, 4, 5, 6, 7, 8, 9, 0xaa, 0xbb, 0xcc, 0xdd, 0xee, 0xff};
     PEXAUUID uuid;
     std::memcpy(&uuid, bytes, sizeof uuid);

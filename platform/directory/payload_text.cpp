@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* kDigits = "0123456789abcdef";
 
-/// Appends JSON, with the commas that it needs.
+/// Appends JSON to a text, and inserts the necessary commas.
 class JsonLine {
 public:
     explicit JsonLine(std::string& text) : _text(text), _start(text.size()) {}
@@ -26,7 +26,7 @@ public:
         _text += ':';
     }
     void Plain(std::string_view value) {
-        // What stands last tells whether a value has gone before.
+        // A comma is needed unless the previous character begins an object, an array or a value.
         if (_text.size() > _start && std::strchr("{[:", _text.back()) == nullptr) _text += ',';
         _text += value;
     }
@@ -140,13 +140,13 @@ void AppendValue(JsonLine& line, QuilmFieldKind kind, const uint8_t* value) {
 void AppendFields(JsonLine& line, const QuilmFieldDescriptor* fields, const uint8_t* record) {
     for (const auto* field = fields; field->name != nullptr; ++field) {
         if (!IsPresent(*field, record)) continue;
-        // The sequence has the name of its count.
+        // In the schema, the list and its length have the same name, "numEntries". Print the list as "entries" instead.
         line.Name(field->kind == QuilmFieldKind::Sequence ? "entries" : field->name);
         AppendValue(line, field->kind, record + field->valueOffset);
     }
 }
 
-// As deep as a tree can be, PexaDobmNode::kMaxDepth.
+// Appends a node and, recursively, its children. The recursion is never deeper than PexaDobmNode::kMaxDepth.
 void AppendNode(JsonLine& line, const PexaDobmNode& node) {
     line.Open('{');
     AppendFields(line, PayloadSchema<PexaDobmNodeAttributes>::kFields,
@@ -167,8 +167,9 @@ QuilmFieldKind KindOfAttribute(std::string_view name) {
     return QuilmFieldKind::Uint64;
 }
 
-/// False: the expression is damaged, or nested too deep for those who read JSON. The attribute whose value it is, if
-/// any, is asked only for what the bytes leave open.
+/// Appends the next element of a payload without a known record type. `attribute` is the name of the attribute that has
+/// this value, if there is one. It only decides how ambiguous values are shown: large integers and empty lists. Returns
+/// false if the element is damaged, or nested too deeply for JSON parsers.
 bool AppendElement(JsonLine& line, ExpressionReader& reader, std::string_view attribute = {}, int depth = 0) {
     constexpr int kMaxDepth = 64;
     uint64_t number = 0;

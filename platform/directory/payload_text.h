@@ -7,13 +7,19 @@
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_records.h"
 
-/// Appends a payload as one line of JSON. A record is an object of its fields, a KeyValueListStyle one of its
-/// attributes, a DobmStyle the configuration's root: each node with its attributes, and those below it as "children".
-/// Without a record of that name it is what the bytes say: nested arrays. Uuids and addresses are texts, raw bytes
-/// hexadecimal, absent texts null. KELM_BAD_PARAM, with nothing appended: the payload isn't that record's.
+/// Appends a payload as one line of JSON. `record` is the name of the payload's record type:
+/// - A record becomes an object with its fields.
+/// - A KeyValueListStyle becomes an object with its attributes.
+/// - A DobmStyle becomes the root node of an object's configuration. Each node has its attributes and a list of
+///   "children".
+/// - If there is no record type with this name, the payload becomes nested arrays.
+///
+/// Uuids and IP addresses become texts, raw bytes become hexadecimal digits, and absent texts become null. Returns
+/// KELM_BAD_PARAM and appends nothing if the payload doesn't match the record type.
 KELM_ReturnStatus AppendPayloadText(std::string& text, std::string_view record, const void* payload, uint32_t length);
 
-/// The same text, without a NUL behind it. `size` comes in as the room in `text` and goes out as what it takes, also
-/// with KELM_BUFFER_TOO_SMALL. `schemas` is QuilmPayloadSchemaTable; the numbers are 1.
+/// Writes the text of AppendPayloadText() to a buffer, without a terminating zero byte. On entry, `size` is the size of
+/// the buffer. On return, it is the length of the text, even if the function returns KELM_BUFFER_TOO_SMALL. `schemas`
+/// must be QuilmPayloadSchemaTable, and the unnamed numbers must be 1.
 KELM_ReturnStatus PexaExprConv_BinToText(const void* payload, uint32_t length, int, char* text, uint32_t* size,
                                          const QuilmPayloadSchemaRow* schemas, const char* record, int);

@@ -19,7 +19,7 @@ std::string ToText(std::string_view record, const std::vector<uint8_t>& payload)
     return status == KELM_OK ? text : "status " + std::to_string(status);
 }
 
-TEST(PayloadText, ShowsEachKindOfPayload) {
+TEST(PayloadText, ConvertsEachKindOfPayloadToJson) {
     PEXAUUID uuids[] = {kUuid, {{3, 0}}};
     const std::string first = "\"01000000-0000-0000-0200-000000000000\"";
     const std::string second = "\"03000000-0000-0000-0000-000000000000\"";
@@ -58,7 +58,7 @@ TEST(PayloadText, ShowsEachKindOfPayload) {
         {"QuilmSlackSpaceResyncBytes", MakePayload(resync),
          R"({"numEntries":2,"entries":[{"intent":1,"objectsToSync":2,"bytesToSync":3},)"
          R"({"intent":4,"objectsToSync":5,"bytesToSync":6}]})"},
-        // Attributes of both lists, and one that neither has.
+        // Contains attributes from PexaConfigurationPolicy and PexaConfigurationPolicyState, and an unknown one.
         {"KeyValueListStyle",
          ExpressionWriter()
              .List(5)
@@ -104,13 +104,13 @@ TEST(PayloadText, ShowsEachKindOfPayload) {
     EXPECT_TRUE(PexaExprScanner_IsValidExpr(deep.Bytes().data(), static_cast<uint32_t>(deep.Bytes().size())));
 }
 
-TEST(PayloadText, EscapesWhatJsonCantHold) {
+TEST(PayloadText, EscapesCharactersThatJsonDoesntAllow) {
     std::string name = "a\"b\\c\n\x01\x7f \xc3\xa9 \xff \xe2\x82 \xef\xbf\xbf";
     EXPECT_EQ(ToText("QuilmHostnameEntry", MakePayload(QuilmHostnameEntry{name.data()})),
               "{\"hostname\":\"a\\\"b\\\\c\\u000a\\u0001\x7f \xc3\xa9 \\ufffd \\ufffd\\ufffd \\ufffd\\ufffd\\ufffd\"}");
 }
 
-TEST(PayloadText, KeepsToTheCallersBuffer) {
+TEST(PayloadText, ReturnsTheRequiredSizeIfTheBufferIsTooSmall) {
     const std::vector<uint8_t> payload = MakePayload(QuilmNodeFitness{7});
     const std::string expected = R"({"fitness":7})";
     std::string text(expected.size(), '?');

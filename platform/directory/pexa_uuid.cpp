@@ -6,12 +6,13 @@
 
 namespace {
 
-// A hyphen comes before these bytes, as bits.
+// A bit mask of the bytes that have a hyphen before them in the text.
 constexpr unsigned kUuidGroups = 1 << 4 | 1 << 6 | 1 << 8 | 1 << 10;
 constexpr unsigned kContainerGroups = 1 << 8;
 constexpr bool StartsGroup(unsigned groups, size_t byte) { return (groups >> byte & 1) != 0; }
 
-// How many characters the uuid takes; 0 when the text doesn't begin with one.
+// Reads a uuid from the beginning of the text. Returns the number of characters read, or 0 if the text doesn't begin
+// with a uuid.
 size_t Scan(std::string_view text, PEXAUUID& uuid, unsigned groups = kUuidGroups) {
     unsigned char bytes[sizeof uuid];
     const char* next = text.data();

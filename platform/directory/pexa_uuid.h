@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-/// A uuid of the storage product: 16 bytes, shown in the order in which they lie in memory.
+/// A uuid in the storage product. Its text contains the 16 bytes in the order in which they are stored in memory.
 struct PEXAUUID {
     uint64_t words[2];
 
@@ -14,12 +14,14 @@ struct PEXAUUID {
     bool IsZero() const { return words[0] == 0 && words[1] == 0; }
 };
 
-/// Stands for this host wherever the directory expects a uuid: only the fourth byte is set, to 2.
+/// Represents this host wherever the cluster directory expects a uuid. Only the fourth byte is set, to 2.
 inline constexpr PEXAUUID kThisHostUuid{{0x0000000002000000, 0}};
 
-/// 8-4-4-4-12 lowercase hexadecimal digits.
+/// Returns the uuid as text: 8-4-4-4-12 lowercase hexadecimal digits.
 std::string PexaUuidToText(const PEXAUUID& uuid);
-/// Reads what PexaUuidToText writes, upper case too. False: the text is something else, and the uuid is untouched.
+/// Reads a uuid in the format of PexaUuidToText(), but also accepts uppercase digits. Returns false and leaves `uuid`
+/// unchanged if the text is anything else.
 bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid);
-/// The same for callers who take a uuid less strictly: one digit is enough for a byte, and what follows is ignored.
+/// Reads a uuid from the beginning of the text, and ignores what follows it. A byte may have only one digit. Returns
+/// false if the text doesn't begin with a uuid.
 bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid);

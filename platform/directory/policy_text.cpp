@@ -133,7 +133,7 @@ private:
 
     const std::string_view _text;
     size_t _next = 0;
-    const QuilmFieldDescriptor* _attribute = nullptr;  // whose value is being read
+    const QuilmFieldDescriptor* _attribute = nullptr;  // the attribute whose value is being read
     std::vector<const QuilmFieldDescriptor*> _seen;
     ExpressionWriter _attributes;
 };

@@ -6,16 +6,21 @@
 
 #include "platform/directory/kernel_status_codes.h"
 
-// Storage policies as text, (("stripeWidth" i2) ("locality" "None")), and as the attribute list
-// PexaConfigurationPolicy. i: 32 bits, l: 64, l+: 64 with a sign. Texts and uuids stand in quotes, with a backslash
-// before each quote and backslash in them; pairs and lists in brackets.
+// Converts storage policies between text and the attribute list PexaConfigurationPolicy. An example of the text is
+// (("stripeWidth" i2) ("locality" "None")).
+//
+// Numbers have a prefix: i for 32 bits, l for 64 bits, and l+ for 64 bits with a sign. Texts and uuids are in quotation
+// marks. In them, a backslash precedes each quotation mark and each backslash. Pairs and lists are in parentheses.
 
-/// `length` comes in as the room in `policy` and goes out as what the policy takes, also with KELM_BUFFER_TOO_SMALL.
-/// KELM_BAD_PARAM: the text is none, or has an attribute that no policy has.
+/// Converts a text to a policy. On entry, `length` is the size of the buffer `policy`. On return, it is the length of
+/// the policy, even if the function returns KELM_BUFFER_TOO_SMALL. Returns KELM_BAD_PARAM if the text is malformed or
+/// has an unknown attribute.
 KELM_ReturnStatus PEXA_GAVROToPexaPolicy(const char* text, void* policy, uint32_t* length);
 
-/// The caller frees the text with std::free. Attributes that texts can't have are left out.
+/// Converts a policy to text. The caller must free the text with std::free. Omits attributes that the text format
+/// doesn't have.
 KELM_ReturnStatus PEXA_PexaExpressionToGavro(const void* policy, uint32_t length, char** text);
 
-/// Throws Welmo::Exception, whose message says which attribute or character is wrong.
+/// Converts a text to a policy. Throws Welmo::Exception if the text is malformed or has an unknown attribute. The
+/// message names the attribute, or the position of the wrong character.
 std::vector<uint8_t> PolicyFromText(std::string_view text);

@@ -1,4 +1,5 @@
-// Hostile policies, as text and as payload: what is accepted must come back unchanged from the other form.
+// A fuzz target for storage policies. The input is a policy as text or as a payload. If it is valid, its text must be
+// unchanged after it was converted to a payload and back.
 
 #include <cstdlib>
 #include <memory>

@@ -27,7 +27,7 @@ std::string WhyRefused(std::string_view text) {
     }
 }
 
-TEST(PolicyText, ComesBackAsItWasWritten) {
+TEST(PolicyText, IsUnchangedAfterConversionToAPayloadAndBack) {
     for (const char* text : {
              "()",
              R"((("stripeWidth" i2) ("locality" "None")))",
@@ -38,7 +38,7 @@ TEST(PolicyText, ComesBackAsItWasWritten) {
              R"((("gavroProfileId" "") ("gavroProfileName" "a\\b\" é")))",
          })
         EXPECT_EQ(ToText(PolicyFromText(text)), text);
-    // A name can't pass for a rule.
+    // Quotation marks in a name must not make a part of the name look like another attribute.
     PexaConfigurationPolicy policy{};
     std::string name = R"(x") ("stripeWidth" i2) ("\)";
     policy.gavroProfileName = name.data();
@@ -48,7 +48,7 @@ TEST(PolicyText, ComesBackAsItWasWritten) {
     EXPECT_EQ(ToText(PolicyFromText(text)), text);
 }
 
-TEST(PolicyText, IsReadWithAnySpaceAndOrder) {
+TEST(PolicyText, AcceptsAnyWhitespaceAndAttributeOrder) {
     PexaConfigurationPolicy policy{};
     policy.stripeWidth = 2;
     policy.hostFailuresToTolerate = 1;
@@ -57,7 +57,7 @@ TEST(PolicyText, IsReadWithAnySpaceAndOrder) {
               ToText(MakePayload(policy)));
 }
 
-TEST(PolicyText, IsRefusedWithWhatIsWrong) {
+TEST(PolicyText, ReportsWhatIsWrongWithAMalformedPolicy) {
     const struct {
         std::string_view text;
         const char* why;
@@ -81,7 +81,7 @@ TEST(PolicyText, IsRefusedWithWhatIsWrong) {
     for (const auto& c : cases) EXPECT_EQ(WhyRefused(c.text), c.why) << c.text;
 }
 
-TEST(PolicyText, KeepsToTheCallersBuffer) {
+TEST(PolicyText, ReturnsTheRequiredSizeIfTheBufferIsTooSmall) {
     const char* text = R"((("stripeWidth" i2)))";
     const std::vector<uint8_t> expected = PolicyFromText(text);
     std::vector<uint8_t> policy(expected.size());

@@ -6,38 +6,43 @@
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_codec.h"
 
-// The client of the cluster's directory: small typed entries that every host of the cluster reads, writes and follows.
+// The client of the cluster directory. The directory contains small typed entries, which every host of the cluster can
+// read, write and subscribe to.
 //
-// A host that is in no cluster gets KELM_SHUTTING_DOWN, one that names a cluster it does not know KELM_NOT_FOUND. Where
-// a call takes no cluster, a query's cluster counts, and the host's first one when that is zero.
+// Calls return KELM_SHUTTING_DOWN if the host is in no cluster, and KELM_NOT_FOUND if it doesn't know the requested
+// cluster. Calls without a cluster parameter use the cluster in the query. If that is zero, they use the host's first
+// cluster.
 
-/// Receives a subscription's events and the end of an update, on the "directory" queue: one call at a time, in order,
-/// no lock held. May use the directory, also to subscribe and unsubscribe, but must not wait. Returns 0.
+/// Receives the events of a subscription, or the result of an update. The directory makes these calls on the work queue
+/// "directory", one at a time, in order, and without holding a lock. The callback may call the directory, even to
+/// subscribe or unsubscribe, but it must not wait. It returns 0.
 using QuilmCallback = KELM_ReturnStatus (*)(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
                                             KELM_ReturnStatus status);
 using QuilmClusterCallback = KELM_ReturnStatus (*)(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
                                                    PEXAUUID cluster, KELM_ReturnStatus status);
-/// `status` has kQuilmClusterReady whole, or not.
+/// Receives the status of a cluster. The cluster is ready if `status` has all bits of kQuilmClusterReady.
 using QuilmStatusCallback = void (*)(void* cookie, uint32_t status, PEXAUUID cluster);
 inline constexpr uint32_t kQuilmClusterReady = 3;
-/// Anything but 0 ends the walk.
+/// Receives the entries of a walk. Returns 0 to continue, and any other status to end the walk.
 using QuilmWalkCallback = KELM_ReturnStatus (*)(void* context, const QUILMEntryHeader* entry);
 
-/// The process may hold several handles. The first two arguments are 1 and 0.
+/// Opens the directory client. `version` must be 1, and `flags` must be 0. A process may open several handles.
 KELM_ReturnStatus QUILM_Initialize(int version, int flags, uint32_t* handle);
 KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle);
 
-// Walks: `next` 0 gives the first match, 1 the one after, in the order of creation; KELM_NOT_FOUND ends the walk. The
-// walk's place is in the query, so that other finds, updates and deletions may come between two steps.
+// To walk through the entries that match a query, call one of the next functions with `next` 0 for the first match, and
+// then with 1 until it returns KELM_NOT_FOUND. The entries come in the order in which they were created. The query
+// stores the position, so other calls to the directory are allowed between two steps.
 
-/// Fills the buffer with the header and as much of the payload as there is room for.
+/// Copies the entry's header, and as much of the payload as fits, to the buffer.
 KELM_ReturnStatus QUILM_FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length);
-/// Also tells the match's cluster, unless `cluster` is null.
+/// Does the same as QUILM_FindEntry(), and also returns the entry's cluster unless `cluster` is null.
 KELM_ReturnStatus QUILM_FindEntryForCluster(QuilmQuery* query, int next, void* buffer, uint32_t length,
                                             PEXAUUID* cluster);
 
-// Full entries: header and payload, in a block that the caller frees through the allocator. Here `cluster` says where
-// to look; null leaves it to the query, or for a header means all clusters, the first one first.
+// The next functions return full entries, which consist of the header and the payload. The caller must free them
+// through the same allocator. `cluster` is the cluster to search. If it is null, a search by query uses the query's
+// cluster, and a search by header begins with the host's first cluster and then tries all others.
 
 KELM_ReturnStatus QUILM_FindFullEntryByQuery(QuilmQuery* query, int next, const ExprAllocator* allocator,
                                              QUILMEntryHeader** entry);
@@ -49,36 +54,47 @@ KELM_ReturnStatus QUILM_FindFullEntryByHeaderForCluster(const QUILMEntryHeader* 
                                                         const ExprAllocator* allocator, int count,
                                                         QUILMEntryHeader** entry, const PEXAUUID* cluster);
 
-/// Calls back for each entry that matches now, on the calling thread. Returns what ended the walk, 0 at its end.
+/// Calls `callback` on the calling thread for each entry that matches now. Returns 0, or the status that ended the
+/// walk.
 KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback callback, void* context, int, int, int);
 
-// Subscriptions. The first event is KELM_IS_ENABLED without an entry: the subscriber reads what there is. Then come 0
-// with each new or changed entry, KELM_NOT_FOUND with each deleted one, and KELM_EOVERFLOW without an entry after
-// events were lost. The last event is KELM_IS_DISABLED without an entry: after unsubscribing, or when the cluster is
-// left or not ready any more. Then the cookie may be freed; who wants events again subscribes when the cluster is
-// reported ready.
+// A subscription's callback receives these events:
+// - KELM_IS_ENABLED without an entry is the first event. The subscriber should now read the existing entries.
+// - 0 comes with each new or changed entry.
+// - KELM_NOT_FOUND comes with each deleted entry.
+// - KELM_EOVERFLOW without an entry means that events were lost.
+// - KELM_IS_DISABLED without an entry is the last event. The subscriber has unsubscribed, the host has left the
+//   cluster, or the cluster isn't ready any more.
+//
+// The cookie must stay valid until the last event. To receive events again, subscribe when the cluster is reported as
+// ready.
 
-/// KELM_EXISTS: the same subscription is there already, and stays.
+/// Subscribes to the entries that match the query. Returns KELM_EXISTS, and keeps the existing subscription, if there
+/// is one with the same arguments.
 KELM_ReturnStatus QUILM_Subscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie);
 KELM_ReturnStatus QUILM_SubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie);
-/// Takes the arguments of the subscription. Never waits. KELM_NOT_FOUND: there is none, and no event follows.
+/// Ends the subscription that was made with the same arguments. Never waits. Returns KELM_NOT_FOUND if there is none;
+/// no further event follows in that case.
 KELM_ReturnStatus QUILM_Unsubscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie);
 KELM_ReturnStatus QUILM_UnsubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie);
 
-/// Writes a full entry into the host's first cluster. `completion` (may be null) gets the caller's entry, which must
-/// live until then, and the outcome; it is not called when this call already answers a failure.
+/// Writes a full entry to the directory of the host's first cluster. `completion` may be null. Otherwise it later
+/// receives `entry`, which must stay valid until then, and the result. It isn't called if this function already returns
+/// an error.
 KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback completion, void* cookie);
 KELM_ReturnStatus QUILM_DeleteEntry(const QUILMEntryHeader* header, int, int);
 KELM_ReturnStatus QUILM_DeleteEntryForCluster(const QUILMEntryHeader* header, int, int, const PEXAUUID* cluster);
 
-/// Blocks until an entry matches, for so many seconds at most: KELM_TIMEOUT. When the process ends: KELM_SHUTTING_DOWN.
+/// Waits until an entry matches the query. Returns KELM_TIMEOUT after the given number of seconds, and
+/// KELM_SHUTTING_DOWN if the process is shutting down.
 KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds);
 
 KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status);
-/// Reports every known cluster, then each change of its status. There is one such callback: KELM_EXISTS for a second.
+/// Sets the callback that receives the status of every known cluster, and then each change of a status. Returns
+/// KELM_EXISTS if there already is such a callback, because there can be only one.
 KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback callback, void* cookie, int, int);
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid);
-/// This host's part in the cluster, as the kernel's NodeType numbers it.
+/// Returns this host's role in the cluster, as a value of KelmCtl::Pexa::NodeType.
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type);
 KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient);

@@ -40,7 +40,8 @@ Ref<Ardel::KeyAnyValue> MakeEntry(const std::string& key, Ardel::Any* value) {
     return entry;
 }
 
-/// The state as scripts see it: "updates" are keys and values, "tasks" information on each.
+/// Converts the state to a value for scripts: a list of key-value pairs with the keys "updates", "datastoreConfig",
+/// "tasks" and "unmounts".
 Ref<Ardel::Any> DescribeState(const AgentState& state) {
     using Entries = DataArray<Ardel::KeyAnyValue>;
     const Ref<Entries> updates(new Entries);
@@ -58,11 +59,11 @@ Ref<Ardel::Any> DescribeState(const AgentState& state) {
     return all;
 }
 
-/// The plug-in that the library makes. The library stays loaded for good.
+/// Loads the library, which is never unloaded, and returns the plug-in that it creates.
 Ref<Plugin> CreatePlugin(const std::string& path) {
     void* const library = dlopen(path.c_str(), RTLD_NOW);
     if (library == nullptr) throw Welmo::NotFoundException(dlerror());
-    Ardel::InitializeStaticTypes();  // the library may have brought some
+    Ardel::InitializeStaticTypes();  // checks the types that the library has registered
 
     std::string entry = std::filesystem::path(path).stem().string() + "PluginEntry";
     if (entry.starts_with("lib")) entry.erase(0, 3);
@@ -70,9 +71,9 @@ Ref<Plugin> CreatePlugin(const std::string& path) {
     if (create == nullptr) throw Welmo::NotFoundException(dlerror());
     Plugin* plugin = nullptr;
     create(nullptr, nullptr, &plugin);
-    if (plugin == nullptr) throw Welmo::NotFoundException(entry + " made no plug-in");
+    if (plugin == nullptr) throw Welmo::NotFoundException(entry + " created no plug-in");
     Ref<Plugin> held(plugin);
-    plugin->DecRef();  // the one that the entry added
+    plugin->DecRef();  // releases the reference that the entry function has added
     return held;
 }
 
@@ -93,7 +94,7 @@ struct Agent::Objects {
     Ref<TaskManager> tasks;
     Ref<Datastores> datastores;
     std::vector<Ref<Ardel::ManagedObject>> served{};
-    std::vector<Ref<Plugin>> plugins{};  // those that run
+    std::vector<Ref<Plugin>> plugins{};  // the running plug-ins
     const Ref<DeviceNotices> deviceNotices{new DeviceNotices};
 };
 
@@ -112,11 +113,12 @@ Agent::Agent(Inventory* inventory)
                         new OptionManager(inventory),
                         crypto.Get()};
     if (inventory != nullptr) {
-        inventory->SetChangeHandler([storage, datastores, host, notices = _objects->deviceNotices](bool haveMoved) {
-            storage->_RecordAssign("storageDeviceInfo");
-            if (haveMoved) notices->Announce();
-            if (datastores->Update()) host->_RecordAssign("datastore");
-        });
+        inventory->SetChangeHandler(
+            [storage, datastores, host, notices = _objects->deviceNotices](bool haveDevicesChanged) {
+                storage->_RecordAssign("storageDeviceInfo");
+                if (haveDevicesChanged) notices->Announce();
+                if (datastores->Update()) host->_RecordAssign("datastore");
+            });
     }
 }
 
@@ -139,12 +141,12 @@ void Agent::LoadPlugin(const std::string& library) {
         _objects->plugins.push_back(plugin);
         stop.Dismiss();
     } catch (const std::exception& e) {
-        Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "The plug-in %1 is left out: %2", library, e);
+        Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "Failed to start the plug-in %1: %2", library, e);
     }
 }
 
 void Agent::Listen(const std::string& socket) {
-    Welmo::System::CreateFolderOf(socket);  // gone after each start of the host
+    Welmo::System::CreateFolderOf(socket);  // the folder is deleted whenever the host restarts
     Ardel::GetAdapterServer()->Listen(socket);
     Logger::sDefaultLogger->Log(Welmo::LEVEL_INFO, "The host agent serves callers on %1", socket);
 }

@@ -1,4 +1,5 @@
-// The host agent: it shows the host to the rest of the product, and keeps the tasks that callers follow.
+// The host agent. Through its objects, other programs and the management daemon access the host's devices, datastores,
+// options and tasks.
 #pragma once
 
 #include <map>
@@ -12,30 +13,34 @@
 
 namespace HostAgent {
 
-/// What the agent was told and holds, for tests and demonstrations. What it was told before stands in the call gate.
+/// The data that the host agent has received, and its tasks, for tests and demos. Only the latest values are kept. To
+/// see all calls to the agent, use CallGate::Calls().
 struct AgentState {
-    std::map<std::string, Welmo::Ref<Ardel::Any>> updates;  // the last value of each property
-    Welmo::Ref<Ardel::Any> datastoreConfig;                 // the last that came with a refresh of the datastore
-    std::vector<Welmo::Ref<Kor::TaskInfo>> tasks;           // in the order of their making
-    std::vector<std::string> unmounts;                      // notices of them, "event datastore datastore"
+    std::map<std::string, Welmo::Ref<Ardel::Any>> updates;  // the latest value of each property
+    Welmo::Ref<Ardel::Any> datastoreConfig;                 // the latest argument of RefreshPexaDatastore()
+    std::vector<Welmo::Ref<Kor::TaskInfo>> tasks;           // in the order of their creation
+    std::vector<std::string> unmounts;                      // notices of unmounts, each as "event datastore..."
 };
 
 class Agent {
 public:
-    /// Without an inventory the agent has no devices and no datastores.
+    /// If `inventory` is null, the agent has no devices and no datastores.
     explicit Agent(Inventory* inventory = nullptr);
     ~Agent();
     Agent(const Agent&) = delete;
     Agent& operator=(const Agent&) = delete;
 
-    /// Serves the agent's objects in this process and makes it the one that the process is connected to.
+    /// Serves the agent's objects in this process. Calls that this process makes to the host agent go to this agent
+    /// from now on.
     void Attach();
-    /// Brings in the service of a plug-in library, "libName.so" with the entry "NamePluginEntry". One that can't be
-    /// loaded or doesn't start is left out, and the log says why. Called by one thread at a time.
+    /// Loads a plug-in library and starts its service. The library "libName.so" must export the function
+    /// "NamePluginEntry". If loading or starting fails, logs the error and continues without the plug-in. Don't call
+    /// this function from several threads at the same time.
     void LoadPlugin(const std::string& library);
-    /// Serves callers on this socket too.
+    /// Also serves callers on this Unix socket.
     void Listen(const std::string& socket);
-    /// Ends this process's connections, the plug-ins, the last one first, and the agent's objects.
+    /// Closes the connections to this process, stops the plug-ins in the reverse order of their start, and then stops
+    /// serving the agent's objects.
     void Stop();
 
     AgentState State() const;

@@ -21,8 +21,8 @@ HostCrypto MakeSafeState(const Kor::Encryption::CryptoKeyPlain& key) {
     return {HostSystem::CRYPTOSTATE_SAFE, key.keyId->keyId, provider != nullptr ? provider->id : ""};
 }
 
-[[noreturn]] void Refuse(const std::string& refusal, const HostCrypto& present) {
-    Ardel::ThrowFaultWithMsg<Kor::Fault::InvalidState>(refusal + ": the host's crypto state is " + present.state);
+[[noreturn]] void Refuse(const std::string& refusal, const HostCrypto& current) {
+    Ardel::ThrowFaultWithMsg<Kor::Fault::InvalidState>(refusal + ": the host's crypto state is " + current.state);
 }
 
 }  // namespace
@@ -38,20 +38,20 @@ HostCrypto CryptoManager::GetState() const {
 
 void CryptoManager::Prepare() {
     Welmo::CallGate::Enter("HostAgent.Prepare");
-    const ScopedLock turn(_turn);
-    const HostCrypto present = GetState();
-    if (_inventory == nullptr || present.state != HostSystem::CRYPTOSTATE_INCAPABLE) {
-        Refuse("The host can't be prepared for encryption", present);
+    const ScopedLock guard(_changeLock);
+    const HostCrypto current = GetState();
+    if (_inventory == nullptr || current.state != HostSystem::CRYPTOSTATE_INCAPABLE) {
+        Refuse("The host can't be prepared for encryption", current);
     }
     _inventory->SetCrypto({.state = HostSystem::CRYPTOSTATE_PREPARED});
 }
 
 void CryptoManager::Enable(Kor::Encryption::CryptoKeyPlain* key) {
     Welmo::CallGate::Enter("HostAgent.Enable");
-    const ScopedLock turn(_turn);
+    const ScopedLock guard(_changeLock);
     const HostCrypto before = GetState();
     const HostCrypto after = MakeSafeState(*key);
-    if (before.state == HostSystem::CRYPTOSTATE_INCAPABLE) Refuse("The host can't take a host key", before);
+    if (before.state == HostSystem::CRYPTOSTATE_INCAPABLE) Refuse("The host key can't be set", before);
     if (before.state == after.state && (before.keyId != after.keyId || before.providerId != after.providerId)) {
         Ref<Ardel::MethodFault>(new Kor::Fault::AlreadyExists)->Raise();
     }
@@ -60,8 +60,8 @@ void CryptoManager::Enable(Kor::Encryption::CryptoKeyPlain* key) {
 
 void CryptoManager::ChangeKey(Kor::Encryption::CryptoKeyPlain* key, Ref<Ardel::MoRef>& result) {
     Welmo::CallGate::Enter("HostAgent.ChangeKey");
-    const HostCrypto present = GetState();
-    if (present.state != HostSystem::CRYPTOSTATE_SAFE) Refuse("The host key can't be changed", present);
+    const HostCrypto current = GetState();
+    if (current.state != HostSystem::CRYPTOSTATE_SAFE) Refuse("The host key can't be changed", current);
     const HostCrypto after = MakeSafeState(*key);
     const Ref<Task> task = _tasks->MakeTask("kor.encryption.CryptoManagerHost.changeKey", false);
     result = task->_GetRef();
@@ -69,7 +69,7 @@ void CryptoManager::ChangeKey(Kor::Encryption::CryptoKeyPlain* key, Ref<Ardel::M
     Welmo::Service::GetApp()->GetThreadPool()->Post([self = Ref<CryptoManager>(this), task, after] {
         try {
             Welmo::CallGate::Enter("HostAgent.ChangeKey.task");
-            const ScopedLock turn(self->_turn);
+            const ScopedLock guard(self->_changeLock);
             self->_inventory->SetCrypto(after);
         } catch (const std::exception& e) {
             return task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, Ardel::MakeSystemError(e.what()).Get());

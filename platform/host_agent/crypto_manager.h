@@ -1,4 +1,3 @@
-// The key with which the host encrypts what it writes of itself.
 #pragma once
 
 #include "platform/base_types/encryption.h"
@@ -8,24 +7,28 @@
 
 namespace HostAgent {
 
-/// Takes the host from incapable to prepared and safe. Of a key only its id is kept.
+/// Manages the host key, with which the host encrypts data about itself. A host is first "incapable" of encryption,
+/// then "prepared", and finally "safe", which means that it has a key. This class stores only the key's id, never the
+/// key itself.
 class CryptoManager : public Kor::Encryption::CryptoManagerHost, public Ardel::ManagedObjectImpl {
 public:
     CryptoManager(Inventory* inventory, const Welmo::Ref<TaskManager>& tasks);
 
-    /// Raises InvalidState unless the host is incapable.
+    /// Changes the state from "incapable" to "prepared". Raises InvalidState if the host is in another state.
     void Prepare() override;
-    /// Raises InvalidState for an incapable host, and AlreadyExists for one that is safe with another key.
+    /// Sets the host key, and changes the state to "safe". Raises InvalidState if the host is "incapable", and
+    /// AlreadyExists if it already has another key.
     void Enable(Kor::Encryption::CryptoKeyPlain* key) override;
-    /// Raises InvalidState unless the host is safe. The task's work passes the call gate as "HostAgent.ChangeKey.task".
+    /// Starts a task that replaces the host key, and sets `result` to this task. Raises InvalidState unless the host is
+    /// "safe". Tests can delay the task or let it fail: it calls CallGate::Enter("HostAgent.ChangeKey.task").
     void ChangeKey(Kor::Encryption::CryptoKeyPlain* key, Welmo::Ref<Ardel::MoRef>& result) override;
 
     HostCrypto GetState() const;
 
 private:
-    Inventory* const _inventory;  // null: the host is incapable for good
+    Inventory* const _inventory;  // if null, the host is always "incapable"
     const Welmo::Ref<TaskManager> _tasks;
-    Welmo::System::MutexValue _turn;  // one change at a time
+    Welmo::System::MutexValue _changeLock;  // held during each change, so that changes run one at a time
 };
 
 }  // namespace HostAgent

@@ -24,7 +24,7 @@ using Kor::Fault::InvalidState;
 using SimulatedHost::World;
 using Welmo::Ref;
 
-/// The simulated host's crypto manager.
+/// Tests the crypto manager of a simulated host.
 class Crypto : public testing::Test {
 protected:
     Crypto() {
@@ -46,7 +46,7 @@ protected:
         key->keyData = "SECRET";
         return key;
     }
-    /// "safe h1 of kms-a", as the host shows it.
+    /// Returns the state and the key that the host reports to its clients, for example "safe h1 of kms-a".
     std::string State() const {
         Ref<Kor::HostSystem::RuntimeInfo> info;
         host->GetRuntime(info);
@@ -54,7 +54,7 @@ protected:
         if (!info->cryptoKeyId) return state;
         return state + " " + info->cryptoKeyId->keyId + " of " + info->cryptoKeyId->providerId->id;
     }
-    /// The state in which the change's task has ended.
+    /// Starts a task that changes the key. Returns the task's state one second later.
     int Change(const std::string& id) const {
         Ref<Ardel::MoRef> ref;
         manager->ChangeKey(Key(id).Get(), ref);
@@ -69,7 +69,7 @@ protected:
     Ref<HostSystem> host;
 };
 
-TEST_F(Crypto, TakesTheHostToSafety) {
+TEST_F(Crypto, PreparesAndEnablesEncryptionAndChangesTheKey) {
     EXPECT_EQ(State(), "incapable");
     EXPECT_THROW(manager->Enable(Key("h1").Get()), InvalidState::Exception);
     manager->Prepare();

@@ -21,32 +21,35 @@ namespace Service = Welmo::Service;
 
 namespace {
 
-pid_t sDaemon = 0;
+pid_t sDaemonPid = 0;
 
 void RequestStop(int signal) {
-    if (::getpid() == sDaemon) return Service::GetApp()->RequestStop();
-    // A process that a script has forked ends, and leaves the daemon alone.
+    if (::getpid() == sDaemonPid) return Service::GetApp()->RequestStop();
+    // This process isn't the daemon, but a child process that a script is starting. The signal must end only the child.
     ::signal(signal, SIG_DFL);
     ::raise(signal);
 }
 
-void EndByForce(int) {
-    constexpr std::string_view kText = "The stop took too long: something is left that doesn't end\n";
+void ExitAfterStopTimeout(int) {
+    constexpr std::string_view kText =
+        "The process did not stop in time, because some of its threads are still running\n";
     [[maybe_unused]] const ssize_t written = ::write(STDERR_FILENO, kText.data(), kText.size());
     ::_exit(EXIT_FAILURE);
 }
 
-/// A forked process would inherit the locks that other threads held just then, and wait for them for ever.
+/// Prevents scripts from forking. The child process would inherit the locks that other threads hold at that moment, and
+/// would wait for them indefinitely.
 int RefuseFork(const char* event, PyObject*, void*) {
     if (event != std::string_view("os.fork") && event != std::string_view("os.forkpty")) return 0;
-    PyErr_SetString(PyExc_RuntimeError, "A daemon's script can't fork: start another program with subprocess");
+    PyErr_SetString(PyExc_RuntimeError,
+                    "Scripts in a daemon can't fork. Use the module subprocess to start another program");
     return -1;
 }
 
 std::wstring ToWide(const std::string& text) {
     const std::unique_ptr<wchar_t, decltype(&PyMem_RawFree)> wide(Py_DecodeLocale(text.c_str(), nullptr),
                                                                   &PyMem_RawFree);
-    if (!wide) throw Welmo::NotInitializedException("The interpreter can't read " + text);
+    if (!wide) throw Welmo::NotInitializedException("The Python interpreter can't decode " + text);
     return wide.get();
 }
 
@@ -64,21 +67,21 @@ int RunDaemon(const std::string& name, const std::string& configFile, const std:
         Service::SetAppInfo(name, "9.0.0.0", "", 0);
         Service::InitApp(config.Get());
         Ardel::InitializeStaticTypes();
-        sDaemon = ::getpid();
+        sDaemonPid = ::getpid();
         signal(SIGTERM, &RequestStop);
         signal(SIGINT, &RequestStop);
-        signal(SIGALRM, &EndByForce);
+        signal(SIGALRM, &ExitAfterStopTimeout);
         signal(SIGPIPE, SIG_IGN);
-        signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit of files' sizes fails like any other
+        signal(SIGXFSZ, SIG_IGN);  // writes beyond the file size limit fail like any other write
         code = serve();
     } catch (const std::exception& e) {
         std::fprintf(stderr, "%s: %s\n", name.c_str(), e.what());
         if (Service::IsAppInitialized()) {
-            Service::GetApp()->GetLogger()->Log(Welmo::LEVEL_ERROR, "The start failed: %1", e);
+            Service::GetApp()->GetLogger()->Log(Welmo::LEVEL_ERROR, "The daemon failed: %1", e);
         }
     }
     if (Service::IsAppInitialized() && !Service::GetApp()->Shutdown()) {
-        // Threads that are still busy would meet destroyed objects.
+        // Exit without destroying any objects, because the threads that are still running may use them.
         std::fflush(nullptr);
         _exit(code);
     }
@@ -97,7 +100,7 @@ void StartInterpreter(const std::vector<std::string>& script) {
     PySys_AddAuditHook(&RefuseFork, nullptr);
     const PyStatus status = Py_InitializeFromConfig(&config);
     if (PyStatus_Exception(status) != 0) {
-        throw Welmo::NotInitializedException(std::string("No interpreter: ") + status.err_msg);
+        throw Welmo::NotInitializedException(std::string("The Python interpreter did not start: ") + status.err_msg);
     }
     const PyCppArdel::PyRef modules(PyUnicode_DecodeFSDefault(GetLibraryFolder().c_str()));
     PyList_Insert(PySys_GetObject("path"), 0, modules.Get());

@@ -1,4 +1,4 @@
-// What the programs that hold a host agent have in common: their start, their interpreter and their end.
+// Starts and stops the daemons that contain a host agent: the management daemon and `quayd`.
 #pragma once
 
 #include <filesystem>
@@ -8,18 +8,23 @@
 
 namespace HostAgent {
 
-/// The folder of this program's libraries and scripts, beside that of the program.
+/// Returns the folder that contains this program's libraries and scripts. It is called "lib", and is next to the folder
+/// that contains the program.
 std::filesystem::path GetLibraryFolder();
 
-/// Starts the application with this configuration, lets `serve` do the program's work, and ends the application.
-/// SIGTERM and SIGINT ask it to stop; what has not ended 30 s later is ended, and the program has failed. Returns the
-/// exit code, which is that of `serve`; what a start or `serve` throws goes to standard error and to the log, and the
-/// program has failed.
+/// Runs a daemon: starts the application with this configuration file, calls `serve`, and shuts the application down
+/// when `serve` returns. Returns the exit code of `serve`. If the start or `serve` throws an exception, prints and logs
+/// it, and returns EXIT_FAILURE.
+///
+/// SIGTERM and SIGINT ask the application to stop. If the process is still running 30 s later, it exits with
+/// EXIT_FAILURE.
 int RunDaemon(const std::string& name, const std::string& configFile, const std::function<int()>& serve);
 
-/// Starts the interpreter, which finds the modules of the library folder first, and the bridge. This thread holds the
-/// interpreter lock afterwards. With a script, and its arguments, `Py_RunMain` runs that as the main program. Throws
-/// NotInitializedException with the reason. Scripts can start other programs, but not fork.
+/// Starts the Python interpreter and the interpreter bridge. Afterwards, this thread holds the interpreter lock. Throws
+/// NotInitializedException if the start fails.
+///
+/// `script` contains the file name and the arguments of a script that `Py_RunMain` will run. It may be empty. Scripts
+/// look for modules in the library folder first. They can start other programs, but they can't fork.
 void StartInterpreter(const std::vector<std::string>& script = {});
 
 }  // namespace HostAgent

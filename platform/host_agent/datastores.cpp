@@ -33,12 +33,12 @@ Datastores::Datastores(Inventory* inventory) : ManagedObjectImpl("ha-datastoresy
 Datastores::~Datastores() = default;
 
 bool Datastores::Update() {
-    const ScopedLock turn(_turn);
+    const ScopedLock updateGuard(_updateLock);
     return Serve(_inventory != nullptr ? _inventory->Datastores() : std::vector<DatastoreEntry>());
 }
 
 void Datastores::Clear() {
-    const ScopedLock turn(_turn);
+    const ScopedLock updateGuard(_updateLock);
     Serve({});
 }
 

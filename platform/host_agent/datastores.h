@@ -1,4 +1,3 @@
-// The host's datastores, as the agent serves them.
 #pragma once
 
 #include <vector>
@@ -9,20 +8,21 @@
 
 namespace HostAgent {
 
-/// Serves each datastore there is, and itself as the host's datastore system.
+/// Serves a managed object for each of the host's datastores. This class is itself the managed object that lists them.
 class Datastores : public Kor::Host::DatastoreSystem, public Ardel::ManagedObjectImpl {
 public:
     explicit Datastores(Inventory* inventory);
 
-    /// Looks for datastores that came or went, and serves those there are. True: something has changed.
+    /// Checks which datastores the host has now, and serves them. Returns true if anything has changed.
     bool Update();
-    /// Serves none any more.
+    /// Stops serving all datastores.
     void Clear();
 
     void GetDatastore(Welmo::Ref<Ardel::DataArray<Ardel::MoRef>>& result) override;
     void NotifyUnmount(const std::string& event, Ardel::DataArray<Ardel::MoRef>* datastores) override;
 
-    /// "PreUnmount pexa:…": what it was told, in order.
+    /// Returns the notices of unmounts in their order. Each contains an event and the datastores' ids, such as
+    /// "PreUnmount pexa:…".
     std::vector<std::string> GetNotices() const;
 
 protected:
@@ -33,8 +33,8 @@ private:
 
     bool Serve(const std::vector<DatastoreEntry>& entries);
 
-    Inventory* const _inventory;      // null: there are no datastores
-    Welmo::System::MutexValue _turn;  // one update at a time
+    Inventory* const _inventory;            // if null, there are no datastores
+    Welmo::System::MutexValue _updateLock;  // held during each update, so that updates run one at a time
     mutable Welmo::System::MutexValue _lock;
     std::vector<Welmo::Ref<Datastore>> _datastores GUARDED_BY(_lock);
     std::vector<std::string> _notices GUARDED_BY(_lock);

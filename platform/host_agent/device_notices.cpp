@@ -19,8 +19,8 @@ void DeviceNotices::Announce() {
             self->Send();
         };
         Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer(send, kDelay, _item);
-    } catch (const std::exception& e) {  // the process ends
-        Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Nobody hears of the changed devices: %1", e);
+    } catch (const std::exception& e) {  // the thread pool is shutting down
+        Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Failed to schedule the search for changed devices: %1", e);
     }
 }
 
@@ -38,7 +38,7 @@ void DeviceNotices::Send() {
         const Ref<Ardel::StubAdapter> adapter(new Ardel::LocalAdapter(Ardel::GetAdapterServer(), "pexamgmtd"));
         adapter->Invoke(system->_GetRef(), refresh, {}, nullptr);
     } catch (const std::exception& e) {
-        Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "The storage was not told of changed devices: %1", e);
+        Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Failed to make the storage look for changed devices: %1", e);
     }
 }
 

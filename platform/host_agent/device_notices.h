@@ -1,4 +1,3 @@
-// Tells who manages the host's storage that devices have come or gone.
 #pragma once
 
 #include "platform/runtime/locks.h"
@@ -6,13 +5,14 @@
 
 namespace HostAgent {
 
-/// Where this process serves the storage's managed object, that is asked to look at the host again.
+/// Tells the storage management to look for changed devices, by calling the managed object "pexaSystemEx". Does nothing
+/// if this process doesn't serve that object.
 class DeviceNotices : public Welmo::ObjectImpl {
 public:
-    /// A second later, once for all devices until then: they often come and go in groups. Throws nothing, and waits for
-    /// nobody.
+    /// Schedules this call in one second, unless one is scheduled already. The delay is useful because devices are
+    /// often added or removed in groups. Never throws or waits.
     void Announce();
-    /// Drops what was not said yet.
+    /// Cancels the call that Announce() has scheduled.
     void Stop();
 
 private:

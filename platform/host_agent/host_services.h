@@ -1,4 +1,3 @@
-// What the agent's own services tell it of this host, and ask it to look at again.
 #pragma once
 
 #include <map>
@@ -12,7 +11,9 @@
 
 namespace HostAgent {
 
-/// What it keeps comes from those who may change the host's storage. The interface itself asks for no privilege.
+/// The managed object to which the management daemon and other services report changes of this host. A caller needs the
+/// privilege "Host.Config.Storage" to store a value here. This class checks the privilege itself, because the interface
+/// doesn't require it.
 class HostServices : public Quayd::HostsvcManager, public Ardel::ManagedObjectImpl {
 public:
     HostServices() : ManagedObjectImpl("ha-internalsvc-hostsvcmgr") {}
@@ -24,7 +25,7 @@ public:
         const Welmo::System::ScopedLock guard(_lock);
         value.Swap(_properties[propertyPath]);
     }
-    /// Without a value the one before it still holds.
+    /// Stores the configuration of the storage datastore. If `pexaProperty` is null, keeps the previous one.
     void RefreshPexaDatastore(Ardel::Any* pexaProperty) override {
         CheckCaller();
         Welmo::CallGate::Enter("HostAgent.RefreshPexaDatastore");
@@ -45,12 +46,12 @@ public:
         result = new Ardel::Array<std::string>;
     }
 
-    /// The last value of each property.
+    /// Returns the latest value of each property.
     std::map<std::string, Welmo::Ref<Ardel::Any>> GetProperties() const {
         const Welmo::System::ScopedLock guard(_lock);
         return _properties;
     }
-    /// The last value that came with a refresh of the storage datastore; null before the first.
+    /// Returns the latest configuration that RefreshPexaDatastore() has stored, or null if there is none.
     Welmo::Ref<Ardel::Any> GetDatastoreConfig() const {
         const Welmo::System::ScopedLock guard(_lock);
         return _datastoreConfig;

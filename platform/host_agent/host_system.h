@@ -1,4 +1,4 @@
-// The host itself.
+// The managed object that represents the host: its encryption state and its datastores.
 #pragma once
 
 #include "platform/base_types/hosts.h"

@@ -1,4 +1,4 @@
-// What the host agent shows of the host it runs on.
+// The host agent's access to the host's devices, datastores and settings. Each kind of host implements this interface.
 #pragma once
 
 #include <functional>
@@ -23,34 +23,35 @@ struct DatastoreEntry {
     bool operator==(const DatastoreEntry&) const = default;
 };
 
-/// How far the host has come in encrypting what it writes of itself, and with which key.
+/// The encryption state of the host, and the id of its key.
 struct HostCrypto {
-    std::string state{};  // of Kor::HostSystem::CryptoState; empty after the host's start
+    std::string state{};  // a value of Kor::HostSystem::CryptoState, or empty after a restart of the host
     std::string keyId{};
     std::string providerId{};
 };
 
-/// The host's devices and settings. Its operations may be called from any thread.
+/// The host's devices, datastores and settings. All functions can be called by any thread.
 class Inventory {
 public:
     virtual ~Inventory() = default;
 
-    /// The devices present now, as new objects that belong to the caller.
+    /// Returns the devices that are present now. The returned objects belong to the caller.
     virtual Welmo::Ref<Ardel::DataArray<Kor::Host::ScsiLun>> Luns() = 0;
     virtual std::vector<DatastoreEntry> Datastores() = 0;
-    /// The agent's advanced options that are set, by name.
+    /// Returns the host agent's advanced options by name. Options that aren't set are missing.
     virtual std::map<std::string, std::string> Options() = 0;
     virtual HostCrypto GetCrypto() = 0;
     virtual void SetCrypto(const HostCrypto& state) = 0;
-    /// Looks for devices that came or went.
+    /// Looks for devices that were added or removed.
     virtual void Rescan() = 0;
-    /// Called after each change of the devices or datastores, on the thread that made it, without a lock held, with
-    /// whether a device has come or gone. Null for none.
-    virtual void SetChangeHandler(std::function<void(bool haveDevicesMoved)> handler) = 0;
+    /// Sets the function that is called after each change to the devices or datastores. `haveDevicesChanged` is true if
+    /// a device was added or removed. The function runs on the thread that made the change, without a lock held. If
+    /// `handler` is null, no function is called any more.
+    virtual void SetChangeHandler(std::function<void(bool haveDevicesChanged)> handler) = 0;
 };
 
-/// The inventory of the host this process runs on. Whichever library stands for the host defines it; the first call
-/// reads the host's state and throws when that can't be read.
+/// Returns the inventory of the host on which this process runs. The host's own library defines this function, not the
+/// host agent. The first call reads the host's state, and throws an exception if that fails.
 Inventory& GetHostInventory();
 
 }  // namespace HostAgent

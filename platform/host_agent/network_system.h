@@ -1,4 +1,4 @@
-// The host's network.
+// The managed object that represents the host's network.
 #pragma once
 
 #include "platform/base_types/hosts.h"

@@ -1,4 +1,4 @@
-// The host agent's advanced options.
+// The managed object through which clients read the host agent's advanced options.
 #pragma once
 
 #include "platform/base_types/tasks.h"
@@ -13,7 +13,7 @@ class OptionManager : public Kor::Option::OptionManager, public Ardel::ManagedOb
 public:
     explicit OptionManager(Inventory* inventory) : ManagedObjectImpl("ha-adv-options"), _inventory(inventory) {}
 
-    /// Without a name, all of them.
+    /// Returns the option with this name, or all options if `name` isn't set.
     void QueryOptions(const Welmo::Optional<std::string>& name,
                       Welmo::Ref<Ardel::DataArray<Kor::Option::OptionValue>>& result) override {
         Welmo::CallGate::Enter("HostAgent.QueryOptions", name.GetValueOr(""));

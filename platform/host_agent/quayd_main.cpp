@@ -1,4 +1,5 @@
-// quayd: the host agent as a program of its own. It serves what its plug-ins bring, and has no devices.
+// The program `quayd`: a host agent that runs as a separate daemon. It serves the objects of its plug-ins, and has no
+// devices.
 #include <Python.h>
 
 #include <cstdio>
@@ -14,7 +15,8 @@ namespace {
 
 constexpr const char* kSocket = "/var/run/orvanta/quayd.sock";
 
-/// The plug-ins that the configuration lists; libraries without a folder stand beside the agent's own.
+/// Loads the plug-ins that the configuration lists. If a library is given without a folder, it is in the folder of the
+/// agent's own libraries.
 void LoadPlugins(HostAgent::Agent& agent) {
     const auto* plugins = Welmo::Service::GetApp()->GetConfig()->GetRoot()->GetSection("plugins");
     if (plugins == nullptr) return;

@@ -1,4 +1,4 @@
-// The host's storage devices.
+// The managed object that lists the host's storage devices.
 #pragma once
 
 #include "platform/base_types/disks.h"

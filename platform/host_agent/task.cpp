@@ -29,8 +29,8 @@ bool Task::Assign(const char* what, Change change) {
     {
         const ScopedLock guard(_lock);
         if (_info->state >= TASK_SUCCESS) {
-            Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 of %2 comes after its end", what,
-                                                        _info->task->GetId());
+            Welmo::Service::Logger::sDefaultLogger->Log(
+                Welmo::LEVEL_WARNING, "Ignored %1 of %2, which has already ended", what, _info->task->GetId());
             return false;
         }
         change(*_info);
@@ -40,18 +40,18 @@ bool Task::Assign(const char* what, Change change) {
 }
 
 void Task::SetDescription(Ardel::LocalizableMessage* description) {
-    Assign("A description", [&](Kor::TaskInfo& info) { info.description = description; });
+    Assign("a new description", [&](Kor::TaskInfo& info) { info.description = description; });
 }
 
 void Task::SetProgress(int percent) {
     if (percent < 0 || percent > 100) Ardel::ThrowInvalidArgument("percent");
-    Assign("Progress", [&](Kor::TaskInfo& info) { info.progress = percent; });
+    Assign("the progress", [&](Kor::TaskInfo& info) { info.progress = percent; });
 }
 
 void Task::SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) {
     if (state < TASK_CREATED || state > TASK_ERROR) Ardel::ThrowInvalidArgument("state");
     if (fault != nullptr && state != TASK_ERROR) Ardel::ThrowInvalidArgument("fault");
-    const bool assigned = Assign("A state", [&](Kor::TaskInfo& info) {
+    const bool assigned = Assign("a new state", [&](Kor::TaskInfo& info) {
         if (state < info.state) Ardel::ThrowInvalidArgument("state");
         info.state = state;
         info.result = result;
@@ -63,7 +63,7 @@ void Task::SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) {
 
 void Task::Cancel() {
     if (!_info->cancelable) Ardel::ThrowNotSupported();
-    Assign("A cancel", [](Kor::TaskInfo& info) { info.cancelled = true; });
+    Assign("the cancellation", [](Kor::TaskInfo& info) { info.cancelled = true; });
 }
 
 }  // namespace HostAgent

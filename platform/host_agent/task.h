@@ -1,4 +1,3 @@
-// What a caller follows of a long operation.
 #pragma once
 
 #include <functional>
@@ -9,11 +8,12 @@
 
 namespace HostAgent {
 
-/// States never go back, and a final one is final: what comes after it is passed over, with a line in the log, because
-/// those who report progress may be a little late. Cancelling only marks the task; its owner ends it.
+/// A task through which clients follow a long operation. A task never returns to an earlier state. After its end,
+/// further updates are ignored and logged, because progress reports may arrive late. Cancel() only marks the task as
+/// canceled. The operation that owns the task must end it.
 class Task : public Kor::Task, public Ardel::ManagedObjectImpl {
 public:
-    /// The function is called once, when the task has ended.
+    /// `onEnd` is called once, when the task ends.
     Task(const std::string& id, const std::string& name, bool cancelable, std::function<void()> onEnd);
 
     void GetInfo(Welmo::Ref<Kor::TaskInfo>& result) override;
@@ -23,7 +23,8 @@ public:
     void Cancel() override;
 
 private:
-    /// Changes the information and tells who follows it. False when the task has ended already.
+    /// Calls `change` to update the task's information, and notifies clients that follow the task. Returns false, and
+    /// changes nothing, if the task has already ended. `what` describes the update in the log.
     template <class Change>
     bool Assign(const char* what, Change change);
 

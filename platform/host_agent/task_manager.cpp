@@ -14,7 +14,8 @@ namespace {
 
 constexpr std::int64_t kKeepEndedMicros = 600'000'000;
 
-/// Chance and not the time: a clock may show the same moment at two starts.
+/// Returns a random prefix for the ids of this manager's tasks. The time can't be used for this, because a clock may
+/// show the same time at two starts of the agent.
 std::string MakeIdPrefix() {
     std::random_device device;
     return "task-" + std::to_string(std::uniform_int_distribution<std::uint64_t>()(device)) + "-";
@@ -33,9 +34,10 @@ Ref<Task> TaskManager::MakeTask(const std::string& name, bool cancelable) {
     {
         const ScopedLock guard(_lock);
         const int number = ++_lastNumber;
-        // The task may end after the agent. Until then they hold each other.
+        // The task may end after the agent has stopped. Until it ends, the task and this manager therefore keep each
+        // other alive.
         task = new Task(_idPrefix + std::to_string(number), name, cancelable,
-                        [self = Ref<TaskManager>(this), number] { self->ForgetLater(number); });
+                        [self = Ref<TaskManager>(this), number] { self->RemoveLater(number); });
         _tasks[number] = task;
     }
     Ardel::GetAdapterServer()->Register(task.Get());
@@ -49,14 +51,14 @@ std::vector<Ref<Kor::TaskInfo>> TaskManager::GetTasks() const {
     return all;
 }
 
-void TaskManager::ForgetLater(int number) {
+void TaskManager::RemoveLater(int number) {
     const Ref<TaskManager> self(this);
     Ref<Welmo::System::ScheduledItem> item;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-        [self, number](Welmo::System::ScheduledItem*) { self->Forget(number); }, kKeepEndedMicros, item);
+        [self, number](Welmo::System::ScheduledItem*) { self->Remove(number); }, kKeepEndedMicros, item);
 }
 
-void TaskManager::Forget(int number) {
+void TaskManager::Remove(int number) {
     Ref<Task> task;
     {
         const ScopedLock guard(_lock);
@@ -66,7 +68,7 @@ void TaskManager::Forget(int number) {
         _tasks.erase(found);
     }
     Ardel::GetAdapterServer()->Unregister(task.Get());
-    task->_RecordAssign("info");  // who still follows it learns that it is gone
+    task->_RecordAssign("info");  // tells clients that still follow the task that it no longer exists
 }
 
 void TaskManager::Clear() {

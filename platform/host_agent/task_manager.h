@@ -1,4 +1,3 @@
-// The agent's tasks.
 #pragma once
 
 #include <map>
@@ -9,8 +8,8 @@
 
 namespace HostAgent {
 
-/// Tasks that have ended stay for ten minutes, for those who ask late. No id is ever used again, not even by the
-/// agent's next start.
+/// Creates the host agent's tasks. A task is deleted ten minutes after its end, so that clients can still read its
+/// result. Task ids are never reused, not even after a restart of the agent.
 class TaskManager : public Kor::TaskManager, public Ardel::ManagedObjectImpl {
 public:
     TaskManager();
@@ -18,12 +17,12 @@ public:
     void CreateTask(const std::string& name, bool cancelable, Welmo::Ref<Ardel::MoRef>& result) override;
     Welmo::Ref<Task> MakeTask(const std::string& name, bool cancelable);
     std::vector<Welmo::Ref<Kor::TaskInfo>> GetTasks() const;
-    /// Ends serving all tasks.
+    /// Stops serving all tasks.
     void Clear();
 
 private:
-    void ForgetLater(int number);
-    void Forget(int number);
+    void RemoveLater(int number);
+    void Remove(int number);
 
     const std::string _idPrefix;
     mutable Welmo::System::MutexValue _lock;

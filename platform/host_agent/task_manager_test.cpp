@@ -29,7 +29,7 @@ protected:
     }
     ~Tasks() override { manager->Clear(); }
 
-    /// A new task, as its callers see it.
+    /// Creates a task, and returns the object through which clients call it.
     Ref<Kor::Task> Create() const {
         Ref<Ardel::MoRef> ref;
         manager->CreateTask("kor.host.PexaSystem.removeDisk", true, ref);
@@ -42,15 +42,15 @@ protected:
     Ref<TaskManager> manager;
 };
 
-TEST_F(Tasks, AnIdOfAnEarlierStartIsNobodys) {
+TEST_F(Tasks, IdsAreNotReusedAfterARestart) {
     const Ref<Kor::Task> old = Create();
     manager->Clear();
-    manager = new TaskManager;  // at the same moment of the clock
+    manager = new TaskManager;  // the clock shows the same time as at the first start
     Create();
     EXPECT_THROW(old->Cancel(), Ardel::Fault::ManagedObjectNotFound::Exception);
 }
 
-TEST_F(Tasks, OnlyGoForward) {
+TEST_F(Tasks, RejectInvalidUpdatesAndIgnoreLateOnes) {
     const Ref<Kor::Task> task = Create();
     const Ref<Ardel::MethodFault> fault = Ardel::MakeSystemError("failed");
     const auto describe = [&] {
@@ -68,7 +68,7 @@ TEST_F(Tasks, OnlyGoForward) {
     EXPECT_THROW(task->SetState(TASK_ERROR + 1, nullptr, nullptr), Refused);
     EXPECT_EQ(describe(), std::pair(int{TASK_RUNNING}, 40));
 
-    // What comes after the end is late, not wrong.
+    // Updates that arrive after the end aren't errors. They are only late.
     task->SetState(TASK_SUCCESS, nullptr, nullptr);
     task->SetState(TASK_ERROR, nullptr, fault.Get());
     task->SetProgress(5);

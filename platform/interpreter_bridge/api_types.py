@@ -1,14 +1,18 @@
-"""The API's types as scripts see them. The bridge runs this file once and makes a class for each type on first use.
+"""Defines the base classes of the API's types in Python.
 
-It adds _find(name), the class or namespace of that name or None; _interface(what), the class of an interface given as
-class or name; and _format(object), one line for people.
+The interpreter bridge runs this script once, and creates the class of each type when it is first used. The script can
+call these functions of the bridge:
+
+- _find(name) returns the class or namespace with this name, or None if there is none.
+- _interface(class_or_name) returns the class of an interface.
+- _format(object) returns a readable text that describes the object in one line.
 """
 
 from collections import namedtuple
 
 
 class Named(type):
-    """Reaches the types that are named below a namespace or type: types.Kor.Host.ScsiLun.State."""
+    """The class of all classes and namespaces. It finds nested types by name, such as types.Kor.Host.ScsiLun.State."""
 
     def __getattr__(cls, name):
         if name.startswith("_"):
@@ -21,12 +25,12 @@ class Named(type):
 
 
 class DynamicData(metaclass=Named):
-    """A data object. An optional property that is not set reads as None, a mandatory one as its empty value."""
+    """A data object. A property that isn't set is None, or 0, "" or [] if it is a mandatory number, text or array."""
 
     __module__ = "ardelbridge.types"
     __qualname__ = "Ardel.DynamicData"
     _defaults = {}
-    _secrets = []  # the names of what not everybody may see
+    _secrets = []  # the names of properties that only privileged users may read
 
     def __init__(self, /, **properties):
         for name, value in properties.items():
@@ -36,7 +40,7 @@ class DynamicData(metaclass=Named):
         if name not in self._defaults:
             raise AttributeError(f"{type(self).__qualname__} has no property {name}", name=name, obj=self)
         value = self._defaults[name]
-        if value is list:  # the object's own, so that it can be appended to
+        if value is list:  # a new list for this object, so that scripts can append to it
             value = self.__dict__[name] = []
         return value
 
@@ -53,11 +57,11 @@ class DynamicData(metaclass=Named):
     def __repr__(self):
         return _format(self)
 
-    __str__ = __repr__  # otherwise a fault would print as an exception without arguments
+    __str__ = __repr__  # without this, printing a fault would not show its properties
 
 
 class MoRef(namedtuple("MoRef", "type id")):
-    """Names a managed object: MoRef(types.Kor.Task, "task-1")."""
+    """A reference to a managed object, such as MoRef(types.Kor.Task, "task-1")."""
 
     __slots__ = ()
 
@@ -74,4 +78,4 @@ def make_data_class(name, parent, defaults, secrets, is_fault):
     return make_class(name, parents, {"_defaults": parent._defaults | defaults, "_secrets": parent._secrets + secrets})
 
 
-types = make_class("types", (), {"__doc__": "All types of the API: types.Kor.Host.ScsiDisk(canonicalName=\"naa.1\")"})
+types = make_class("types", (), {"__doc__": "All types of the API, such as types.Kor.Host.ScsiDisk"})

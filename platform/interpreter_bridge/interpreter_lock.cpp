@@ -18,23 +18,25 @@ namespace {
 
 using Welmo::Service::Logger;
 
-/// This thread may touch interpreter objects. PyGILState_Check says yes to every thread once a script has made a second
-/// interpreter.
+/// Returns true if this thread may use Python objects. PyGILState_Check() isn't reliable here: once a script has
+/// created a second interpreter, it returns true for every thread.
 bool HoldsInterpreterLock() {
     PyThreadState* const own = Py_IsInitialized() != 0 ? PyGILState_GetThisThreadState() : nullptr;
     return own != nullptr && own == _PyThreadState_UncheckedGet();
 }
 
-/// For a thread that comes back to an interpreter that has ended.
+/// Blocks a thread that tries to return to the interpreter after the interpreter has ended.
 [[noreturn]] void BlockForever() {
     const Welmo::System::ExternalWait wait(Welmo::System::ExternalWait::ClientRequest);
     while (true) pause();
 }
 
-/// Counts the threads that are inside scripts or will go back there. The interpreter ends by force any thread that asks
-/// for its lock while it finishes, and that would abort the process: so it may only finish when nobody is inside, and
-/// whoever comes back too late stays outside for ever. While it waits for that, only calls that are under way go on:
-/// threads that scripts have made would come back again and again.
+/// Controls which threads may take the interpreter lock, so that the interpreter can shut down safely. During shutdown,
+/// Python forcibly ends every thread that asks for the lock, and this would abort the process. The gate therefore
+/// - delays the shutdown until no thread is running a script or waiting to return to one,
+/// - blocks threads that return to a script after the shutdown,
+/// - lets only calls in progress continue while it waits. Other threads that scripts have created are blocked at once,
+///   because they would take the lock again and again.
 class Gate {
 public:
     static Gate& Instance() {
@@ -42,87 +44,94 @@ public:
         return *gate;
     }
 
-    /// Takes the lock. False when calls are refused.
+    /// Takes the interpreter lock. Returns false, without the lock, if there is no interpreter or it is shutting down.
     bool Enter(PyGILState_STATE& state) {
         const bool holdsLock = HoldsInterpreterLock();
         {
             std::lock_guard guard(_mutex);
-            const bool isRefused = _hasEnded || (_isClosed && tCalls == 0);
+            const bool isRefused = _isClosed || (_isClosing && tNestedCalls == 0);
             if (Py_IsInitialized() == 0 || (isRefused && !holdsLock)) return false;
-            _inside++;
-            _taking++;
+            _openScopes++;
+            _waitingForLock++;
         }
-        tCalls++;
+        tNestedCalls++;
         state = PyGILState_Ensure();
         std::lock_guard guard(_mutex);
-        _taking--;
+        _waitingForLock--;
         return true;
     }
 
     void Leave(PyGILState_STATE state) {
         PyGILState_Release(state);
-        tCalls--;
+        tNestedCalls--;
         std::lock_guard guard(_mutex);
-        _inside--;
+        _openScopes--;
     }
 
-    /// Gives the lock up for a while.
-    PyThreadState* StepOut() {
+    /// Releases the interpreter lock. The result is the argument for RetakeLock().
+    PyThreadState* ReleaseLock() {
         {
             std::lock_guard guard(_mutex);
-            _inside++;
+            _openScopes++;
         }
         return PyEval_SaveThread();
     }
 
-    /// Whoever may hold locks that others wait for goes on until the interpreter has ended.
-    void StepBack(PyThreadState* state, bool mayHoldLocks) {
+    /// Takes the interpreter lock back, or blocks the thread if the interpreter has ended. While the interpreter is
+    /// shutting down, threads that aren't handling a call are blocked, too. Only if `mayHoldLocks` is true, such a
+    /// thread can continue, because others may be waiting for the locks that it holds.
+    void RetakeLock(PyThreadState* state, bool mayHoldLocks) {
         {
             std::unique_lock guard(_mutex);
-            const bool mayGoOn = !_isClosed || (!_hasEnded && (mayHoldLocks || tCalls > 0)) || state == _finisher;
-            if (!mayGoOn) {
-                _inside--;
+            const bool mayContinue =
+                !_isClosing || (!_isClosed && (mayHoldLocks || tNestedCalls > 0)) || state == _finalizingThread;
+            if (!mayContinue) {
+                _openScopes--;
                 guard.unlock();
                 BlockForever();
             }
-            _taking++;
+            _waitingForLock++;
         }
         PyEval_RestoreThread(state);
         std::lock_guard guard(_mutex);
-        _taking--;
-        _inside--;
+        _waitingForLock--;
+        _openScopes--;
     }
 
-    /// Called by the thread that ends the interpreter, with the lock held.
+    /// Prepares the end of the interpreter: waits until no other thread is running a script, but at most 10 s. Then
+    /// blocks all other threads that want the interpreter lock. The thread that ends the interpreter must call this,
+    /// with the interpreter lock held.
     void Close() {
         {
             std::lock_guard guard(_mutex);
-            if (_isClosed) return;
-            _isClosed = true;
-            _finisher = PyThreadState_Get();
+            if (_isClosing) return;
+            _isClosing = true;
+            _finalizingThread = PyThreadState_Get();
         }
         PyEval_SaveThread();
-        int left = 0;
-        if (!WaitUntil([this] { return _hasEnded = _inside == 0; })) {
+        int remaining = 0;
+        if (!WaitUntil([this] { return _isClosed = _openScopes == 0; })) {
             std::lock_guard guard(_mutex);
-            _hasEnded = true;
-            left = _inside;
+            _isClosed = true;
+            remaining = _openScopes;
         }
-        WaitUntil([this] { return _taking == 0; });
-        PyEval_RestoreThread(_finisher);
-        if (left > 0)
-            Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 calls into scripts are still under way", left);
+        WaitUntil([this] { return _waitingForLock == 0; });
+        PyEval_RestoreThread(_finalizingThread);
+        if (remaining > 0)
+            Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 calls into scripts are still in progress", remaining);
     }
 
 private:
     static constexpr int64_t kTimeout = 10'000'000;
-    static constexpr int64_t kPause = 2'000;
+    static constexpr int64_t kPollInterval = 2'000;
 
-    /// The condition is asked with the mutex held. False: it has not come true in time.
+    /// Waits until `condition` returns true. Returns false if this takes longer than kTimeout. Calls `condition` with
+    /// `_mutex` held.
     template <class Condition>
     bool WaitUntil(Condition condition) {
         const int64_t end = Welmo::Clock::MonotonicMicros() + kTimeout;
-        // Threads leave inside the runtime's own waits, where they could not signal.
+        // This loop has to poll. Threads change the counters inside the runtime's own waits, where they can't signal a
+        // condition variable.
         Welmo::System::MutexValue mutex;
         Welmo::Ref<Welmo::System::ConditionVariable> timer = Welmo::System::SystemFactory::CreateConditionVariable();
         Welmo::System::ScopedLock lock(mutex);
@@ -131,52 +140,57 @@ private:
                 std::lock_guard guard(_mutex);
                 if (condition()) return true;
             }
-            timer->WaitFor(mutex, kPause);
+            timer->WaitFor(mutex, kPollInterval);
         }
         return false;
     }
 
-    static thread_local int tCalls;  // of this thread
+    static thread_local int tNestedCalls;  // the number of nested calls into scripts that this thread is in
 
-    std::mutex _mutex;  // held for moments only, never while the interpreter lock is asked for
+    std::mutex _mutex;  // held only briefly, and never while waiting for the interpreter lock
+    // True after Close() was called. Only calls in progress can still take the interpreter lock then.
+    bool _isClosing = false;
+    // True once the interpreter is about to end. Only the thread that ends it can still take the lock then.
     bool _isClosed = false;
-    bool _hasEnded = false;
-    int _inside = 0;
-    int _taking = 0;  // are asking for the interpreter lock
-    PyThreadState* _finisher = nullptr;
+    // The number of calls into scripts, plus the number of threads that have released the lock and will take it back.
+    int _openScopes = 0;
+    int _waitingForLock = 0;  // threads that are waiting for the interpreter lock
+    PyThreadState* _finalizingThread = nullptr;
 };
 
-thread_local int Gate::tCalls = 0;
+thread_local int Gate::tNestedCalls = 0;
 
-/// What a thread gave up for a wait. Waits may lie within each other.
-struct Parked {
+/// The interpreter lock that a thread has released for a wait in the runtime. Waits can be nested. Only the outermost
+/// wait releases the lock and takes it back.
+struct ReleasedLock {
     PyThreadState* state = nullptr;
-    int inner = 0;
+    int nestedWaits = 0;
 };
-thread_local Parked tParked;
+thread_local ReleasedLock tReleasedLock;
 
 void BeforeWait() {
-    if (tParked.state != nullptr) {
-        tParked.inner++;
+    if (tReleasedLock.state != nullptr) {
+        tReleasedLock.nestedWaits++;
     } else if (HoldsInterpreterLock()) {
-        tParked.state = Gate::Instance().StepOut();
+        tReleasedLock.state = Gate::Instance().ReleaseLock();
     }
 }
 
 void AfterWait() {
-    if (tParked.inner > 0) {
-        tParked.inner--;
-    } else if (tParked.state != nullptr) {
-        Gate::Instance().StepBack(std::exchange(tParked.state, nullptr), true);
+    if (tReleasedLock.nestedWaits > 0) {
+        tReleasedLock.nestedWaits--;
+    } else if (tReleasedLock.state != nullptr) {
+        Gate::Instance().RetakeLock(std::exchange(tReleasedLock.state, nullptr), true);
     }
 }
 
-/// Scripts handle signals on the main thread, also while that waits. What a handler raises stays the interpreter's
+/// Runs the signal handlers that scripts have set. Python runs them only on the main thread, and this function lets
+/// them run even while that thread is waiting. Throws if a handler raises an exception, which remains set as the Python
 /// error.
 void OnInterrupt() {
     if (::gettid() != ::getpid()) return;
     const PyCallScope scope;
-    if (scope && PyErr_CheckSignals() != 0) throw Welmo::InvalidStateException("A signal has ended the wait");
+    if (scope && PyErr_CheckSignals() != 0) throw Welmo::InvalidStateException("A signal handler ended the wait");
 }
 
 PyObject* CloseGate(PyObject*, PyObject*) {
@@ -184,7 +198,8 @@ PyObject* CloseGate(PyObject*, PyObject*) {
     Py_RETURN_NONE;
 }
 
-/// The interpreter calls exit functions in reverse order, so the first one registered runs last.
+/// Makes Python call CloseGate() when the interpreter ends. Python calls exit functions in the reverse order of their
+/// registration, so the function that is registered first runs last.
 bool RegisterExitFunction() {
     static PyMethodDef method = {"close_gate", CloseGate, METH_NOARGS, nullptr};
     const PyRef atexit(PyImport_ImportModule("atexit"));
@@ -195,10 +210,10 @@ bool RegisterExitFunction() {
 
 }  // namespace
 
-InterpreterUnlock::InterpreterUnlock() : _state(HoldsInterpreterLock() ? Gate::Instance().StepOut() : nullptr) {}
+InterpreterUnlock::InterpreterUnlock() : _state(HoldsInterpreterLock() ? Gate::Instance().ReleaseLock() : nullptr) {}
 
 InterpreterUnlock::~InterpreterUnlock() {
-    if (_state != nullptr) Gate::Instance().StepBack(_state, false);
+    if (_state != nullptr) Gate::Instance().RetakeLock(_state, false);
 }
 
 PyCallScope::PyCallScope() : _entered(Gate::Instance().Enter(_state)) {}
@@ -211,8 +226,9 @@ PyRef CallFunction(PyObject* function, PyObject* arguments) {
     try {
         return PyRef(PyObject_CallObject(function, arguments));
     } catch (...) {
-        // The interpreter throws nothing, but it ends the threads that come back too late by force. On the way out they
-        // would touch its objects.
+        // Python's C API throws no C++ exceptions, so this must be a thread that has asked for the interpreter lock
+        // after shutdown. Python ends such a thread by unwinding its stack, which looks like an exception here. Stop
+        // the thread now, because the destructors further up its stack would use deleted Python objects.
         BlockForever();
     }
 }
@@ -224,7 +240,8 @@ public:
     explicit Holder(PyObject* object) : _object(Py_NewRef(object)) {}
 
 private:
-    /// Once the interpreter takes no calls any more, the object stays.
+    /// Releases the Python object. If the interpreter is shutting down or has ended, this is impossible, and the object
+    /// is never deleted.
     ~Holder() override {
         if (PyCallScope scope; scope) Py_DECREF(_object);
     }
@@ -239,7 +256,7 @@ PyCallable::PyCallable(PyObject* callable) : _callable(callable), _holder(new Ho
 namespace PyCppThread {
 
 ScopedRequest::ScopedRequest(Ardel::RequestContext* context) {
-    if (!_scope) throw Welmo::InvalidStateException("The interpreter takes no calls any more");
+    if (!_scope) throw Welmo::InvalidStateException("The Python interpreter isn't running or is shutting down");
     if (context != nullptr) _activation.emplace(context);
 }
 
@@ -253,11 +270,12 @@ bool PyCppArdelLib_Init() {
     if (Py_IsInitialized() == 0) return true;
     const PyCallScope scope;
     if (!scope) return false;
-    static bool isRegistered = false;  // read and written under the interpreter lock
+    static bool isRegistered = false;  // guarded by the interpreter lock
     if (isRegistered) return true;
     isRegistered = RegisterExitFunction();
     if (isRegistered) return true;
-    Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "Failed to register the exit function of the bridge: %1",
+    Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR,
+                                "Failed to register the exit function of the interpreter bridge: %1",
                                 PyErrFormatter(false, true));
     return false;
 }

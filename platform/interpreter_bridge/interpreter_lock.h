@@ -1,7 +1,9 @@
-// The interpreter lock as types, and the gate that every call into scripts passes.
+// Lets C++ threads use the Python interpreter safely, with references to Python objects, and scopes that take or
+// release the interpreter lock.
 //
-// Scripts run while the lock is held. It is held to parse arguments, to build results and to set errors; work runs
-// without it. A thread that holds it gives it up by itself while it waits in the runtime.
+// A thread must hold the interpreter lock to run scripts and to use Python objects: to read arguments, build results or
+// set errors. It should release the lock for all other work. While a thread waits in a function of `platform/runtime`,
+// the lock is released automatically.
 #pragma once
 
 #include <Python.h>
@@ -15,12 +17,14 @@
 
 namespace PyCppArdel {
 
-/// An owned reference to an interpreter object. Made, copied and dropped with the interpreter lock held.
+/// A reference to a Python object. The destructor releases it. Hold the interpreter lock while you create, copy or
+/// destroy a PyRef.
 class PyRef {
 public:
     PyRef() = default;
-    /// Takes over a new reference, as most calls of the interpreter return it.
+    /// Takes ownership of a new reference, which most functions of Python's C API return.
     explicit PyRef(PyObject* owned) : _object(owned) {}
+    /// Adds a reference to an object that the caller doesn't own.
     static PyRef Borrow(PyObject* object) { return PyRef(Py_XNewRef(object)); }
     PyRef(const PyRef& other) : _object(Py_XNewRef(other._object)) {}
     PyRef(PyRef&& other) noexcept : _object(std::exchange(other._object, nullptr)) {}
@@ -38,8 +42,11 @@ private:
     PyObject* _object = nullptr;
 };
 
-/// Gives the interpreter lock up around work, if this thread holds it, and takes it back at the end. Hold no other lock
-/// at the end: once the interpreter is about to end, threads of scripts rest there for ever.
+/// A scope that releases the interpreter lock, so that other threads can run scripts. Does nothing if this thread
+/// doesn't hold the lock.
+///
+/// The destructor takes the lock back. Hold no other lock at that point: if the interpreter is shutting down, the
+/// destructor may block the thread indefinitely.
 class InterpreterUnlock {
 public:
     InterpreterUnlock();
@@ -51,8 +58,10 @@ private:
     PyThreadState* const _state;
 };
 
-/// The way from any thread into scripts: `PyCallScope scope; if (!scope) return;`. Holds the interpreter lock while it
-/// lives. Refused, without the lock, when there is no interpreter or it is about to end.
+/// A scope in which any thread can run scripts, because it holds the interpreter lock. Always check the scope first:
+/// `PyCallScope scope; if (!scope) return;`. The scope is false, and doesn't hold the lock, if there is no interpreter
+/// or it is shutting down. During shutdown, only threads that are already inside such a scope or hold the interpreter
+/// lock can open another one.
 class PyCallScope {
 public:
     PyCallScope();
@@ -63,26 +72,27 @@ public:
     explicit operator bool() const { return _entered; }
 
 private:
-    const Welmo::System::ForeignCode _script;  // may hang, and wait for the lock before that
+    const Welmo::System::ForeignCode _script;  // tells the thread pool that the thread may block
     PyGILState_STATE _state = PyGILState_UNLOCKED;
     const bool _entered;
 };
 
-/// Calls a script's function with a tuple of arguments, or with none. Null, with an interpreter error, when it raises.
-/// A thread that is still in there when the interpreter has ended never comes back.
+/// Calls a Python function. `arguments` is a tuple, or null if there are none. Returns null, with the Python error set,
+/// if the function raises an exception. The caller must hold the interpreter lock. If the interpreter ends during the
+/// call, the thread is blocked indefinitely and this function never returns.
 PyRef CallFunction(PyObject* function, PyObject* arguments = nullptr);
 
-/// A callable, or None, that any thread may keep. Copies share one reference, which the last one drops; none of that
-/// needs the interpreter lock.
+/// A Python callable, or None, that any thread can store, copy and destroy without the interpreter lock. All copies
+/// share one reference to the Python object, which is released together with the last copy.
 class PyCallable {
 public:
     PyCallable() = default;
-    /// Called with the interpreter lock held.
+    /// The caller must hold the interpreter lock.
     explicit PyCallable(PyObject* callable);
 
-    /// Borrowed; null when nothing is held.
+    /// Returns a borrowed reference, or null if this object is empty.
     PyObject* Get() const { return _callable; }
-    /// False for None and when nothing is held.
+    /// Returns false if this object is empty or contains None.
     explicit operator bool() const { return _callable != nullptr && _callable != Py_None; }
 
 private:
@@ -92,8 +102,9 @@ private:
 
 namespace PyCppThread {
 
-/// A call into scripts on behalf of a request: a PyCallScope in which the request's context, if there is one, is
-/// current. Throws InvalidStateException when the interpreter takes no calls any more.
+/// A PyCallScope for handling an API request. During the scope, `context` is the thread's current request context,
+/// unless `context` is null. The constructor throws InvalidStateException if there is no interpreter or it is shutting
+/// down.
 class ScopedRequest {
 public:
     explicit ScopedRequest(Ardel::RequestContext* context);
@@ -108,6 +119,8 @@ private:
 }  // namespace PyCppThread
 }  // namespace PyCppArdel
 
-/// Readies the bridge; may be called again. With an interpreter it also sees to it that the interpreter ends safely:
-/// call it before any script registers exit functions. False, with a line in the log, when that failed.
+/// Initializes the interpreter bridge. Can be called several times. If the interpreter is already running, this
+/// function also registers an exit function that lets the interpreter shut down safely. That function must run after
+/// all others, so call PyCppArdelLib_Init() before any script registers exit functions. Returns false, and logs the
+/// error, if the registration fails.
 bool PyCppArdelLib_Init();

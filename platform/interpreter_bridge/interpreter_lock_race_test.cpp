@@ -1,4 +1,4 @@
-// Ends an interpreter while other threads call into it.
+// Tests that the interpreter shuts down safely while other threads use it.
 #include <gtest/gtest.h>
 
 #include <unistd.h>
@@ -19,9 +19,10 @@
 namespace PyCppArdel {
 namespace {
 
-/// Threads that call a script over and over until they are refused. The script waits in the runtime now and then, which
-/// lets the others in.
-void EndInterpreterUnderFire() {
+/// Ends the interpreter while six threads call a script again and again, and checks that all later calls are refused.
+/// The script waits in the runtime, which releases the interpreter lock for the other threads. The process exits with 0
+/// on success.
+void EndInterpreterDuringCalls() {
     std::vector<std::unique_ptr<Welmo::System::Thread>> threads;
     std::atomic<int> calls = 0;
     {
@@ -60,15 +61,16 @@ void EndInterpreterUnderFire() {
     }
 }
 
-TEST(InterpreterLock, TheInterpreterEndsSafelyWhileOthersCallIt) {
-    for (int i = 0; i < 20; i++) EXPECT_EXIT(EndInterpreterUnderFire(), testing::ExitedWithCode(0), "^$");
+TEST(InterpreterLock, EndsSafelyWhileThreadsCallScripts) {
+    for (int i = 0; i < 20; i++) EXPECT_EXIT(EndInterpreterDuringCalls(), testing::ExitedWithCode(0), "^$");
 }
 
-/// The script waits as the interpreter's own functions do, and for longer than the end of the interpreter does for it.
-void EndInterpreterBeforeACallReturns() {
+/// Ends the interpreter during a call that takes longer than the shutdown waits for it. The script has released the
+/// interpreter lock with Python's own functions, not through the bridge.
+void EndInterpreterDuringALongCall() {
     const Welmo::Test::SimulatedClock clock;
     auto python = std::make_unique<TestInterpreter>();
-    static std::latch waits(1);
+    static std::latch isWaiting(1);
     static std::latch hasEnded(1);
     static PyMethodDef method = {
         "wait",
@@ -76,7 +78,7 @@ void EndInterpreterBeforeACallReturns() {
             PyThreadState* const state = PyEval_SaveThread();
             {
                 const Welmo::System::ExternalWait outside(Welmo::System::ExternalWait::ClientRequest);
-                waits.count_down();
+                isWaiting.count_down();
                 hasEnded.wait();
             }
             PyEval_RestoreThread(state);
@@ -93,10 +95,11 @@ void EndInterpreterBeforeACallReturns() {
     {
         const InterpreterUnlock unlock;
         Welmo::Test::SimulatedClock::Settle();
-        waits.wait();
+        isWaiting.wait();
     }
     python.reset();
-    // The next thing that the thread does in the runtime is to rest.
+    // The call that the script made must never return to it, because the interpreter has ended. Instead, the thread
+    // blocks in the runtime, which calls this hook.
     Welmo::System::SetWaitHooks(
         [] {
             if (gettid() != getpid()) std::_Exit(0);
@@ -106,17 +109,17 @@ void EndInterpreterBeforeACallReturns() {
     caller.Join();
 }
 
-TEST(InterpreterLock, ACallThatOutlastsTheInterpreterHarmsNobody) {
-    EXPECT_EXIT(EndInterpreterBeforeACallReturns(), testing::ExitedWithCode(0), "1 calls into scripts are still");
+TEST(InterpreterLock, BlocksCallsThatReturnAfterShutdown) {
+    EXPECT_EXIT(EndInterpreterDuringALongCall(), testing::ExitedWithCode(0), "1 calls into scripts are still");
 }
 
-/// As the one before, but the script waits in the runtime.
-void EndInterpreterBeforeAWaitIsOver() {
+/// Ends the interpreter while a script waits in the runtime, for longer than the shutdown waits for the script.
+void EndInterpreterDuringAWait() {
     const Welmo::Test::SimulatedClock clock;
     auto python = std::make_unique<TestInterpreter>();
     static PyMethodDef method = {"wait",
                                  [](PyObject*, PyObject*) -> PyObject* {
-                                     const Welmo::OnExit comeBack([] { std::_Exit(1); });
+                                     const Welmo::OnExit onReturn([] { std::_Exit(1); });
                                      Welmo::Clock::Sleep(60'000'000);
                                      return nullptr;
                                  },
@@ -135,13 +138,14 @@ void EndInterpreterBeforeAWaitIsOver() {
     std::_Exit(0);
 }
 
-TEST(InterpreterLock, WhoComesBackFromAWaitAfterTheEndRests) {
-    EXPECT_EXIT(EndInterpreterBeforeAWaitIsOver(), testing::ExitedWithCode(0), "calls into scripts are still");
+TEST(InterpreterLock, BlocksWaitingThreadsThatReturnAfterShutdown) {
+    EXPECT_EXIT(EndInterpreterDuringAWait(), testing::ExitedWithCode(0), "calls into scripts are still");
 }
 
-/// Scripts' own threads, which give the lock up and take it back again and again.
-void EndInterpreterBesideItsThreads() {
-    constexpr int64_t kFast = 5'000'000;
+/// Ends the interpreter while threads that a script has created release the interpreter lock and take it back, again
+/// and again.
+void EndInterpreterWithRunningThreads() {
+    constexpr int64_t kMaxDuration = 5'000'000;
     auto python = std::make_unique<TestInterpreter>();
     static std::atomic<int> calls = 0;
     static PyMethodDef work = {"work",
@@ -168,14 +172,14 @@ for _ in range(8):
     }
     const int64_t start = Welmo::Clock::MonotonicMicros();
     python.reset();
-    std::_Exit(Welmo::Clock::MonotonicMicros() - start < kFast ? 0 : 1);
+    std::_Exit(Welmo::Clock::MonotonicMicros() - start < kMaxDuration ? 0 : 1);
 }
 
-TEST(InterpreterLock, ThreadsOfScriptsDontHoldUpTheEnd) {
-    for (int i = 0; i < 20; i++) EXPECT_EXIT(EndInterpreterBesideItsThreads(), testing::ExitedWithCode(0), "^$");
+TEST(InterpreterLock, ShutdownDoesNotWaitForScriptThreads) {
+    for (int i = 0; i < 20; i++) EXPECT_EXIT(EndInterpreterWithRunningThreads(), testing::ExitedWithCode(0), "^$");
 }
 
-TEST(InterpreterLock, ScriptsThatHangLeaveThePoolToOthers) {
+TEST(InterpreterLock, HangingScriptsDoNotBlockTheThreadPool) {
     TestInterpreter python;
     python.Run("import threading\nevent = threading.Event()");
     const PyCallable hang(python.Eval("event.wait").Get());
@@ -195,7 +199,7 @@ TEST(InterpreterLock, ScriptsThatHangLeaveThePoolToOthers) {
     for (long i = 0; i < count; i++) post(hang);
     post(release);
     const InterpreterUnlock unlock;
-    ended.wait();  // for ever, if those that hang had all threads
+    ended.wait();  // never returns if the hanging scripts occupy all threads
 }
 
 }  // namespace

@@ -9,27 +9,27 @@
 namespace PyCppArdel {
 namespace {
 
-TEST(InterpreterLock, WhoWaitsInTheRuntimeLetsOthersIntoScripts) {
+TEST(InterpreterLock, IsReleasedWhileItsThreadWaitsInTheRuntime) {
     TestInterpreter python;
     bool wasInside = false;
     Welmo::System::Thread("caller", [&] {
         const PyCallScope scope;
         wasInside = scope && PyGILState_Check() == 1;
-    }).Join();  // for ever, if this thread kept the lock
+    }).Join();  // never returns if this thread keeps the interpreter lock
     EXPECT_TRUE(wasInside);
     EXPECT_EQ(PyGILState_Check(), 1);
 }
 
-TEST(InterpreterLock, ASecondInterpreterChangesNothing) {
+TEST(InterpreterLock, WorksAfterASecondInterpreterWasCreated) {
     TestInterpreter python;
     PyThreadState* const own = PyThreadState_Get();
     Py_EndInterpreter(Py_NewInterpreter());
     PyThreadState_Swap(own);
     const InterpreterUnlock unlock;
-    Welmo::System::Thread("bystander", [] { const InterpreterUnlock nothingToGiveUp; }).Join();
+    Welmo::System::Thread("bystander", [] { const InterpreterUnlock nothingToRelease; }).Join();
 }
 
-TEST(InterpreterLock, TheLastCopyOfACallableDropsItWithoutTheLock) {
+TEST(InterpreterLock, IsNotNeededToReleaseAPyCallable) {
     TestInterpreter python;
     python.Run("import weakref\ndef work(): pass\ngone = weakref.ref(work)");
     PyCallable first(python.Eval("work").Get());
@@ -48,7 +48,7 @@ TEST(InterpreterLock, TheLastCopyOfACallableDropsItWithoutTheLock) {
     EXPECT_FALSE(PyCallable(Py_None));
 }
 
-TEST(InterpreterLock, ARequestBringsItsContext) {
+TEST(InterpreterLock, ScopedRequestActivatesItsContext) {
     TestInterpreter python;
     const Welmo::Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
     context->Set("operationID", new Ardel::Primitive<std::string>("op-1"));
@@ -64,7 +64,7 @@ TEST(InterpreterLock, ARequestBringsItsContext) {
     EXPECT_EQ(PyCppArdel_GetRequestContext("operationID"), "");
 }
 
-TEST(PyErrFormatter, ClearsTheErrorAlsoWhenNobodyReadIt) {
+TEST(PyErrFormatter, ClearsTheErrorEvenIfItWasNotFormatted) {
     TestInterpreter python;
     const auto fail = [] { PyErr_SetString(PyExc_ValueError, "no such disk"); };
     fail();

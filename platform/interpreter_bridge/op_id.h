@@ -1,4 +1,5 @@
-// Operation ids: the text that names the request or event for which a thread works. Needs no interpreter.
+// Operation ids. An operation id is a text that identifies the request or event that a thread is handling. It appears
+// in the thread's log lines. This file doesn't need a Python interpreter.
 #pragma once
 
 #include <string>
@@ -11,18 +12,18 @@ class Logger;
 
 namespace PyCppArdel {
 
-/// A scope with an operation id of its own, which every log line of the thread carries. The id consists of those of the
-/// two texts that are not empty, joined by "-". The previous id is back when the scope ends.
+/// Sets the thread's operation id until the end of the scope, and then restores the previous one. The id consists of
+/// `first` and `second`, joined by "-". If one of them is empty, the id is the other one.
 class OpIdOnStack {
 public:
     OpIdOnStack(const std::string& first, const std::string& second);
-    /// Named after an event, unless the thread already works for something.
+    /// Sets the operation id to the name of an event, unless the thread already has an operation id.
     static OpIdOnStack ForEvent(const std::string& name) { return {GetOpId().empty() ? name : "", GetOpId()}; }
     ~OpIdOnStack();
     OpIdOnStack(const OpIdOnStack&) = delete;
     OpIdOnStack& operator=(const OpIdOnStack&) = delete;
 
-    /// The id of the thread's innermost scope; empty without one.
+    /// Returns the thread's operation id, or an empty string if it has none.
     static std::string GetOpId();
 
 private:
@@ -31,7 +32,7 @@ private:
     std::string _outerLogText;
 };
 
-/// Logs the begin and the end of an operation at level 7.
+/// Logs the beginning and the end of an operation with the level LEVEL_TRIVIA.
 class OpTracer {
 public:
     OpTracer(std::string name, Welmo::Service::Logger* logger);
@@ -46,5 +47,6 @@ private:
 
 }  // namespace PyCppArdel
 
-/// A text that travels with the request that this thread serves ("operationID"); empty without a request or value.
+/// Returns a text from the context of the request that this thread is handling. `key` is, for example, "operationID".
+/// Returns an empty string if there is no request or no such text.
 std::string PyCppArdel_GetRequestContext(const std::string& key);

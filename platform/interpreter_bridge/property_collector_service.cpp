@@ -17,22 +17,22 @@ using Welmo::Ref;
 
 namespace {
 
-constexpr std::int64_t kRepeatMicros = 5'000'000;
+constexpr std::int64_t kRetryMicros = 5'000'000;
 constexpr const char* kQueue = "PropertyCollector";
 
-/// What one listener's filter selects, and what it was told of that.
-class Following : public Welmo::ObjectImpl {
+/// A listener, with the objects that its filter selects and the property values of which it was last notified.
+class Subscription : public Welmo::ObjectImpl {
 public:
-    Following(Ardel::StubAdapter* adapter, PropertyCollectorService::ObjectUpdateListener* listener)
+    Subscription(Ardel::StubAdapter* adapter, PropertyCollectorService::ObjectUpdateListener* listener)
         : _adapter(adapter), _listener(listener) {}
 
     void Start() {
         bool flag = false;
         _listener->GetFilterSpec(_filter, flag);
         for (const PropertyCollector::ObjectSpec* root : *_filter->objectSet) {
-            // The watch holds this object for good, as the listener does what it follows.
+            // The watch keeps this subscription alive until the process ends, because listeners can't be unregistered.
             _watches.push_back(Ardel::WatchProperties(
-                root->object->GetId(), [self = Ref<Following>(this)](const std::string&) { self->Post(); }));
+                root->object->GetId(), [self = Ref<Subscription>(this)](const std::string&) { self->Post(); }));
         }
         Post();
     }
@@ -41,46 +41,48 @@ private:
     using Values = Ref<Ardel::DataArray<Ardel::DynamicProperty>>;
 
     void Post() {
-        Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({kQueue, 16, 1})->Post([self = Ref<Following>(this)] {
-            self->Update();
-        });
+        Welmo::Service::GetApp()
+            ->GetThreadPool()
+            ->GetWorkQueue({kQueue, 16, 1})
+            ->Post([self = Ref<Subscription>(this)] { self->Update(); });
     }
 
-    /// Tells the listener of the differences; later again, when the agent doesn't answer.
+    /// Reads the selected objects, and notifies the listener of all differences since the last time. Retries after 5 s
+    /// if the host agent doesn't respond.
     void Update() {
-        std::map<std::string, std::pair<Ref<MoRef>, Values>> now;
+        std::map<std::string, std::pair<Ref<MoRef>, Values>> current;
         try {
             for (const PropertyCollector::ObjectSpec* root : *_filter->objectSet) {
-                for (const PropertyCollector::TraversalSpec* way : *root->selection) {
-                    const Ref<Ardel::Any> found = Read(root->object.Get(), way->path);
+                for (const PropertyCollector::TraversalSpec* traversal : *root->selection) {
+                    const Ref<Ardel::Any> found = Read(root->object.Get(), traversal->path);
                     for (MoRef* object : dynamic_cast<Ardel::DataArray<MoRef>&>(*found)) {
-                        now[object->GetId()] = {Ref<MoRef>(object), ReadProperties(object)};
+                        current[object->GetId()] = {Ref<MoRef>(object), ReadProperties(object)};
                     }
                 }
             }
         } catch (const std::exception& e) {
             Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING,
-                                                        "Failed to read what a listener follows: %1", e);
-            Ref<Welmo::System::ScheduledItem> repeat;
+                                                        "Failed to read the objects that a listener follows: %1", e);
+            Ref<Welmo::System::ScheduledItem> retry;
             Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-                [self = Ref<Following>(this)](Welmo::System::ScheduledItem*) { self->Post(); }, kRepeatMicros, repeat);
+                [self = Ref<Subscription>(this)](Welmo::System::ScheduledItem*) { self->Post(); }, kRetryMicros, retry);
             return;
         }
         for (const auto& [id, object] : _known) {
-            if (!now.contains(id)) Tell(PropertyCollectorService::LEAVE, object.first, nullptr);
+            if (!current.contains(id)) Notify(PropertyCollectorService::LEAVE, object.first, nullptr);
         }
-        for (const auto& [id, object] : now) {
+        for (const auto& [id, object] : current) {
             const auto known = _known.find(id);
             if (known == _known.end()) {
-                Tell(PropertyCollectorService::ENTER, object.first, object.second);
+                Notify(PropertyCollectorService::ENTER, object.first, object.second);
             } else if (!known->second.second->_IsEqual(object.second.Get(), false)) {
-                Tell(PropertyCollectorService::MODIFY, object.first, object.second);
+                Notify(PropertyCollectorService::MODIFY, object.first, object.second);
             }
         }
-        _known = std::move(now);
+        _known = std::move(current);
     }
 
-    void Tell(PropertyCollectorService::UpdateKind kind, const Ref<MoRef>& object, const Values& values) {
+    void Notify(PropertyCollectorService::UpdateKind kind, const Ref<MoRef>& object, const Values& values) {
         const Ref<PropertyCollector::ObjectUpdate> update(new PropertyCollector::ObjectUpdate);
         update->kind = kind;
         update->object = object;
@@ -101,11 +103,12 @@ private:
         return values;
     }
 
-    /// "info.containerId": the object's property, and then a member of its value.
+    /// Reads a property of an object. A path such as "info.containerId" means the member `containerId` of the property
+    /// `info`.
     Ref<Ardel::Any> Read(MoRef* object, const std::string& path) const {
         const std::string name = path.substr(0, path.find('.'));
         Ardel::ManagedMethod* const property = object->GetType()->GetWsdlMethod(name);
-        if (property == nullptr) throw Welmo::NotFoundException("The property " + path);
+        if (property == nullptr) throw Welmo::NotFoundException("There is no property " + path);
         const Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
         context->Set("realUser", new Ardel::Primitive<std::string>("pexamgmtd"));
         Ref<Ardel::Any> value = _adapter->Invoke(object, property, {}, context.Get());
@@ -119,7 +122,8 @@ private:
     const Ref<PropertyCollectorService::ObjectUpdateListener> _listener;
     Ref<PropertyCollector::FilterSpec> _filter;
     std::vector<Ref<Ardel::Watch>> _watches;
-    // Only on the queue.
+    // The objects and property values of which the listener was last notified. Used only on the work queue, so it needs
+    // no lock.
     std::map<std::string, std::pair<Ref<MoRef>, Values>> _known;
 };
 
@@ -129,12 +133,12 @@ public:
 
     void Register(ObjectUpdateListener* listener) override {
         if (_connection->IsClosed()) throw Welmo::InvalidStateException("The connection to the host agent is closed");
-        const Ref<Following> following(new Following(_connection->GetStubAdapter(), listener));
-        following->Start();
+        const Ref<Subscription> subscription(new Subscription(_connection->GetStubAdapter(), listener));
+        subscription->Start();
     }
 
 private:
-    SoapConnection* const _connection;  // lives as long as the process
+    SoapConnection* const _connection;  // never deleted
 };
 
 }  // namespace

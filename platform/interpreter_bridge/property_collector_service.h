@@ -1,4 +1,3 @@
-// Follows properties of many objects of the host agent at once.
 #pragma once
 
 #include "platform/object_framework/property_collector.h"
@@ -6,24 +5,29 @@
 
 namespace PyCppArdel {
 
-/// Comes from the local service connection. Its listeners stay registered as long as the process lives.
+/// Notifies listeners when objects of the host agent appear, disappear or change.
+/// SoapConnection::GetPropertyCollectorService() returns it. Listeners can't be unregistered. They are kept until the
+/// process ends.
 class PropertyCollectorService : public Welmo::ObjectImpl {
 public:
-    /// How an object update came about.
+    /// The kinds of changes. MODIFY means that a property of an object has changed. ENTER and LEAVE mean that the
+    /// listener's filter selects an object from now on, or no longer selects it.
     enum UpdateKind : int { MODIFY = 0, ENTER = 1, LEAVE = 2 };
 
     class ObjectUpdateListener : public Welmo::ObjectImpl {
     public:
-        /// What to follow: the objects to begin with, the property that leads on to others, and which properties of
-        /// those count. The flag has no effect. Asked once, by Register.
+        /// Sets `filter` to the objects and properties that the listener wants to follow. The filter names root
+        /// objects, the property in which each root lists further objects, and the properties of these further objects.
+        /// `flag` has no effect. Called once, by Register().
         virtual void GetFilterSpec(Welmo::Ref<Ardel::Core::PropertyCollector::FilterSpec>& filter, bool& flag) = 0;
-        /// An object has come among those that the filter selects, has left them, or a property of it has changed.
-        /// Called on the service's own queue, one at a time and with no lock held.
+        /// Handles a change to one of the selected objects. `update->kind` says what has happened. Called on the
+        /// service's own work queue, one call at a time, without a lock held.
         virtual void OnObjectUpdates(Ardel::Core::PropertyCollector::ObjectUpdate* update) = 0;
     };
 
-    /// First the listener hears of all objects there are, as entering. Throws InvalidStateException once the connection
-    /// is closed. While the agent doesn't answer, it is asked again.
+    /// Registers a listener, and first notifies it of all existing objects, with the kind ENTER. If the host agent
+    /// doesn't respond, the service retries every 5 s. Throws InvalidStateException if the connection to the host agent
+    /// is closed.
     virtual void Register(ObjectUpdateListener* listener) = 0;
 };
 

@@ -13,7 +13,7 @@ namespace PyCppArdel {
 
 namespace {
 
-/// The pending error, taken off the interpreter.
+/// A Python error that was taken from the interpreter. PutBack() sets it again.
 struct PendingError {
     PyRef type;
     PyRef value;
@@ -31,7 +31,7 @@ struct PendingError {
 
     void PutBack() { PyErr_Restore(type.Release(), value.Release(), traceback.Release()); }
 
-    /// "ValueError: no such disk", as the interpreter itself would print it.
+    /// Returns the error as Python would print it, for example "ValueError: no such disk".
     std::string Describe() const {
         std::string name = reinterpret_cast<PyTypeObject*>(type.Get())->tp_name;
         const PyRef text(PyObject_Str(value.Get()));
@@ -68,7 +68,8 @@ std::string PyErrFormatter::ToString() const {
 PyObject* CheckPy(PyObject* object) {
     if (object != nullptr) return object;
     const Welmo::Ref<Ardel::MethodFault> fault = PyCppArdel_GetFault();
-    if (!fault) throw Welmo::InvalidStateException("The interpreter failed without an error");
+    if (!fault)
+        throw Welmo::InvalidStateException("A function of the Python interpreter failed without setting an error");
     fault->Raise();
 }
 
@@ -96,7 +97,7 @@ void PyCppArdel_SetFault(Ardel::MethodFault* fault, const void*) {
     try {
         const PyRef exception(PyObject_FromArdelAny(fault));
         PyErr_SetObject(reinterpret_cast<PyObject*>(Py_TYPE(exception.Get())), exception.Get());
-    } catch (const std::exception& e) {  // a fault whose type isn't registered
+    } catch (const std::exception& e) {  // the fault's type isn't registered
         PyErr_SetString(PyExc_RuntimeError, (fault->ToString() + ": " + e.what()).c_str());
     }
 }
@@ -110,7 +111,8 @@ Welmo::Ref<Ardel::MethodFault> PyCppArdel_GetFault() {
         try {
             return As<Ardel::MethodFault>(error.value.Get());
         } catch (const Welmo::Exception&) {
-            // A script gave a property a value that doesn't fit; the description says which.
+            // The script has set a property of the fault to a value of the wrong type. The text of the RuntimeFault
+            // below names the property.
         }
     }
     Welmo::Ref<Ardel::RuntimeFault> fault(new Ardel::RuntimeFault);

@@ -1,4 +1,4 @@
-// Faults and interpreter errors, each as the other. All of it is called with the interpreter lock held.
+// Converts the API's faults to Python errors, and Python errors to faults. The caller must hold the interpreter lock.
 #pragma once
 
 #include <Python.h>
@@ -12,19 +12,22 @@ namespace Ardel {
 class MethodFault;
 }
 
-/// Sets the interpreter's error: the fault as an exception of its own class. There are no backtraces to pass on.
+/// Sets the fault as the Python error. Scripts can catch it as an exception of the fault's own class. `backtrace` has
+/// no effect.
 void PyCppArdel_SetFault(Ardel::MethodFault* fault, const void* backtrace = nullptr);
-/// The pending interpreter error as a fault, which is then no longer pending; null without an error. A raised fault
-/// stays itself, any other error becomes a RuntimeFault "type: text".
+/// Clears the Python error and returns it as a fault. Returns null if no error is set. If a script has raised a fault,
+/// returns this fault. Any other exception becomes a RuntimeFault with the message "type: text".
 Welmo::Ref<Ardel::MethodFault> PyCppArdel_GetFault();
 
 namespace PyCppArdel {
 
-/// Turns the C++ exception that is being handled into the interpreter's error, unless one is pending already: a fault
-/// stays itself, any other becomes a RuntimeFault "type: message". Called inside a catch block.
+/// Sets the Python error from the C++ exception that is being handled. Does nothing if a Python error is already set. A
+/// fault keeps its type, and std::bad_alloc becomes a MemoryError. Any other exception becomes a RuntimeFault with the
+/// message "type: text". Call this only inside a catch block.
 void SetErrorFromException();
 
-/// Runs the body of a function that scripts call: what it throws becomes the interpreter's error.
+/// Runs the body of a C++ function that scripts call. If the body throws an exception, sets it as the Python error and
+/// returns null.
 template <class Function>
 PyObject* Guarded(Function function) {
     try {
@@ -35,13 +38,14 @@ PyObject* Guarded(Function function) {
     }
 }
 
-/// For calls of the interpreter that return null when they fail: throws the pending error as a fault.
+/// Checks the result of a function of Python's C API that returns null if it fails. Returns `object`, or throws the
+/// Python error as a fault if `object` is null.
 PyObject* CheckPy(PyObject* object);
 
-/// Renders the pending interpreter error as an argument of a log line, "ValueError: no such disk".
+/// Formats the current Python error for a log message, for example as "ValueError: no such disk".
 class PyErrFormatter {
 public:
-    /// With clear, the error is no longer pending when the formatter ends.
+    /// If `clear` is true, the destructor clears the Python error, even if it was never formatted.
     PyErrFormatter(bool withTraceback, bool clear) : _withTraceback(withTraceback), _clear(clear) {}
     ~PyErrFormatter();
     PyErrFormatter(const PyErrFormatter&) = delete;

@@ -26,7 +26,7 @@ using Ardel::ManagedMethod;
 using Ardel::ManagedObject;
 using Welmo::Ref;
 
-/// Stands for a script's object among the served ones.
+/// A managed object that a script has implemented. Forwards all calls to the script.
 class ScriptObject : public Ardel::ManagedObjectImpl {
 public:
     ScriptObject(std::string id, Ardel::ManagedObjectType* interface, PyObject* object)
@@ -34,7 +34,7 @@ public:
 
     Ardel::ManagedObjectType* _GetType() const override { return _interface; }
 
-    /// Calls the script's method. Throws what it raises as a fault.
+    /// Calls the method of the script's object. If it raises an exception, throws it as a fault.
     Ref<Any> Call(ManagedMethod* method, const Ardel::ArgumentList& arguments);
 
 private:
@@ -50,7 +50,7 @@ std::string GetOperationName(const ManagedMethod& method) {
 
 Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& arguments) {
     const PyCallScope scope;
-    if (!scope) throw Welmo::InvalidStateException("The scripts take no calls any more");
+    if (!scope) throw Welmo::InvalidStateException("The Python interpreter isn't running or is shutting down");
     const std::string name = GetOperationName(*method);
     const PyRef function(PyObject_GetAttrString(_object.Get(), name.c_str()));
     if (!function) {
@@ -61,21 +61,22 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     for (std::size_t i = 0; i < arguments.size(); i++) {
         PyTuple_SET_ITEM(tuple.Get(), static_cast<Py_ssize_t>(i), PyObject_FromArdelAny(arguments[i].Get()));
     }
-    // The class is made when it is first asked for, and that runs a script: not while an error is pending.
+    // Get the class before the call. It is created on first use by running a script, and this must not happen while a
+    // Python error is set.
     PyObject* const faultClass = GetClass(Ardel::FindType(gArdlMethodFaultTypeInfo));
     const PyRef returned = CallFunction(function.Get(), tuple.Get());
     if (!returned && PyErr_ExceptionMatches(faultClass) == 0) {
-        // The caller learns what it was, but not where.
+        // The caller gets only the text of the error, so log the traceback as well.
         Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "%1 of %2 failed: %3", name, _GetRef()->GetId(),
                                                     PyErrFormatter(true, false));
     }
     CheckPy(returned.Get());
-    // The declared result is then the task's.
+    // A task method returns its task. The result type that the interface declares is that of the finished task.
     if (method->IsTask()) return Ref<Any>(As<Ardel::MoRef>(returned.Get()).Get());
     const Ardel::PropertyInfo& wanted = method->GetResult();
     if (wanted.type == nullptr) return {};
     Ref<Any> result = PyObject_AsArdelAny(returned.Get(), Ardel::FindType(*wanted.type), wanted.IsArray());
-    if (!result && !TakesNoArguments(wanted)) {
+    if (!result && !AcceptsNone(wanted)) {
         Welmo::ThrowTypeMismatchException(Ardel::DescribeType(wanted), "None from " + name);
     }
     return result;
@@ -84,14 +85,14 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
 struct PyMoManager::State {
     struct Entry {
         Ref<ScriptObject> script;
-        /// The C++ object that was last registered with an override. It is served in place of the script's, which then
-        /// answers for the other methods.
+        /// The C++ object that was last registered with RegisterOverride(). It is served instead of `script`, which
+        /// still handles all methods without an override.
         Ref<ManagedObject> overrider;
         std::map<const ManagedMethod*, Ref<ManagedObject>> overrides;
         std::map<const ManagedMethod*, Interceptor> interceptors;
     };
 
-    /// Who may answer one call.
+    /// The possible handlers of a call. At most one of `object` and `script` is set.
     struct Candidates {
         Interceptor interceptor;
         Ref<ManagedObject> object;
@@ -176,7 +177,8 @@ void PyMoManager::Serve(const std::string& id, Ardel::ManagedObjectType* interfa
         Welmo::System::ScopedLock guard(_state->lock);
         previous.Swap(_state->entries[id].script);
     }
-    // A C++ object of that id stays the one that is found.
+    // If a C++ object is already served under this id, keep it. The server would otherwise replace it with the newer
+    // object.
     const Ref<ManagedObject> found = MoManager::Find(id);
     if (!found || dynamic_cast<ScriptObject*>(found.Get()) != nullptr)
         Ardel::GetAdapterServer()->Register(script.Get());
@@ -190,7 +192,7 @@ Ref<ManagedObject> MoManager::Find(const std::string& id) {
 }
 
 Ref<ManagedObject> MoManager::CreatePyMoStub(Ardel::MoRef* ref) {
-    if (ref->GetType() == nullptr) throw Welmo::NotFoundException("The interface of " + ref->GetId() + " is not known");
+    if (ref->GetType() == nullptr) throw Welmo::NotFoundException("The interface of " + ref->GetId() + " is unknown");
     const Ref<Ardel::StubAdapter> adapter(new Ardel::LocalAdapter(Ardel::GetAdapterServer(), "pexamgmtd"));
     return ref->GetType()->CreateStub(ref, adapter.Get(), Ardel::CreateRequestContext().Get());
 }

@@ -1,4 +1,4 @@
-// Who answers the calls of managed objects: C++ or scripts.
+// Decides whether C++ or a script handles a call to a managed object.
 #pragma once
 
 #include <Python.h>
@@ -11,27 +11,31 @@
 
 namespace PyCppArdel {
 
-/// A served call, once the caller's privileges are checked, is answered by the first of these that there is:
-/// the interceptor of this object and method, if it returns true; the C++ object that overrides the method; the C++
-/// object that is served under the id; the method of the script's object, named like the C++ operation, with the
-/// arguments in order. Otherwise the call ends in NotImplemented. It runs under the request's operation id, without
-/// the interpreter lock.
+/// Passes each call to a managed object of this process to the first handler that exists:
+/// - the interceptor for the object and method, if it returns true
+/// - the C++ object that was registered with RegisterOverride() for the method
+/// - any other C++ object that is served under the same id
+/// - the script's object that Serve() has registered, if it has a method for the call. The method's name is that of the
+///   C++ function, and it gets the same arguments in the same order.
 ///
-/// Registering again replaces. The order of registering and of serving the script's object doesn't matter.
+/// If there is no handler, the call fails with NotImplemented. The caller's privileges are checked first. The handler
+/// runs under the operation id of the request, and without the interpreter lock.
+///
+/// Handlers can be registered in any order. Registering a handler again replaces the earlier one.
 class PyMoManager {
 public:
-    /// Sets the result and returns true, or returns false to let the call go on.
+    /// Handles a call: sets `result` and returns true, or returns false to pass the call to the next handler.
     using Interceptor =
         std::function<bool(Ardel::MoRef* ref, Ardel::ManagedMethod* method,
                            std::vector<Welmo::Ref<Ardel::Any>>& arguments, Welmo::Ref<Ardel::Any>& result)>;
 
     static PyMoManager* Instance();
 
-    /// The object answers this method of the managed object of its id. Throws NotFoundException when its interface has
-    /// no such method.
+    /// Makes `object` handle calls of this method to the managed object with the same id. `wireMethod` is the method's
+    /// name in messages, such as "TaskCancel". Throws NotFoundException if the object's interface has no such method.
     void RegisterOverride(Ardel::ManagedObject* object, const std::string& wireMethod);
     void RegisterInterceptor(const std::string& id, Ardel::ManagedMethod* method, Interceptor interceptor);
-    /// Serves a script's object. Called with the interpreter lock held.
+    /// Serves a Python object as the managed object `id`. The caller must hold the interpreter lock.
     void Serve(const std::string& id, Ardel::ManagedObjectType* interface, PyObject* object);
 
 private:
@@ -41,13 +45,16 @@ private:
     State* const _state;
 };
 
-/// What scripts call a method or property getter: its C++ operation, "CreateTask", "GetConfig".
+/// Returns the name that a Python method must have to implement this method or property getter, such as "CreateTask" or
+/// "GetConfig". The C++ function has the same name.
 std::string GetOperationName(const Ardel::ManagedMethod& method);
 
 struct MoManager {
-    /// The managed object that this process serves under the id, whoever answers for it; null when there is none.
+    /// Returns the managed object that this process serves under this id, or null if there is none. It doesn't matter
+    /// whether C++ or a script handles its calls.
     static Welmo::Ref<Ardel::ManagedObject> Find(const std::string& id);
-    /// A client stub that calls the managed object served in this process, whoever answers for it.
+    /// Creates a client stub for a managed object that this process serves. It doesn't matter whether C++ or a script
+    /// handles the object's calls. Throws NotFoundException if the object's interface is unknown.
     static Welmo::Ref<Ardel::ManagedObject> CreatePyMoStub(Ardel::MoRef* ref);
 };
 

@@ -19,16 +19,17 @@ namespace {
 
 using Welmo::Ref;
 
-/// What happened, in order: "script 5 op-1".
+/// The handled calls in their order. "script 5 op-1" means that a script has handled SetProgress(5) under the operation
+/// id "op-1".
 std::vector<std::string> sEvents;
 
-void Note(const std::string& who, int percent) {
-    sEvents.push_back(who + " " + std::to_string(percent) + " " + OpIdOnStack::GetOpId());
+void RecordEvent(const std::string& source, int percent) {
+    sEvents.push_back(source + " " + std::to_string(percent) + " " + OpIdOnStack::GetOpId());
 }
 
-PyObject* NoteFromScript(PyObject*, PyObject* percent) {
+PyObject* RecordEventFromScript(PyObject*, PyObject* percent) {
     return Guarded([&] {
-        Note("script", static_cast<int>(PyLong_AsLong(percent)));
+        RecordEvent("script", static_cast<int>(PyLong_AsLong(percent)));
         return Py_NewRef(Py_None);
     });
 }
@@ -39,9 +40,9 @@ public:
 
     void GetInfo(Ref<Kor::TaskInfo>&) override {}
     void SetDescription(Ardel::LocalizableMessage*) override {}
-    void SetProgress(int percent) override { Note(_name, percent); }
+    void SetProgress(int percent) override { RecordEvent(_name, percent); }
     void SetState(int, Ardel::Any*, Ardel::MethodFault*) override {}
-    void Cancel() override { Note(_name + " cancel", 0); }
+    void Cancel() override { RecordEvent(_name + " cancel", 0); }
 
 private:
     const std::string _name;
@@ -56,7 +57,7 @@ protected:
         config->GetRoot()->Set("security/users/guest", "System.Read");
         Welmo::Service::InitApp(config.Get());
         _python.emplace();
-        static PyMethodDef note = {"note", NoteFromScript, METH_O, nullptr};
+        static PyMethodDef note = {"note", RecordEventFromScript, METH_O, nullptr};
         _python->Set("note", PyRef(PyCFunction_New(&note, nullptr)));
     }
 
@@ -64,7 +65,7 @@ protected:
         PyMoManager::Instance()->Serve(id, Ardel::GetMoType<Kor::Task>(), _python->Eval(object).Get());
     }
 
-    /// The events of a call as this user; the fault's type when it fails.
+    /// Calls SetProgress() as this user. Returns the recorded events, or the fault's type if the call fails.
     static std::string SetProgress(const char* id, int percent, const char* user = "root") {
         sEvents.clear();
         try {
@@ -90,7 +91,7 @@ protected:
 
 constexpr const char* kScriptTask = "type('Task', (), {'SetProgress': lambda self, percent: note(percent)})()";
 
-TEST_F(PyMoManagerTest, TheFirstOfThoseWhoCanAnswerDoes) {
+TEST_F(PyMoManagerTest, CallsTheHandlerWithTheHighestPriority) {
     PyMoManager& manager = *PyMoManager::Instance();
     const auto expect = [](const char* id, const char* answer) {
         SCOPED_TRACE(answer);
@@ -114,7 +115,7 @@ TEST_F(PyMoManagerTest, TheFirstOfThoseWhoCanAnswerDoes) {
     const auto intercept = [&](bool handled) {
         manager.RegisterInterceptor("task-1", method, [handled](auto* ref, auto*, auto& arguments, auto&) {
             EXPECT_EQ(ref->GetId(), "task-1");
-            if (handled) Note("interceptor", Ardel::Unbox<int>(arguments[0].Get()));
+            if (handled) RecordEvent("interceptor", Ardel::Unbox<int>(arguments[0].Get()));
             return handled;
         });
     };
@@ -130,7 +131,7 @@ TEST_F(PyMoManagerTest, TheFirstOfThoseWhoCanAnswerDoes) {
     expect("task-2", "dispatcher 5 op-1");
 }
 
-TEST_F(PyMoManagerTest, AnOverrideLeavesTheOtherMethodsToTheScript) {
+TEST_F(PyMoManagerTest, ScriptsHandleMethodsThatAreNotOverridden) {
     const Ref<CppTask> overrider(new CppTask("task-1", "override"));
     PyMoManager::Instance()->RegisterOverride(overrider.Get(), "TaskCancel");
     EXPECT_EQ(SetProgress("task-1", 5), R"({ "ardl.fault.NotImplemented" })");
@@ -139,7 +140,7 @@ TEST_F(PyMoManagerTest, AnOverrideLeavesTheOtherMethodsToTheScript) {
     EXPECT_THROW(PyMoManager::Instance()->RegisterOverride(overrider.Get(), "TaskPause"), Welmo::NotFoundException);
 }
 
-TEST_F(PyMoManagerTest, AScriptsAnswerIsWhatTheInterfacePromises) {
+TEST_F(PyMoManagerTest, ChecksScriptResultsAgainstTheInterface) {
     _python->Run(R"(
 class Task:
     def GetInfo(self):
@@ -187,18 +188,18 @@ def fail():
     EXPECT_TRUE(_python->IsTrue("task.state == (3, None, types.Sample.SampleFault())"));
 }
 
-TEST_F(PyMoManagerTest, ATaskMethodAnswersWithItsTask) {
+TEST_F(PyMoManagerTest, TaskMethodsReturnTheirTask) {
     Ardel::ManagedObjectType* const type = Ardel::GetMoType<Sample::Painter>();
     const PyRef painter =
         _python->Eval("type('Painter', (), {'Paint': lambda self, color: MoRef(types.Kor.Task, 'task-' + color)})()");
     PyMoManager::Instance()->Serve("painter", type, painter.Get());
     const Ref<Ardel::ManagedObject> stub = MoManager::CreatePyMoStub(Ardel::MakeMoRef(type, "painter").Get());
     Ref<Ardel::MoRef> task;
-    dynamic_cast<Sample::Painter&>(*stub).Paint("red", task);  // the result of which is a text
+    dynamic_cast<Sample::Painter&>(*stub).Paint("red", task);  // Paint() returns a task, whose result will be a text
     EXPECT_EQ(task->GetId(), "task-red");
 }
 
-TEST_F(PyMoManagerTest, TheCallerLearnsWhatAScriptsFirstErrorWas) {
+TEST_F(PyMoManagerTest, ReportsAScriptsFirstErrorToTheCaller) {
     Serve("task-1", "type('Task', (), {'SetProgress': lambda self, percent: 1 / 0})()");
     try {
         GetTask("task-1", "root")->SetProgress(5);
@@ -209,7 +210,7 @@ TEST_F(PyMoManagerTest, TheCallerLearnsWhatAScriptsFirstErrorWas) {
     }
 }
 
-TEST(OpIdOnStack, JoinsItsTextsAndGivesTheOuterIdBack) {
+TEST(OpIdOnStack, JoinsItsPartsAndRestoresTheOuterId) {
     EXPECT_EQ(OpIdOnStack::GetOpId(), "");
     Welmo::Service::SetLogContext("opID", "Main");
     try {

@@ -1,4 +1,5 @@
-// Texts of both sides. Bytes that are no UTF-8 survive both ways. Called with the interpreter lock held.
+// Converts text between Python and C++. Bytes that aren't valid UTF-8 are preserved in both directions. The caller must
+// hold the interpreter lock.
 #pragma once
 
 #include <Python.h>
@@ -8,10 +9,11 @@
 
 namespace PyCppArdel {
 
-/// A new text object; null with an interpreter error when there is no memory.
+/// Returns a new Python string. If there isn't enough memory, returns null and sets the Python error.
 PyObject* MakeText(std::string_view text);
 
-/// The text of a text object. Throws TypeMismatchException for half a surrogate pair, which has no bytes.
+/// Returns the content of a Python string. Throws TypeMismatchException if the string contains only one half of a
+/// surrogate pair, which has no UTF-8 form.
 std::string GetText(PyObject* text);
 
 }  // namespace PyCppArdel

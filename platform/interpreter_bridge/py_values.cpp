@@ -28,13 +28,14 @@ using Welmo::System::DateTime;
 
 constexpr int kMaximumDepth = 100;
 
-/// What the place that takes a value wants, and where that place is: "kor.host.ScsiDisk.descriptors[2]".
+/// A position inside a converted value, and the type that is expected there. Error messages name the position by its
+/// path, such as "children[0].numbers[1]".
 struct Place {
-    const Ardel::TypeInfo* type;  // null when anything will do
+    const Ardel::TypeInfo* type;  // null if any type is allowed
     bool isArray = false;
     const Place* outer = nullptr;
-    const char* property = nullptr;  // of outer's value, or else an item of it
-    Py_ssize_t item = -1;
+    const char* property = nullptr;  // the name, if the value is a property of `outer`
+    Py_ssize_t item = -1;            // the position, if the value is an item of the array `outer`
     int depth = 0;
 
     std::string GetPath() const {
@@ -43,9 +44,9 @@ struct Place {
         return item >= 0 ? path + "[" + std::to_string(item) + "]" : path;
     }
 
-    Place TakingAny(bool array) const { return {nullptr, array, outer, property, item, depth}; }
+    Place WithAnyType(bool array) const { return {nullptr, array, outer, property, item, depth}; }
 
-    [[noreturn]] void Refuse(const std::string& found) const {
+    [[noreturn]] void ThrowMismatch(const std::string& found) const {
         PropertyInfo wanted = {};
         wanted.type = type != nullptr ? type : &Ardel::gAnyTypeInfo;
         if (isArray) wanted.flags = Ardel::FLAG_ARRAY;
@@ -53,23 +54,23 @@ struct Place {
         const std::string expected = Ardel::DescribeType(wanted);
         Welmo::ThrowTypeMismatchException(path.empty() ? expected : expected + " for " + path, found);
     }
-    [[noreturn]] void Refuse(PyObject* found) const { Refuse(Py_TYPE(found)->tp_name); }
+    [[noreturn]] void ThrowMismatch(PyObject* found) const { ThrowMismatch(Py_TYPE(found)->tp_name); }
 };
 
 Ref<Any> ToAny(PyObject* object, const Place& place);
 
-// Plain values.
+// The next functions convert plain values.
 
 Ref<Any> ToNumber(PyObject* object, const Place& place) {
     int overflow = 0;
     const long number = PyLong_AsLongAndOverflow(object, &overflow);
     if (place.type == &Ardel::gIntTypeInfo) {
         if (overflow != 0 || number < std::numeric_limits<int>::min() || number > std::numeric_limits<int>::max()) {
-            place.Refuse("a number beyond 32 bits");
+            place.ThrowMismatch("a number beyond 32 bits");
         }
         return Ref<Any>(new Primitive<int>(static_cast<int>(number)));
     }
-    if (overflow != 0) place.Refuse("a number beyond 64 bits");
+    if (overflow != 0) place.ThrowMismatch("a number beyond 64 bits");
     return Ref<Any>(new Primitive<long>(number));
 }
 
@@ -77,10 +78,10 @@ Ref<Any> ToFloat(PyObject* object, const Place& place) {
     const double number = PyFloat_AsDouble(object);
     if (number == -1 && PyErr_Occurred() != nullptr) {
         PyErr_Clear();
-        place.Refuse("a number beyond 64 bits");
+        place.ThrowMismatch("a number beyond 64 bits");
     }
     const float narrowed = static_cast<float>(number);
-    if (std::isinf(narrowed) && !std::isinf(number)) place.Refuse("a number beyond the range of float");
+    if (std::isinf(narrowed) && !std::isinf(number)) place.ThrowMismatch("a number beyond the range of float");
     return Ref<Any>(new Primitive<float>(narrowed));
 }
 
@@ -89,7 +90,8 @@ Ref<Any> ToDateTime(PyObject* object, const Place& place) {
     const PyRef offset(CheckPy(PyObject_CallMethod(object, "utcoffset", nullptr)));
     if (offset.Get() != Py_None) {
         moment = PyRef(CheckPy(PyObject_CallMethod(object, "astimezone", "O", PyDateTime_TimeZone_UTC)));
-        if (!PyDateTime_Check(moment.Get())) place.Refuse(moment.Get());  // a script's own class may answer anything
+        // If the script has its own subclass of datetime, astimezone() may have returned any object.
+        if (!PyDateTime_Check(moment.Get())) place.ThrowMismatch(moment.Get());
     }
     PyObject* utc = moment.Get();
     const std::chrono::sys_days day =
@@ -124,7 +126,8 @@ Ref<Any> ToBinary(PyObject* bytes) {
     return Ref<Any>(new Primitive<Ardel::Binary>(Ardel::Binary(begin, begin + PyBytes_GET_SIZE(bytes))));
 }
 
-/// The type that an object brings with it, for places that take any.
+/// Returns the type that matches the object's Python class. Used where any type is allowed. Returns null if no type
+/// matches.
 const Ardel::TypeInfo* GetNaturalType(PyObject* object) {
     if (PyBool_Check(object)) return &Ardel::gBoolTypeInfo;
     if (PyLong_Check(object)) return &Ardel::gLongTypeInfo;
@@ -137,13 +140,13 @@ const Ardel::TypeInfo* GetNaturalType(PyObject* object) {
     return nullptr;
 }
 
-// Data objects.
+// The next functions convert data objects.
 
 Ref<Any> ToDataObject(PyObject* object, const Place& place) {
     const Ardel::DataObjectType* type = GetDataType(object);
-    if (type == nullptr) place.Refuse(object);
+    if (type == nullptr) place.ThrowMismatch(object);
     if (place.type != nullptr && !type->IsA(Ardel::FindType(*place.type))) {
-        place.Refuse(Ardel::GetClassName(type->GetInfo()));
+        place.ThrowMismatch(Ardel::GetClassName(type->GetInfo()));
     }
     Ref<Ardel::DynamicData> result(type->Create());
     const PyRef members(CheckPy(PyObject_GenericGetDict(object, nullptr)));
@@ -153,7 +156,7 @@ Ref<Any> ToDataObject(PyObject* object, const Place& place) {
         const PropertyInfo& info = *property.info;
         const Place inner = {info.type, info.IsArray(), &place, property.GetName(), -1, place.depth + 1};
         const Ref<Any> value = ToAny(member.Get(), inner);
-        if (!value && !TakesNoArguments(info)) inner.Refuse(Py_None);
+        if (!value && !AcceptsNone(info)) inner.ThrowMismatch(Py_None);
         type->Set(result.Get(), property, value.Get());
     }
     return Ref<Any>(result.Get());
@@ -178,13 +181,13 @@ PyObject* FromDataObject(const Ardel::DynamicData& object) {
     return result.Release();
 }
 
-// References.
+// The next functions convert references to managed objects.
 
 Ref<Any> ToReference(PyObject* object, const Place& place) {
-    if (Py_TYPE(object) != reinterpret_cast<PyTypeObject*>(GetMoRefClass())) place.Refuse(object);
-    if (PyTuple_GET_SIZE(object) != 2) place.Refuse("a MoRef without type and id");
+    if (Py_TYPE(object) != reinterpret_cast<PyTypeObject*>(GetMoRefClass())) place.ThrowMismatch(object);
+    if (PyTuple_GET_SIZE(object) != 2) place.ThrowMismatch("a MoRef without type and id");
     PyObject* id = PyTuple_GET_ITEM(object, 1);
-    if (!PyUnicode_Check(id)) place.Refuse(std::string("an id of type ") + Py_TYPE(id)->tp_name);
+    if (!PyUnicode_Check(id)) place.ThrowMismatch(std::string("an id of type ") + Py_TYPE(id)->tp_name);
     return Ref<Any>(Ardel::MakeMoRef(GetInterface(PyTuple_GET_ITEM(object, 0)), GetText(id)).Get());
 }
 
@@ -194,7 +197,7 @@ PyObject* FromReference(const Ardel::MoRef& ref) {
     return CheckPy(PyObject_CallFunctionObjArgs(GetMoRefClass(), GetClass(type), id.Get(), nullptr));
 }
 
-// Arrays.
+// The next functions convert arrays.
 
 template <class T>
 Ref<Any> CollectPlain(const std::vector<Ref<Any>>& items) {
@@ -205,7 +208,7 @@ Ref<Any> CollectPlain(const std::vector<Ref<Any>>& items) {
     return result;
 }
 
-/// An array of this type from items of it.
+/// Creates an array of `type` from items that already have this type. The items of an enumeration must be strings.
 Ref<Any> Collect(const Ardel::TypeInfo& type, const std::vector<Ref<Any>>& items) {
     if (type.kind < Ardel::KIND_ENUM) {
         return Ardel::WithPlainType(type.kind, [&]<class T>() { return CollectPlain<T>(items); });
@@ -222,7 +225,8 @@ Ref<Any> Collect(const Ardel::TypeInfo& type, const std::vector<Ref<Any>>& items
     return array;
 }
 
-/// The type of an array that takes all items of a list.
+/// Returns the nearest common type of all items, or the string type if there are no items. Throws TypeMismatchException
+/// if the items have no common type.
 const Ardel::TypeInfo* FindCommonType(PyObject* list, const Place& place) {
     const Ardel::TypeInfo* common = nullptr;
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); i++) {
@@ -230,12 +234,12 @@ const Ardel::TypeInfo* FindCommonType(PyObject* list, const Place& place) {
         if (item == Py_None) continue;
         const Ardel::TypeInfo* type = GetNaturalType(item);
         const Place itemPlace = {common, false, &place, nullptr, i};
-        if (type == nullptr) itemPlace.Refuse(item);
+        if (type == nullptr) itemPlace.ThrowMismatch(item);
         if (common == nullptr) common = type;
         if (type == common) continue;
         const bool areData = common->kind >= Ardel::KIND_DATA_OBJECT && common->kind <= Ardel::KIND_FAULT &&
                              type->kind >= Ardel::KIND_DATA_OBJECT && type->kind <= Ardel::KIND_FAULT;
-        if (!areData) itemPlace.Refuse(item);
+        if (!areData) itemPlace.ThrowMismatch(item);
         const Ardel::Type* itemType = Ardel::FindType(*type);
         const Ardel::Type* ancestor = Ardel::FindType(*common);
         while (!itemType->IsA(ancestor)) ancestor = ancestor->GetParent();
@@ -246,14 +250,14 @@ const Ardel::TypeInfo* FindCommonType(PyObject* list, const Place& place) {
 
 Ref<Any> ToArray(PyObject* list, const Place& place) {
     const Ardel::TypeInfo* type = place.type != nullptr ? place.type : FindCommonType(list, place);
-    // Enumerations cross as texts, in an array and alone.
+    // Python represents the values of an enumeration as strings. Collect() converts them.
     const Ardel::TypeInfo* itemType = type->kind == Ardel::KIND_ENUM ? &Ardel::gStringTypeInfo : type;
     std::vector<Ref<Any>> items;
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); i++) {
         const PyRef item = PyRef::Borrow(PyList_GET_ITEM(list, i));
         const Place itemPlace = {itemType, false, &place, nullptr, i, place.depth + 1};
         items.push_back(ToAny(item.Get(), itemPlace));
-        if (!items.back() && itemType->kind < Ardel::KIND_DATA_OBJECT) itemPlace.Refuse(Py_None);
+        if (!items.back() && itemType->kind < Ardel::KIND_DATA_OBJECT) itemPlace.ThrowMismatch(Py_None);
     }
     return Collect(*type, items);
 }
@@ -303,16 +307,16 @@ PyObject* FromDataArray(const Ardel::DataArrayBase& array) {
 Ref<Any> ToAny(PyObject* object, const Place& place) {
     if (object == Py_None) return {};
     if (place.depth > kMaximumDepth) {
-        Ardel::ThrowRuntimeFault("The value is nested more than " + std::to_string(kMaximumDepth) + " deep");
+        Ardel::ThrowRuntimeFault("The value is nested more than " + std::to_string(kMaximumDepth) + " levels deep");
     }
-    const bool takesAll = place.type == nullptr || place.type->kind == Ardel::KIND_ANY;
+    const bool takesAnyType = place.type == nullptr || place.type->kind == Ardel::KIND_ANY;
     if (PyList_Check(object)) {
-        if (!place.isArray && !takesAll) place.Refuse(object);
-        return ToArray(object, takesAll ? place.TakingAny(true) : place);
+        if (!place.isArray && !takesAnyType) place.ThrowMismatch(object);
+        return ToArray(object, takesAnyType ? place.WithAnyType(true) : place);
     }
-    if (place.isArray) place.Refuse(object);
-    const Ardel::TypeInfo* type = takesAll ? GetNaturalType(object) : place.type;
-    if (type == nullptr) place.Refuse(object);
+    if (place.isArray) place.ThrowMismatch(object);
+    const Ardel::TypeInfo* type = takesAnyType ? GetNaturalType(object) : place.type;
+    if (type == nullptr) place.ThrowMismatch(object);
     switch (type->kind) {
         case Ardel::KIND_BOOL:
             if (!PyBool_Check(object)) break;
@@ -341,9 +345,9 @@ Ref<Any> ToAny(PyObject* object, const Place& place) {
         case Ardel::KIND_MANAGED_OBJECT:
             return ToReference(object, place);
         default:
-            return ToDataObject(object, takesAll ? place.TakingAny(false) : place);
+            return ToDataObject(object, takesAnyType ? place.WithAnyType(false) : place);
     }
-    place.Refuse(object);
+    place.ThrowMismatch(object);
 }
 
 PyObject* FromAny(const Any* value) {
@@ -364,14 +368,14 @@ PyObject* FromAny(const Any* value) {
 }
 
 void RequireScope(const PyCallScope& scope) {
-    if (!scope) throw Welmo::InvalidStateException("The interpreter takes no calls any more");
+    if (!scope) throw Welmo::InvalidStateException("The Python interpreter isn't running or is shutting down");
     if (PyDateTimeAPI == nullptr) PyDateTime_IMPORT;
     if (PyDateTimeAPI == nullptr) CheckPy(nullptr);
 }
 
 }  // namespace
 
-bool TakesNoArguments(const PropertyInfo& info) {
+bool AcceptsNone(const PropertyInfo& info) {
     return info.IsOptional() || info.IsArray() || info.type->kind == Ardel::KIND_ANY ||
            info.type->kind > Ardel::KIND_ENUM;
 }
@@ -387,7 +391,7 @@ std::string GetText(PyObject* text) {
     const PyRef bytes(PyUnicode_AsEncodedString(text, "utf-8", "surrogateescape"));
     if (bytes) return {PyBytes_AS_STRING(bytes.Get()), static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.Get()))};
     PyErr_Clear();
-    Welmo::ThrowTypeMismatchException("std::string", "a text with half a surrogate pair");
+    Welmo::ThrowTypeMismatchException("std::string", "a text with only half of a surrogate pair");
 }
 
 }  // namespace PyCppArdel

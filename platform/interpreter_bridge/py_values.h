@@ -1,12 +1,14 @@
-// Framework values as interpreter objects and back. Both directions copy, and take the interpreter lock themselves when
-// the calling thread doesn't hold it.
+// Converts values between Python and the object framework. Both directions copy the value. These functions take the
+// interpreter lock themselves if the calling thread doesn't hold it.
 //
-//   None, str, bool, float, bytes       null and the plain values; text that is not UTF-8 keeps its bytes
-//   int                                 the width that is wanted, 64 bits when nothing is; out of range is refused
-//   datetime                            a date-time; one without a time zone is UTC
-//   objects of ardelbridge.types        data objects and faults, of the same class
-//   list                                an array; see PyObject_AsArdelAny
-//   ardelbridge.MoRef                   a reference to a managed object
+//   Python                          object framework
+//   None                            null
+//   str, bool, float, bytes         the same plain value; text that isn't UTF-8 keeps its bytes
+//   int                             an integer of the expected width, or 64 bits if no type is expected
+//   datetime                        a date-time; without a time zone, it is taken as UTC
+//   object of ardelbridge.types     a data object or fault of the same class
+//   list                            an array; see PyObject_AsArdelAny()
+//   ardelbridge.MoRef               a reference to a managed object
 #pragma once
 
 #include <Python.h>
@@ -18,19 +20,23 @@
 #include "platform/object_framework/array.h"
 #include "platform/object_framework/type.h"
 
-/// The framework value of an object; null for None. What is wanted, an array or a single value of a type, decides how
-/// numbers, texts and lists are read, and an empty list becomes an empty array of it. When nothing is wanted, a list of
-/// data objects becomes the array of their nearest common class and an empty list an array of texts.
-/// Throws TypeMismatchException, which names the property or position, for an object that doesn't fit.
+/// Converts a Python object to a value of the object framework. Returns null for None. Throws TypeMismatchException,
+/// which names the property or list position, if the object doesn't have the expected type or a number is out of range.
+///
+/// `wanted` is the expected type. If `array` is true, an array of this type is expected. If `wanted` is null, any type
+/// is accepted: a list of data objects then becomes an array of their nearest common class, and an empty list becomes
+/// an array of strings.
 Welmo::Ref<Ardel::Any> PyObject_AsArdelAny(PyObject* object, Ardel::Type* wanted = nullptr, bool array = false);
 
-/// A new reference. Throws InvalidStateException when the interpreter has ended.
+/// Returns a new reference to a Python object. Throws InvalidStateException if there is no interpreter or it is
+/// shutting down.
 PyObject* PyObject_FromArdelAny(const Ardel::Any* value);
 
 namespace PyCppArdel {
 
-/// False for a mandatory plain value: null is none.
-bool TakesNoArguments(const Ardel::PropertyInfo& info);
+/// Returns true if None is allowed as the value of this property. It isn't allowed for mandatory numbers, texts and
+/// other plain values.
+bool AcceptsNone(const Ardel::PropertyInfo& info);
 
 template <class T>
 struct ArrayItem {
@@ -53,8 +59,8 @@ struct ArrayItem<Ardel::Primitive<T>> {
     static constexpr bool kIsArray = false;
 };
 
-/// The object as exactly this class of framework values: a data object, DataArray<ScsiDisk>, Array<std::string>,
-/// Primitive<int>, MoRef. None gives null.
+/// Converts a Python object to the class T, such as ScsiDisk, DataArray<ScsiDisk>, Array<std::string>, Primitive<int>
+/// or MoRef. Returns null for None. Throws TypeMismatchException if the object has another type.
 template <class T>
 Welmo::Ref<T> As(PyObject* object) {
     using Item = ArrayItem<T>;
@@ -65,7 +71,7 @@ Welmo::Ref<T> As(PyObject* object) {
 
 }  // namespace PyCppArdel
 
-/// The plain value in an object. Throws TypeMismatchException for another one, None among them.
+/// Returns the plain value of a Python object. Throws TypeMismatchException if the object has another type or is None.
 template <class T>
 T PyObject_AsArdelPrimitive(PyObject* object) {
     Welmo::Ref<Ardel::Primitive<T>> value = PyCppArdel::As<Ardel::Primitive<T>>(object);

@@ -31,7 +31,7 @@ everything = types.Sample.Everything(
     secretTags=[Tag(key="concealed")], delete=True, path="p", other="o")
 )";
 
-TEST(PyValues, EveryKindOfPropertyCrossesBothWays) {
+TEST(PyValues, ConvertsEveryKindOfPropertyInBothDirections) {
     TestInterpreter python;
     python.Run(kEverything);
     const Ref<Sample::Everything> value = As<Sample::Everything>(python.Eval("everything").Get());
@@ -54,7 +54,7 @@ TEST(PyValues, EveryKindOfPropertyCrossesBothWays) {
     }
 }
 
-TEST(PyValues, WhatIsNotSetReadsAsTheDefaultInBothLanguages) {
+TEST(PyValues, UnsetPropertiesHaveDefaultsInBothLanguages) {
     TestInterpreter python;
     python.Set("empty", PyRef(PyObject_FromArdelAny(Ref<Sample::Everything>(new Sample::Everything).Get())));
     python.Run(R"(
@@ -74,7 +74,7 @@ empty.optionalText = None
     }
 }
 
-TEST(PyValues, TextThatIsNoUtf8KeepsItsBytes) {
+TEST(PyValues, PreservesTextThatIsNotUtf8) {
     TestInterpreter python;
     const std::string bytes = "disk \xff\xfe";
     const PyRef text(PyObject_FromArdelAny(Ref<Ardel::Any>(new Ardel::Primitive<std::string>(bytes)).Get()));
@@ -82,11 +82,11 @@ TEST(PyValues, TextThatIsNoUtf8KeepsItsBytes) {
     EXPECT_THROW(PyObject_AsArdelAny(python.Eval("'\\ud800'").Get()), Welmo::TypeMismatchException);
 }
 
-TEST(PyValues, ArraysTakeTheTypeThatIsWantedOrTheNearestCommonOne) {
+TEST(PyValues, ArraysGetTheExpectedOrNearestCommonType) {
     TestInterpreter python;
     struct Case {
         const char* expression;
-        const char* wanted;  // a schema name, or null
+        const char* wanted;  // the name of the expected type, or null if any type is allowed
         const char* expected;
     };
     for (const Case& c : {
@@ -113,7 +113,7 @@ TEST(PyValues, ArraysTakeTheTypeThatIsWantedOrTheNearestCommonOne) {
     EXPECT_FALSE(As<Ardel::DataArray<Sample::Tag>>(Py_None));
 }
 
-TEST(PyValues, WhatDoesNotFitIsRefusedByName) {
+TEST(PyValues, ErrorsNameTheValueThatDoesNotFit) {
     TestInterpreter python;
     struct Case {
         const char* expression;
@@ -150,7 +150,7 @@ TEST(PyValues, WhatDoesNotFitIsRefusedByName) {
         Ardel::Type* wanted = c.wanted != nullptr ? Ardel::TypeRegistry::Find(c.wanted) : nullptr;
         try {
             PyObject_AsArdelAny(object.Get(), wanted, c.array);
-            ADD_FAILURE() << "was taken";
+            ADD_FAILURE() << "The value was accepted";
         } catch (const Ardel::RuntimeFault::Exception& e) {
             EXPECT_THAT(static_cast<Ardel::RuntimeFault*>(e.GetFault())->message.GetValue(), HasSubstr(c.message));
         } catch (const Welmo::TypeMismatchException& e) {
@@ -159,7 +159,7 @@ TEST(PyValues, WhatDoesNotFitIsRefusedByName) {
     }
 }
 
-TEST(PyValues, DateTimesAreUtc) {
+TEST(PyValues, ConvertsDateTimesToUtc) {
     TestInterpreter python;
     for (const char* noon :
          {"datetime.datetime(2024, 5, 1, 12)", "datetime.datetime(2024, 5, 1, 12, tzinfo=timezone.utc)",
@@ -177,7 +177,7 @@ PyObject* RaisePaintFault(PyObject*, PyObject*) {
     });
 }
 
-TEST(PyValues, AFaultIsTheSameExceptionInBothLanguages) {
+TEST(PyValues, FaultsKeepTheirTypeInBothLanguages) {
     TestInterpreter python;
     static PyMethodDef method = {"fail", RaisePaintFault, METH_NOARGS, nullptr};
     python.Set("fail", PyRef(PyCFunction_New(&method, nullptr)));
@@ -190,7 +190,7 @@ else:
     assert False
 
 class Dripping(types.Sample.PaintFault):
-    """A script's own kind of a fault travels as the nearest one of the API."""
+    """A fault class that only the script knows. C++ gets such a fault as the nearest type of the API."""
 )");
     struct Case {
         const char* raised;
@@ -215,7 +215,7 @@ class Dripping(types.Sample.PaintFault):
     EXPECT_FALSE(PyCppArdel_GetFault());
 }
 
-TEST(PyValues, AThreadWithoutTheLockTakesItForTheConversion) {
+TEST(PyValues, ConversionTakesTheInterpreterLock) {
     TestInterpreter python;
     const PyRef object = python.Eval("types.Sample.Tag(key='k')");
     const InterpreterUnlock unlock;

@@ -18,14 +18,15 @@ namespace PyCppArdel {
 
 namespace {
 
-/// "kor.host.ScsiDisk" is Kor.Host.ScsiDisk to scripts.
+/// Returns the type's name in scripts. For example, the type "kor.host.ScsiDisk" has the name "Kor.Host.ScsiDisk".
 std::string GetScriptName(const Ardel::Type& type) {
     std::string name = Ardel::GetClassName(type.GetInfo());
     for (std::size_t i = name.find("::"); i != std::string::npos; i = name.find("::", i)) name.replace(i, 2, ".");
     return name;
 }
 
-/// What a mandatory property reads as while it isn't set. Null for what reads as None.
+/// Returns the value that scripts read from a property that isn't set. Returns null if they read None. For arrays,
+/// returns the class `list`, from which api_types.py creates an empty list for each object.
 PyObject* MakeDefault(const Ardel::PropertyInfo& property) {
     if (property.IsOptional()) return nullptr;
     if (property.IsArray()) return Py_NewRef(reinterpret_cast<PyObject*>(&PyList_Type));
@@ -56,18 +57,20 @@ public:
     static Classes& Instance() {
         static Classes* classes = nullptr;
         if (classes != nullptr) return *classes;
-        // Making them runs scripts, and so may let in a thread that is faster.
-        std::unique_ptr<Classes> made(new Classes);
-        if (classes == nullptr) classes = made.release();
+        // The constructor runs a script. Meanwhile, another thread may have taken the interpreter lock and created the
+        // instance.
+        std::unique_ptr<Classes> created(new Classes);
+        if (classes == nullptr) classes = created.release();
         return *classes;
     }
 
     PyObject* Get(Ardel::Type* type) {
         if (const auto found = _classes.find(type); found != _classes.end()) return found->second.Get();
-        PyRef made = Make(type);
-        // Making it ran scripts, and so may have let in a thread that was faster.
-        const auto [place, isNew] = _classes.emplace(type, made);
-        if (isNew) _types.emplace(made.Get(), type);
+        PyRef created = Create(type);
+        // Create() runs a script. Meanwhile, another thread may have taken the interpreter lock and created the same
+        // class. In this case, emplace() keeps the existing class.
+        const auto [place, isNew] = _classes.emplace(type, created);
+        if (isNew) _types.emplace(created.Get(), type);
         return place->second.Get();
     }
 
@@ -87,7 +90,7 @@ public:
         return found != _names.end() ? found->second : nullptr;
     }
 
-    /// The class or namespace of that name; null when there is none.
+    /// Returns the class or namespace with this name, or null if there is none.
     PyObject* Find(const std::string& name) {
         if (Ardel::Type* type = FindType(name)) return Get(type);
         const auto below = _names.lower_bound(name + ".");
@@ -110,7 +113,7 @@ private:
         }
         const PyRef name(MakeText("ardelbridge"));
         PyDict_SetItemString(_script.Get(), "__name__", name.Get());
-        PyDict_SetItemString(_script.Get(), "__builtins__", PyEval_GetBuiltins());  // imports look there
+        PyDict_SetItemString(_script.Get(), "__builtins__", PyEval_GetBuiltins());  // needed by import statements
         const PyRef code(CheckPy(Py_CompileString(kApiTypesScript, "ardelbridge/api_types.py", Py_file_input)));
         const PyRef done(CheckPy(PyEval_EvalCode(code.Get(), _script.Get(), _script.Get())));
         Ardel::Type* root = Ardel::FindType(gArdlDynamicDataTypeInfo);
@@ -125,7 +128,7 @@ private:
         return PyRef(CheckPy(PyObject_CallObject(GetMember(function), tuple.Get())));
     }
 
-    PyRef Make(Ardel::Type* type) {
+    PyRef Create(Ardel::Type* type) {
         const std::string name = GetScriptName(*type);
         if (type->GetKind() == Ardel::KIND_MANAGED_OBJECT) return Call("make_class", "(s(){})", name.c_str());
         const PyRef members(CheckPy(PyDict_New()));
@@ -150,7 +153,7 @@ private:
                     type->GetKind() == Ardel::KIND_FAULT ? 1 : 0);
     }
 
-    // What the script calls.
+    // The script api_types.py calls the next functions.
 
     static PyObject* FindClass(PyObject*, PyObject* name) {
         return Guarded([&] {
@@ -165,13 +168,13 @@ private:
         return Guarded([&] {
             try {
                 return MakeText(Ardel::FormatValue(PyObject_AsArdelAny(object).Get(), true));
-            } catch (const Welmo::Exception& e) {  // whoever prints it may be looking for this very mistake
+            } catch (const Welmo::Exception& e) {  // print the problem instead of the object
                 return MakeText("(" + GetScriptName(*GetDataType(object)) + ") " + e.GetMessage());
             }
         });
     }
 
-    const PyRef _script;  // the namespace in which it ran
+    const PyRef _script;  // the global variables of api_types.py
     std::unordered_map<Ardel::Type*, PyRef> _classes;
     std::unordered_map<PyObject*, Ardel::Type*> _types;
     std::map<std::string, Ardel::Type*> _names;

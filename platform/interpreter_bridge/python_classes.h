@@ -1,5 +1,7 @@
-// The classes by which scripts know the API's types, made from the registered types on first use. Everything is called
-// with the interpreter lock held; what is returned is borrowed and lives as long as the interpreter.
+// The Python classes that represent the API's types. Each class is created when it is first used.
+//
+// The caller must hold the interpreter lock. All returned Python objects are borrowed references, which are valid as
+// long as the interpreter runs.
 #pragma once
 
 #include <Python.h>
@@ -10,17 +12,20 @@
 
 namespace PyCppArdel {
 
-/// The class of a data object, fault, enumeration or interface.
+/// Returns the class of a data object, fault, enumeration or interface.
 PyObject* GetClass(Ardel::Type* type);
 
-/// The type for whose class, or class derived from it, the object is an instance; null when it is none.
+/// Returns the API type of a data object or fault. If a script has defined the object's class itself, returns the
+/// nearest API type from which the class is derived. Returns null for any other object.
 Ardel::DataObjectType* GetDataType(PyObject* object);
 
-/// The interface named by its class or by a name: "Kor.Task", "kor.Task", "Task". Throws NotFoundException.
+/// Returns the interface with this Python class or name. The name can be written as "Kor.Task", "kor.Task" or "Task".
+/// Throws NotFoundException if there is no such interface.
 Ardel::ManagedObjectType* GetInterface(PyObject* classOrName);
 
-/// ardelbridge.types, through which scripts reach all classes, and ardelbridge.MoRef.
+/// Returns `ardelbridge.types`, through which scripts find all classes.
 PyObject* GetTypes();
+/// Returns `ardelbridge.MoRef`, the class of references to managed objects.
 PyObject* GetMoRefClass();
 
 }  // namespace PyCppArdel

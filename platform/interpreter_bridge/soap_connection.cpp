@@ -17,7 +17,8 @@ Welmo::AtomicRef<StubAdapter>& GetLocalAgent() {
     return *agent;
 }
 
-/// Calls the agent that runs in this process. A forked process has but a dead copy of it, and calls the daemon.
+/// Calls the host agent that runs in this process. After a fork, the child process has only a copy of the agent that
+/// doesn't run, so it calls the management daemon instead.
 class LocalAgentAdapter : public StubAdapter {
 public:
     explicit LocalAgentAdapter(StubAdapter* agent) : _agent(agent) {}
@@ -32,7 +33,7 @@ private:
     const Ref<StubAdapter> _daemon{new Ardel::SocketAdapter(kDaemonSocket)};
 };
 
-/// An adapter that can be closed.
+/// Forwards calls to another adapter until Close() is called.
 class ClosableAdapter : public StubAdapter {
 public:
     explicit ClosableAdapter(StubAdapter* adapter) : _adapter(adapter) {}
@@ -86,7 +87,7 @@ bool SoapConnection::HasLocalAgent() { return GetLocalAgent().Get() != nullptr; 
 
 SoapConnection* SoapConnection::GetLocalKorServiceConnection() {
     static auto* const connection = new Welmo::AtomicRef<SoapConnection>;
-    if (SoapConnection* made = connection->Get()) return made;
+    if (SoapConnection* created = connection->Get()) return created;
     Ref<StubAdapter> adapter = GetLocalAgent().Get();
     if (!adapter) {
         Ref<Ardel::SocketAdapter> socket(new Ardel::SocketAdapter(kDaemonSocket));

@@ -1,4 +1,4 @@
-// The connection of this process to the host agent.
+// The connection through which this process calls the host agent.
 #pragma once
 
 #include <string>
@@ -10,24 +10,26 @@ namespace PyCppArdel {
 
 class SoapConnection : public Welmo::ObjectImpl {
 public:
-    /// The one connection of this process: to the agent that runs in it, otherwise to the management daemon's socket,
-    /// which serves the same objects. Lives as long as the process. Throws ConnectionException when neither answers;
-    /// the next call tries again.
+    /// Returns the connection, which is the same for the whole process and is never deleted. If a host agent runs in
+    /// this process, the connection calls it directly. Otherwise, it uses the socket of the management daemon, which
+    /// serves the same objects. Throws ConnectionException if the daemon doesn't respond, either; the next call then
+    /// tries again.
     static SoapConnection* GetLocalKorServiceConnection();
 
-    /// Set by a host agent that runs in this process, before anybody asks for the connection.
+    /// Sets the host agent that runs in this process. Call this before the first call of
+    /// GetLocalKorServiceConnection().
     static void SetLocalAgent(Ardel::StubAdapter* adapter);
     static bool HasLocalAgent();
 
     virtual Ardel::StubAdapter* GetStubAdapter() = 0;
-    /// Final: later calls through the adapter throw ConnectionException.
+    /// Closes the connection for good. Later calls through its adapter throw ConnectionException.
     virtual void Disconnect() = 0;
     virtual bool IsClosed() const = 0;
 
     Welmo::Ref<PropertyCollectorService> GetPropertyCollectorService();
 };
 
-/// The socket on which a management daemon listens.
+/// The Unix socket on which the management daemon listens.
 inline constexpr const char* kDaemonSocket = "/var/run/orvanta/pexamgmtd.sock";
 
 }  // namespace PyCppArdel

@@ -19,7 +19,7 @@ public:
     }
 };
 
-TEST(SoapConnection, IsOneForAllThreadsAndClosesForGood) {
+TEST(SoapConnection, IsSharedByAllThreadsAndStaysClosed) {
     Welmo::System::SetRootPrefix("/nowhere");
     EXPECT_THROW(SoapConnection::GetLocalKorServiceConnection(), Welmo::ConnectionException);
     SoapConnection::SetLocalAgent(Welmo::Ref<Agent>(new Agent).Get());

@@ -35,7 +35,7 @@ Welmo::Ref<Ardel::Any> CallControl(const std::string& name, const ControlArgumen
         if (found != table.controls.end()) control = found->second;
         for (const auto& entry : table.controls) known += " " + entry.first;
     }
-    if (!control) throw Welmo::NotFoundException("There is no control " + name + ", but:" + known);
+    if (!control) throw Welmo::NotFoundException("There is no control " + name + ". Known controls:" + known);
     return control(arguments);
 }
 

@@ -1,4 +1,3 @@
-// An interpreter for tests.
 #pragma once
 
 #include <Python.h>
@@ -13,7 +12,8 @@
 
 namespace PyCppArdel {
 
-/// Holds the interpreter lock while it lives. Scripts see the API's `types` and `MoRef`.
+/// A Python interpreter for tests. The thread that creates it holds the interpreter lock. Scripts can use the API's
+/// types as `types`, and the class of references to managed objects as `MoRef`.
 class TestInterpreter {
 public:
     TestInterpreter() {
@@ -33,12 +33,12 @@ public:
     TestInterpreter(const TestInterpreter&) = delete;
     TestInterpreter& operator=(const TestInterpreter&) = delete;
 
-    /// What a script raises ends the test.
+    /// Runs a script. Throws std::runtime_error, which fails the test, if the script raises an exception.
     void Run(const std::string& script) {
         if (Execute(script, Py_file_input)) return;
         throw std::runtime_error(PyErrFormatter(true, true).ToString());
     }
-    /// What an expression raises is thrown as a fault.
+    /// Returns the value of a Python expression. If the expression raises an exception, throws it as a fault.
     PyRef Eval(const std::string& expression) {
         PyRef result = Execute(expression, Py_eval_input);
         CheckPy(result.Get());

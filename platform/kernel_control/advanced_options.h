@@ -1,4 +1,4 @@
-// The kernel's advanced options; options.def has them all.
+// Reads the storage kernel's advanced options. options.def lists them with their default values.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace KelmCtl::Adv::AdvancedOptionApi {
 
-/// Throws HostCtlException, also for an option that doesn't exist.
+/// Returns the option's current value. Throws HostCtlException if the option doesn't exist or the call fails.
 int64_t AdvOptGetIntegerValue(const std::string& group, const std::string& name);
 
 }  // namespace KelmCtl::Adv::AdvancedOptionApi

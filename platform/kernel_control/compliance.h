@@ -1,15 +1,16 @@
-// What the storage product's library tells about an object and its policy.
+// Compares the storage policy that an object should have with the policy that it currently has.
 #pragma once
 
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_records.h"
 
-/// The library can't tell yet: ask again a little later.
+/// The status of a call whose result isn't available yet. The caller should try again a little later.
 inline constexpr KELM_ReturnStatus KELM_RETRY_OPERATION = 0xbad011f;
 
-/// The policy that the object should have, and what it has. Both records come in zeroed, and the caller frees their
-/// texts and lists, also after a failure. `health` is 0 for an object without fault. Nobody asks for what the other
-/// arguments would return. KELM_NOT_FOUND: there is no such object.
+/// Reads the policy that the object should have into `expected`, and the policy that it has into `current`. The caller
+/// must zero both records before the call, and must free their texts and lists afterwards, even if the call failed.
+/// Sets `health` to 0 if the object has no fault. Returns KELM_NOT_FOUND if the object doesn't exist. Callers pass null
+/// for the unnamed results.
 KELM_ReturnStatus PexaCompliance_GetComplianceDetail(uint64_t handle, const PEXAUUID* object,
                                                      PexaConfigurationPolicy* expected,
                                                      PexaConfigurationPolicy* current, bool* isCompliant, void*, void*,

@@ -1,4 +1,4 @@
-// Deduplication of a Krenn cluster.
+// Controls deduplication in clusters whose disks form a storage pool (the Krenn architecture).
 #pragma once
 
 #include <cstdint>
@@ -9,12 +9,12 @@
 
 namespace KelmCtl::Pexa {
 
-/// The mode of a host with disk groups.
+/// The data-efficiency mode of a host whose disks form disk groups.
 enum DataEfficiencyMode : uint32_t { EFFICIENCY_OFF = 0, EFFICIENCY_COMPRESSION = 1, EFFICIENCY_DEDUP = 2 };
-/// That of a Krenn cluster.
+/// The deduplication state of a cluster whose disks form a storage pool (Krenn).
 enum DedupState : uint32_t { DEDUP_OFF = 0, DEDUP_ON = 1, DEDUP_PAUSED = 2 };
 
-/// One of the objects that a store consists of.
+/// One of the storage objects that make up a deduplication store.
 struct DedupObject {
     uint32_t id;
     PEXAUUID uuid;
@@ -25,31 +25,33 @@ struct DedupStore {
     std::vector<DedupObject> hashObjects;
 };
 struct DedupStoreView {
-    // What a new store gets.
+    // Each new store is created with this many chunk objects and hash objects.
     uint32_t chunkObjectCount;
     uint32_t hashObjectCount;
     std::vector<DedupStore> stores;
 };
 
-/// What is set holds for the host's present cluster. All throw PexaCtlException. Flags have no effect.
+/// Reads and changes the deduplication settings of the host's current cluster. All methods throw PexaCtlException on
+/// failure. The `flag` parameters have no effect.
 class PexaInfoDataEfficiency {
 public:
-    /// A DedupState.
+    /// Returns a DedupState value.
     uint32_t GetKrennGlobalDedupState(bool flag) const;
-    /// Also while it is paused, if it was on before.
+    /// Returns true if deduplication is on, or if it is paused and was on before.
     bool IsDedupEnabled(bool flag) const;
-    /// Empty for none.
+    /// Returns an empty string if the cluster has no default deduplication store.
     std::string GetKrennDefaultDedupStoreUuid(bool flag) const;
     void SetKrennDedupState(uint32_t state, const std::string& storeUuid) const;
     void SetKrennDedupStoreUuid(const std::string& storeUuid) const;
 };
 
 struct PexaUtilDataEfficiency {
-    // These two throw PexaCtlException.
+    // All functions of this struct throw PexaCtlException on failure.
 
-    /// Refused when there is one of this uuid.
+    /// Creates a deduplication store in the cluster. Throws if a store with this uuid already exists.
     static void CreateDedupStore(const std::string& clusterUuid, const std::string& dedupStoreUuid);
-    /// Those of these uuids that the host's cluster has, or all for an empty list.
+    /// Lists the deduplication stores of the host's cluster that have one of these uuids. An empty list means all
+    /// stores.
     static void GetDedupStoreView(const std::vector<std::string>& uuids, DedupStoreView& view);
     static std::string GetDefaultDedupStoreUuid();
     static bool IsPexa2GlobalDedupVornelEnabled();

@@ -1,4 +1,5 @@
-// Hosts and disks that are taken out of service, as the storage kernel carries it out.
+// The storage kernel's functions for decommissioning hosts and disks, which means evacuating their data before they are
+// taken out of use.
 #pragma once
 
 #include <cstddef>
@@ -10,11 +11,11 @@
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/directory/payload_records.h"
 
-/// What one way of taking something out of service would do.
+/// The predicted result of decommissioning a host or disk in one evacuation mode.
 struct PexaWhatIfSection {
-    uint8_t outcome;            // 0: it would fail, and only the next two fields count; 1: it would succeed
-    uint64_t extraSpaceNeeded;  // bytes that the cluster lacks
-    uint8_t failedForObjects;   // 1: because objects are inaccessible already
+    uint8_t outcome;            // 1: it would succeed; 0: it would fail, and only the next two fields are set
+    uint64_t extraSpaceNeeded;  // bytes of free space that the cluster lacks
+    uint8_t failedForObjects;   // 1 if it would fail because objects are already inaccessible
     uint64_t bytesToSync;
     PEXAUUID* inaccessibleObjects;
     uint32_t unused0;
@@ -37,47 +38,51 @@ struct PexaWhatIfResult {
 };
 static_assert(sizeof(PexaWhatIfResult) == 192);
 
-/// What would happen to the data of this host, of one of its disks, or to one object, if the host or the disk were
-/// taken out of service. The result comes in zeroed. KELM_NOT_FOUND: the uuid is none of these.
+/// Predicts for each evacuation mode what would happen to data if this host or one of its disks were decommissioned.
+/// `uuid` identifies the host, one of its disks, or a single object to check. The caller must zero `result` before the
+/// call, and free it with PexaWhatIf_DecomDestroy(). Returns KELM_NOT_FOUND if the uuid is unknown.
 KELM_ReturnStatus PexaWhatIf_Decom(uint64_t handle, const PEXAUUID* uuid, PexaWhatIfResult* result);
-/// Frees the lists of objects.
+/// Frees the lists of objects in the result.
 void PexaWhatIf_DecomDestroy(PexaWhatIfResult* result);
 
-// All throw PexaCtlException, except those that answer a status.
+// All functions in this namespace throw PexaCtlException on failure, except those that return a status.
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// The record of a disk of this host that is being taken out of service: its numbers only, so there is nothing to free.
-/// False: there is none, and the record is untouched.
+/// Finds the directory record of a disk of this host that is being decommissioned. Copies only the record's numbers to
+/// `entry`, so the caller has nothing to free. Returns false and leaves `entry` unchanged if there is no such record.
 bool FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool flag);
-/// Of the disk with this storage uuid; nothing when there is none.
+/// Deletes the decommissioning record of the disk with this storage uuid. Does nothing if there is none.
 void DeleteDiskDecomEntry(const std::string& disk);
 
-/// Notes the calling thread's operation id in the record, as a hexadecimal number, or 0 if it is none.
+/// Stores the calling thread's operation id in the record. Stores 0 if the id isn't a hexadecimal number.
 void RecordOpIdOnDecommission(QuilmDecomStateEntry& record);
-/// Reads why a host could not be taken out of service: what the cluster lacks on new hosts and on those it has, or an
-/// explanation in words. False: the text is something else.
+/// Parses the report that explains why a host's data could not be evacuated. The results say how many new hosts the
+/// cluster needs, with how many GB, or how many GB its existing hosts need. For other reasons, `detail` contains an
+/// explanation. Returns false if the text isn't such a report.
 bool ParseAuditReport(const std::string& report, uint32_t& newHosts, uint32_t& newHostsGb, uint32_t& existingHostsGb,
                       std::string& detail);
 
-/// Writes a full entry into each of these clusters, which this host is a node of.
+/// Writes the full entry (the header and its payload) to the directory of each of these clusters. This host must be a
+/// node of all of them.
 void UpdateDecomEntryForClusters(const QUILMEntryHeader& entry, const std::vector<std::string>& clusters);
-/// On a witness, which holds no data, a requested decommission is complete at once: the record and the full entry,
-/// whose payload it is, say so afterwards. 0: they are to be written.
+/// Marks a requested decommissioning as done. On a witness this is possible immediately, because a witness holds no
+/// data. Changes both `record` and `entry`, a full directory entry that has the record as its payload. Returns KELM_OK
+/// if the caller should write them to the directory.
 KELM_ReturnStatus WitnessUpdateDecomState(QuilmDecomStateEntry& record, QUILMEntryHeader& entry);
 
 uint32_t GetMaxDiskVersionInCluster();
 uint32_t GetPexaFormatVersionForCluster();
 
-/// What some kernels lack, by the number that the kernel knows it by.
+/// Features that some versions of the kernel lack. The values are the kernel's own numbers for them.
 enum KernelFeature : int {
     FEATURE_RESYNC_LIMIT = 15,
-    FEATURE_GRACEFUL_CANCEL = 16,  // of a host's decommission
-    FEATURE_WHAT_IF = 17,          // what a decommission would come to
+    FEATURE_GRACEFUL_CANCEL = 16,  // the kernel can cancel the decommissioning of a host gracefully
+    FEATURE_WHAT_IF = 17,          // the kernel can predict what a decommissioning would do
     FEATURE_METRICS = 34,
 };
 bool IsPexaFeatureEnabled(KernelFeature feature);
 
-/// A host of a cluster with so many members has gone into maintenance.
+/// Notifies the kernel that a host has entered maintenance mode. `members` is the number of hosts in its cluster.
 void OnPexaHostEnterMaintenanceMode(size_t members);
 
 }  // namespace KelmCtl::Pexa::PexaUtil

@@ -1,4 +1,4 @@
-// Disks that erase themselves when they are asked to.
+// Controls disks that can erase themselves, which is called sanitizing.
 #pragma once
 
 #include <cstdint>
@@ -8,9 +8,9 @@ namespace HostCtl::Storage::Lun {
 
 enum LunSanitizeReturnStatus : int32_t {
     SANITIZE_NOT_SUPPORTED = 1,
-    SANITIZE_RUNS = 2,
-    SANITIZE_DOES_NOT_RUN = 3,
-    SANITIZE_BUSY = 4,  // the product uses the disk
+    SANITIZE_IN_PROGRESS = 2,
+    SANITIZE_NOT_IN_PROGRESS = 3,
+    SANITIZE_BUSY = 4,  // the storage product uses the disk
     SANITIZE_SUCCESS = 5,
     SANITIZE_FAILED = 6,
     SANITIZE_NO_DISK = 7,
@@ -19,7 +19,7 @@ enum LunSanitizeReturnStatus : int32_t {
 enum LunSanitizeSupport : int32_t { SUPPORT_UNDETERMINED = 0, SUPPORTED = 1, NOT_SUPPORTED = 2 };
 
 struct LunSanitizeProgress {
-    int64_t estimatedTime = -1;  // seconds left
+    int64_t estimatedTime = -1;  // remaining time in seconds
     uint8_t percentage = 0;
 };
 
@@ -27,15 +27,16 @@ struct LunSanitizeProgress {
 
 namespace KelmCtl::Storage {
 
-/// Each answers a status. The erasing goes on without the process that began it.
+/// Starts, monitors and aborts the sanitizing of disks. Each function returns a status. A disk continues to erase
+/// itself even if the process that started it exits.
 namespace DiskLunApi {
 
 using HostCtl::Storage::Lun::LunSanitizeReturnStatus;
 
 LunSanitizeReturnStatus GetSanitizeSupport(const std::string& disk, HostCtl::Storage::Lun::LunSanitizeSupport& support);
 LunSanitizeReturnStatus IssueSanitizeRequest(const std::string& disk);
-/// Of the last erasing, also by the storage kernel; its success counts until the disk is claimed or has a new wipe
-/// record.
+/// Reports the progress or result of the disk's last erasure, even if the storage kernel erased it instead of the disk
+/// itself. A successful result is reported until the disk is claimed or gets a new wipe record.
 LunSanitizeReturnStatus GetSanitizeProgress(const std::string& disk,
                                             HostCtl::Storage::Lun::LunSanitizeProgress& progress);
 LunSanitizeReturnStatus AbortSanitize(const std::string& disk);

@@ -1,4 +1,4 @@
-// Failures of the storage kernel.
+// The exceptions that calls to the storage kernel throw.
 #pragma once
 
 #include <string>
@@ -8,10 +8,10 @@
 
 namespace HostCtl::Lib::Pexa {
 
-/// A call to the storage kernel failed.
+/// Thrown when a call to the storage kernel fails.
 WELMO_SIMPLE_EXCEPTION(PexaCtlException, HostCtlException);
 
-/// It failed because of one disk.
+/// Thrown when a call to the storage kernel fails because of a particular disk.
 class PexaStorageException : public PexaCtlException {
 public:
     PexaStorageException(const std::string& message, std::string diskName)

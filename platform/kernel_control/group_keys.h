@@ -1,4 +1,4 @@
-// The keys of the storage kernel's disk groups.
+// Lists the disk groups that are encrypted, and those that still use an old key.
 #pragma once
 
 #include <string>
@@ -6,10 +6,12 @@
 
 namespace KelmCtl::Pexa {
 
-/// The cache disks of the groups with a disk that is still under another KEK than the configured one. A lost one is
-/// named "pexa:" + its storage uuid. Throws PexaCtlException.
+/// Lists the disk groups that have a disk encrypted with a key-encryption key (KEK) other than the configured one.
+/// Returns the names of their cache disks. A lost cache disk is named "pexa:" followed by its storage uuid. Throws
+/// PexaCtlException on failure.
 std::vector<std::string> ListGroupsUnderOldKeks();
-/// The same of all groups with an encrypted disk.
+/// Lists the disk groups that have an encrypted disk. Returns the same kind of names as ListGroupsUnderOldKeks(), and
+/// throws PexaCtlException on failure.
 std::vector<std::string> ListEncryptedGroups();
 
 }  // namespace KelmCtl::Pexa

@@ -1,4 +1,4 @@
-// Functions that the storage kernel calls back. There is one of each in the process.
+// Callbacks through which the storage kernel's library calls this process. There is only one instance of each.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +10,9 @@
 
 namespace HostCtl::Pexa {
 
-/// A function that may be replaced, or taken back with null, while others call it: a call that has begun goes on with
-/// the function it found. Without one, calls do nothing and answer an empty value. For static objects only.
+/// A callback that can be replaced, or removed by assigning null, while other threads call it. A call in progress
+/// continues with the function that was set when it began. If no function is set, a call does nothing and returns a
+/// default value. Use it only for static objects, because its memory is never freed.
 template <class Signature>
 class Hook;
 
@@ -42,18 +43,21 @@ private:
     }
 
     mutable Welmo::System::MutexValue _mutex;
-    Function& _function GUARDED_BY(_mutex) = *new Function;  // outlives threads that end after the process's exit began
+    /// Never freed, because threads may still call it while the process exits.
+    Function& _function GUARDED_BY(_mutex) = *new Function;
 };
 
-/// What the kernel asks of the daemon's own services.
+/// An action that the kernel requests for the management daemon's services.
 enum class ServiceControlAction { Start = 1, Stop = 2 };
 
-/// Not to be taken for KelmCtl::Pexa::PexaInfo, which asks the kernel.
+/// The callbacks for progress, services and operation ids. Don't confuse this type with KelmCtl::Pexa::PexaInfo,
+/// through which the process calls the kernel.
 struct PexaInfo {
-    /// Task reference, start time in seconds since 1970, percent.
+    /// Reports the progress of a task. The arguments are the task's reference, its start time in seconds since 1970,
+    /// and the progress in percent.
     static Hook<void(const std::string&, uint64_t, int)> taskProgFun;
     static Hook<void(ServiceControlAction)> serviceControlCallback;
-    /// The operation id of the calling thread.
+    /// Returns the operation id of the calling thread.
     static Hook<std::string()> getOpIdCallback;
 };
 

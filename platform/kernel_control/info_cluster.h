@@ -1,4 +1,4 @@
-// The host's place in the storage clusters, and its fault domain.
+// Reads and changes the host's membership in storage clusters, and its fault domain.
 #pragma once
 
 #include <cstdint>
@@ -10,44 +10,47 @@
 
 namespace KelmCtl::Pexa {
 
-// All operations throw PexaCtlException. An empty cluster uuid means the host's first cluster.
+// All methods of the next two classes throw PexaCtlException on failure. An empty uuid means the host's first cluster
+// in GetClusterInfoDetailed() and in the methods for the preferred fault domain.
 
 class PexaInfoCluster {
 public:
     std::shared_ptr<HostCtl::Pexa::PexaClusterInfo> GetClusterInfo(bool refresh) const;
     void GetClusterInfoDetailed(HostCtl::Pexa::PexaClusterInfoDetailed& info, const std::string& clusterUuid) const;
-    /// Empty when the host is in no cluster.
+    /// Returns an empty string if the host is in no cluster.
     std::string GetFirstClusterUuid() const;
-    /// The clusters that the host is a node of.
+    /// Returns the uuids of the clusters that this host is a node of.
     std::vector<std::string> GetPexaClusterUuidList() const;
     bool IsNodeInPexaCluster(const std::string& clusterUuid) const;
-    /// "Mode_None", "Mode_Storage" or "Mode_Compute".
+    /// Returns "Mode_None", "Mode_Storage" or "Mode_Compute".
     std::string GetModeConfig() const;
     bool IsComputeMode() const;
     bool IsPexaKrennEnabled(bool refresh) const;
     bool IsLargeScaleClusterSupport() const;
     void SetLargeScaleClusterSupport(bool isSupported) const;
-    /// Whether space that is freed goes back to this server cluster.
+    /// Sets whether freed space is returned to this server cluster.
     void UpdateDHCIUnmapState(const std::string& clusterUuid, bool isEnabled) const;
-    /// Whether the host is in maintenance, as it was last told. It outlives a reboot.
+    /// Saves whether the host is in maintenance mode. The saved values survive a reboot.
     void SetHostDecommissionConfig(HostCtl::Pexa::DecommissionState state, HostCtl::Pexa::DecommissionMode mode,
                                    uint32_t version) const;
     void GetHostDecommissionConfig(HostCtl::Pexa::DecommissionState& state, HostCtl::Pexa::DecommissionMode& mode,
                                    uint32_t& version) const;
-    /// Empty when none was set.
+    /// If no generation was set for the cluster, only the field `clusterUuid` of the result has a value.
     HostCtl::Pexa::PexaConfigGeneration GetConfigGeneration(const std::string& clusterUuid) const;
 };
 
 class PexaInfoFaultDomain {
 public:
-    /// Empty for none.
+    /// Returns the name of the host's fault domain, or an empty string if it has none.
     std::string GetHostFaultDomain() const;
-    /// As a uuid's text; a host without a fault domain is one of its own.
+    /// Returns the id of the host's fault domain as the text of a uuid. If the host isn't assigned to a fault domain,
+    /// the id is unique to this host.
     std::string GetFaultDomainId() const;
     void SetHostFaultDomain(const std::string& name) const;
     void SetDefaultHostFaultDomain() const;
     void SetPreferredFaultDomain(const std::string& name, const std::string& clusterUuid) const;
-    /// The same name, for a witness; empty for none.
+    /// Returns the name that SetPreferredFaultDomain() set, or an empty string if there is none. Intended for
+    /// witnesses.
     std::string GetWitnessPreferredFdName(const std::string& clusterUuid) const;
     void GetPreferredFaultDomainInfo(const std::string& clusterUuid, std::string& name, std::string& id) const;
 };

@@ -1,4 +1,4 @@
-// The datastores of the storage product that this host mounts.
+// Manages the storage product's datastores that this host mounts.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,8 @@ namespace HostCtl::Pexa {
 
 class PexaDatastore {
 public:
-    /// The personality is 1 for disk groups, 2 for Krenn, and 0 when the cluster is the host's own.
+    /// `personality` is the architecture of the cluster that serves the datastore: 1 for disk groups, 2 for a storage
+    /// pool (Krenn). It is 0 if the host's own cluster serves the datastore.
     PexaDatastore(std::string uuid, std::string name, std::string clusterUuid, bool isDefault, uint32_t personality)
         : _uuid(std::move(uuid)),
           _name(std::move(name)),
@@ -23,7 +24,7 @@ public:
     const std::string& GetClusterUuid() const { return _clusterUuid; }
     bool IsDefault() const { return _isDefault; }
     uint32_t GetClusterPersonality() const { return _personality; }
-    /// Another cluster than the host's own serves it.
+    /// Returns true if the datastore is served by a cluster other than the host's own.
     bool IsRemote(const std::string& ownClusterUuid) const {
         return !_clusterUuid.empty() && _clusterUuid != ownClusterUuid;
     }
@@ -40,27 +41,29 @@ private:
 
 namespace KelmCtl::Pexa {
 
-/// The container ids of the datastores that this host mounts: "pexa:" and two groups of 16 digits. Throws
-/// PexaCtlException.
+/// Returns the container ids of the datastores that this host mounts. A container id is "pexa:" followed by two groups
+/// of 16 hexadecimal digits. Throws PexaCtlException on failure.
 namespace PexaUtil {
 std::vector<std::string> GetPexaContainerIds();
 }
 
-/// All operations throw PexaCtlException.
+/// Lists, mounts and removes datastores. All methods throw PexaCtlException on failure.
 class PexaInfoDatastore {
 public:
-    /// The default one of each cluster comes first, and can't be removed.
+    /// Returns all mounted datastores, beginning with the default datastore of each cluster. Default datastores can't
+    /// be removed.
     std::vector<HostCtl::Pexa::PexaDatastore> GetPexaDatastores() const;
-    /// Makes this host a client of the datastore's cluster; an empty one is the host's own.
+    /// Mounts the datastore. This makes the host a client of the cluster that serves it. An empty cluster uuid in
+    /// `datastore` means the host's own cluster.
     void AddPexaDatastore(const HostCtl::Pexa::PexaDatastore& datastore) const;
     void RenamePexaDatastore(const std::string& uuid, const std::string& name) const;
     void RemovePexaDatastore(const std::string& uuid) const;
-    /// Removes all but the default datastores. The flag has no effect.
+    /// Removes all datastores except the default ones. The flag has no effect.
     void ClearDatastoreConfig(bool flag) const;
 
     uint64_t CalcLocalDatastoreCapability() const;
     void SetDatastoreCapabilityForCluster(const std::string& clusterUuid, uint64_t capability) const;
-    /// The simulated kernel has nothing to refresh.
+    /// Makes the kernel update the host's datastore capability. The simulated kernel has nothing to update.
     void RefreshLocalDatastoreCapability(bool isMaster) const;
 };
 

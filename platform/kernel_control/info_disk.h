@@ -1,4 +1,4 @@
-// The storage kernel's disks and disk groups.
+// Manages the host's disks and disk groups through the storage kernel.
 #pragma once
 
 #include <functional>
@@ -12,81 +12,97 @@
 
 namespace KelmCtl::Pexa {
 
-/// A request to mount the disks of the storage pool that are unmounted.
+/// A request to mount the unmounted disks of the storage pool. The kernel ignores both fields; they are for the
+/// caller's own use.
 struct ClaimUnmountedSpDiskReq {
     uint8_t scheduled = 0;
-    int32_t doWait = 0;  // both are the caller's
+    int32_t doWait = 0;
 };
 
-/// A disk to trim, and whether it is a cache disk.
+/// The name of a disk to trim, and whether it is a cache disk.
 using TrimmedDisk = std::pair<std::string, bool>;
 
-/// All operations throw PexaCtlException, or PexaStorageException with the disk's name, and have then changed nothing.
-/// Modes are "NoAction", "EnsureObjectAccessibility" and "EvacuateAllData": with the last two the call returns only
-/// when the data has been moved. A lost disk may be named "pexa:" + its storage uuid.
+/// Manages the host's disks. An operation that fails changes nothing, and throws PexaCtlException, or
+/// PexaStorageException with the disk's name.
+///
+/// The `mode` parameters are "NoAction", "EnsureObjectAccessibility" or "EvacuateAllData". With the last two, the call
+/// first evacuates the data, and returns only when that is done. A lost disk can be named "pexa:" followed by its
+/// storage uuid.
 class PexaInfoDisk {
 public:
     using Luns = std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>>;
 
-    /// The disks of these names, or all; names that the host does not have are left out.
+    /// Returns the records of the disks with these names, or of all disks if `names` is empty. Skips names that the
+    /// host doesn't have.
     void QueryDisks(const std::vector<std::string>& names, std::vector<HostCtl::Pexa::PexaDiskRecord>& records,
                     bool withLost) const;
     void ListDiskGroups(std::vector<HostCtl::Pexa::DiskGroupRecord>& groups, bool withLostCacheDisk) const;
-    /// All groups, also those with a lost cache disk. The flag has no effect.
+    /// Returns all disk groups, including those whose cache disk is lost. The flag has no effect.
     void ListDiskMappings(const Luns& luns, std::vector<HostCtl::Pexa::DiskGroupRecord>& groups, bool flag) const;
-    /// With a cache disk: mounted as part of that disk's group.
+    /// Returns true if the disk is mounted. If `cacheDisk` isn't empty, the disk must also belong to that cache disk's
+    /// group.
     bool IsPexaDiskMounted(const Luns& luns, const std::string& name, const std::string& cacheDisk = "") const;
 
-    /// Throws PexaExceptionLastRemainingHDD for a group's last capacity disk.
+    /// Removes a capacity disk from its group. Throws PexaExceptionLastRemainingHDD if it is the group's last one.
     void RemoveCapacityDisk(const std::string& name, const std::string& mode, const std::string& reason,
                             const HostCtl::Pexa::SequentialProgressStep& step) const;
     void RemoveDiskGroup(const std::string& cacheDisk, const std::string& mode, const std::string& reason,
                          const HostCtl::Pexa::SequentialProgressStep& step) const;
 
-    // Taking a group back: its present disks are mounted again, with their data. Throws while its cache disk is absent.
+    // The restamp functions mount the present disks of an existing disk group again, and keep their data. They throw if
+    // the group's cache disk is absent.
     void RestampDiskGroupByUuid(const std::string& cacheDiskUuid, const HostCtl::Pexa::RestampProgressInfo& info) const;
     void RestampDiskGroupMembers(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) const;
-    /// The flag has no effect.
+    /// Mounts the disk group of this cache disk again. The flag has no effect.
     void RestampDiskGroup(const std::string& cacheDisk, const HostCtl::Pexa::RestampProgressInfo& info,
                           bool flag) const;
-    /// Mounts what is unmounted and was not unmounted on purpose. True: nothing is left to mount.
+    /// Mounts the disk groups that are unmounted, except those that were unmounted on purpose. Returns true if nothing
+    /// is left to mount.
     bool ClaimUnmountedDiskgroup() const;
 
-    /// The same for the storage pool.
+    /// Mounts the disks of the storage pool that are unmounted, except those that were unmounted on purpose. Returns
+    /// true if nothing is left to mount.
     bool ClaimUnmountedSpDisk(ClaimUnmountedSpDiskReq& request) const;
 
     void QueryStoragePoolDisksNoLock(std::vector<HostCtl::Pexa::StoragePoolDiskInfo>& infos) const;
-    /// To another format; 0 is the newest.
+    /// Converts the disks to this format version. 0 means the newest version.
     void UpdateStoragePoolDisks(const std::vector<std::string>& uuids, int32_t version) const;
 
-    // These run a job for each disk with the function of SetDiskOpEnqueuer, and return when all are done.
+    // TrimDisks() and WipeDisks() run a job for each disk, and return when all jobs are done. They start the jobs with
+    // the function that was set by SetDiskOpEnqueuer().
 
-    /// Gives back the blocks without data: all of them, or only those of the product's own. Skips missing disks, and
-    /// reports to the task of this text.
+    /// Tells the disks which blocks hold no data (trimming). `full` means all such blocks, otherwise only those that
+    /// belong to the storage product. Skips missing disks. `task` is the reference of the task that gets the progress.
     void TrimDisks(const std::vector<TrimmedDisk>& disks, bool full, const std::string& task) const;
-    /// Erases free disks, which nobody can claim meanwhile. The first children of the progress are theirs.
+    /// Erases unused disks. Nobody can claim them meanwhile. Reports the progress of each disk to the child of
+    /// `progress` with the same index.
     void WipeDisks(const Luns& disks, HostCtl::Pexa::ParallelProgress& progress) const;
 
-    /// Marks a flash disk that is not in use as a capacity disk.
+    /// Marks an unused flash disk as a capacity disk.
     void TagCapacityFlash(const std::string& name) const;
-    /// Throws "Disk is not marked as capacity flash" for one without the mark.
+    /// Removes the mark that TagCapacityFlash() sets. Throws "Disk is not marked as capacity flash" if the disk doesn't
+    /// have it.
     void UntagCapacityFlash(const std::string& name) const;
 
-    /// How the kernel runs its own disk jobs in this process. Null for none.
+    /// Sets the function that runs the kernel's disk jobs in this process. Null means that the calling thread runs
+    /// them.
     void SetDiskOpEnqueuer(std::function<void(std::function<void()>)> enqueuer) const;
     void SetWipeStoragePoolDisksCallback(
         std::function<void(const Luns&, HostCtl::Pexa::TaskProgressCbData)> callback) const;
 
-    /// Has disks erased that are to join the storage pool.
+    /// Calls the function that was set by SetWipeStoragePoolDisksCallback(). It erases disks before they are added to
+    /// the storage pool.
     void CallWipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) const {
         _wipeStoragePoolDisks(disks, data);
     }
 
-    /// Task reference, number of steps, step, percent of the step.
+    /// Reports the progress of a disk operation. The arguments are the task's reference, the number of steps, the
+    /// current step, and that step's progress in percent.
     static HostCtl::Pexa::Hook<void(const std::string&, int, int, int)> diskOpProgFun;
 
 private:
-    /// Returns when all are done. Throws the first failure; what the end of the process drops has failed.
+    /// Runs one job for each function, and returns when all are done. Throws the exception of the first job that
+    /// failed. A job that never ran because the process is shutting down counts as failed.
     static void RunDiskJobs(const std::vector<std::function<void()>>& works);
 
     static HostCtl::Pexa::Hook<void(std::function<void()>)> _diskOpEnqueuer;

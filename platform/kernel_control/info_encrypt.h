@@ -1,4 +1,4 @@
-// How the storage kernel encrypts the host's data, and the keys that it has for that.
+// Controls how the storage kernel encrypts the host's data, and manages the keys for it.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@
 
 namespace HostCtl::Pexa {
 
-/// A key server of the cluster `keyProviderId`.
+/// A key server. `keyProviderId` identifies the cluster of key servers that it belongs to.
 struct KmsInfo {
     std::string name{};
     std::string keyProviderId{};
@@ -22,7 +22,7 @@ struct KmsInfo {
     bool skip = false;
 };
 
-/// How to reach key servers.
+/// The key servers, and the credentials for connecting to them.
 struct KmsContext {
     std::vector<KmsInfo> servers{};
     std::string clientKey{};
@@ -30,7 +30,7 @@ struct KmsContext {
     std::vector<std::string> serverCerts{};
 };
 
-/// Changes of the encryption's configuration, to be made in one step. What isn't set stays.
+/// Encryption settings to change in one step. Fields without a value are left unchanged.
 struct PexaEncryptionConfig {
 #define ENCRYPTION_SETTING(Name, field) std::optional<std::string> field{};
 #include "platform/kernel_control/encryption_settings.def"
@@ -39,7 +39,7 @@ struct PexaEncryptionConfig {
     std::optional<bool> enabled{}, changing{}, syncing{}, eraseDisksBeforeUse{};
 };
 
-/// What GenerateClusterKeys makes keys for.
+/// The operation for which GenerateClusterKeys() generates keys.
 enum class PexaEncrOperation : uint32_t { Enablement = 0, ShallowRekey = 1, DeepRekey = 2, Disablement = 3 };
 
 struct ClusterKeysInfo {
@@ -50,14 +50,19 @@ struct ClusterKeysInfo {
 
 namespace KelmCtl::Pexa {
 
-/// All operations throw PexaCtlException and have then changed nothing; those that only fill a configuration in never
-/// do. A data key (DEK) is wrapped with a key-encryption key (KEK); the all-zero KEK, which everybody has, has the
-/// empty id. Client key and settings of key servers are kept in memory, for this process only.
+/// Reads and changes the host's encryption settings and keys.
+///
+/// A data encryption key (DEK) encrypts the data. The key itself is stored in wrapped form, which means that it is
+/// encrypted with a key-encryption key (KEK). The all-zero KEK, which everybody knows, has an empty id.
+///
+/// An operation that fails changes nothing and throws PexaCtlException. Setters that take a Config never throw. The
+/// client key and the settings of the key servers are kept only in this process's memory.
 class PexaInfoEncrypt {
 public:
     using Config = HostCtl::Pexa::PexaEncryptionConfig;
 
-    // Each setter acts at once, or only fills a configuration in.
+    // Each setting has two setters. The one with a `config` parameter only stores the value there, for a later call of
+    // UpdateEncryptionConfig(). The other one changes the host's configuration immediately.
 
 #define ENCRYPTION_SETTING(Name, field)             \
     std::string Get##Name() const;                  \
@@ -82,79 +87,87 @@ public:
     void SetEraseDisksBeforeUseNeeded(bool isNeeded) const;
     void SetEraseDisksBeforeUseNeeded(bool isNeeded, Config& config) const { config.eraseDisksBeforeUse = isNeeded; }
 
-    /// All or nothing. Refused while an object of this host needs a data key that would go or become another one, and
-    /// for a key that doesn't open with its KEK or fit its verifier. A data key without an id is forgotten.
+    /// Makes all changes in one step. Throws and changes nothing if an object on this host still needs a data key that
+    /// would be removed or replaced, or if a data key can't be decrypted with its KEK or doesn't match its verifier. A
+    /// data key whose id is set to an empty text is removed.
     void UpdateEncryptionConfig(const Config& config) const;
-    /// Empties the configuration, and turns encryption off. In a cluster this is refused while a disk is encrypted,
-    /// unless encryption is changing from then on: then such disks keep their keys. The flag has no effect.
+    /// Clears the configuration, which turns encryption off. Throws if the host is in a cluster and a disk is still
+    /// encrypted, unless `isChanging` is true. In that case such disks keep their keys, and encryption is marked as
+    /// changing. `isKrenn` has no effect.
     void ClearEncryptionConfig(bool isChanging, bool isKrenn) const;
 
-    // Key servers. What is replaced stays usable until it is cleared. Certificates and client key that `replace` others
-    // are for the next cluster of key servers: if this process ends before that is configured, the next one finds the
-    // former.
+    // The next functions configure the key servers. Key servers that were replaced can be used until
+    // ClearOldEncryptionConfig() is called.
+    //
+    // If `replace` is true, the certificates and the client key are for the next cluster of key servers. If this
+    // process exits before that cluster is configured, the previous certificates become valid again.
 
     void UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool replace) const;
     void UpdateKmsServerCerts(const std::vector<std::string>& certs, bool replace) const;
-    /// Returns the other clusters of key servers that the host still knows; for an empty list, which changes nothing,
-    /// all.
+    /// Sets the key servers of one cluster of key servers. Returns the ids of the other such clusters that the host
+    /// still knows. An empty list changes nothing, and returns the ids of all of them.
     std::vector<std::string> UpdateKms(const std::vector<HostCtl::Pexa::KmsInfo>& servers, bool replace) const;
-    /// Forgets these clusters, except the configured one.
+    /// Removes the key servers of these clusters, except those of the configured cluster.
     void ClearOldEncryptionConfig(const std::vector<std::string>& clusters) const;
     std::vector<HostCtl::Pexa::KmsInfo> GetKmsInfo(bool flag) const;
     std::vector<std::string> GetKmsServerCerts() const;
     void GetKmsClientKeyAndCert(std::string& key, std::string& cert) const;
 
-    // Keys. The cache is empty after a reboot; what needs a key later takes it from there or from the key servers.
+    // The next functions manage the keys and the key cache. The cache is empty after a reboot. A key that isn't cached
+    // when it is needed is fetched from the key servers.
 
-    /// A KEK's id in the cache, where a data key has its own. Empty for the all-zero one.
+    /// Returns the id under which a KEK is cached, or an empty string for the all-zero KEK. Data keys are cached under
+    /// their own ids.
     std::string KeyIdForKek(const std::string& cluster, const std::string& kekId) const;
-    /// Brings a KEK into the cache.
+    /// Fetches a KEK from the key servers and caches it.
     void FetchKeyFromKms(const std::string& cluster, const std::string& kekId) const;
-    /// The bytes of the configured host key.
+    /// Returns the bytes of the configured host key.
     std::string RetrieveHostKey() const;
-    /// Caches the configured KEK, and those of the disk groups. False: something is missing.
+    /// Caches the configured KEK and the keys of the disk groups. Returns false if a key is unavailable.
     bool CheckAndLoadKeys() const;
-    /// Caches the configured KEK, and the data keys if there are any. False: something is missing.
+    /// Caches the configured KEK and the data keys, if there are any. Returns false if a key is unavailable.
     bool CheckAndLoadKeysPexa2() const;
-    /// The present or the old one.
+    /// Caches the cluster's current data key, or its old one if `old` is true.
     void AddClusterDekIntoKeyCache(bool old) const;
     void RefreshKekInKeyCache() const;
     void RemoveKeyFromKeyCache(const std::string& keyId) const;
-    /// Keeps a key that a disk or the configuration needs.
+    /// Removes the key from the cache, unless a disk or the configuration still needs it.
     void TryRemoveKeyFromKeyCache(const std::string& keyId) const;
-    /// The host agent has made the host safe with the configured host key.
+    /// Returns true if the host key that the host agent has installed is the configured one.
     bool IsHostKeyMatchKeyCache() const;
 
-    /// Wraps the mounted groups of these cache disks, or all, with the configured KEK. True: no group needs another one
-    /// any more. The flag has no effect.
+    /// Encrypts the keys of disk groups with the configured KEK. `cacheDisks` selects the groups by their cache disks;
+    /// an empty list means all groups. Skips groups that aren't mounted. Returns true if every group now uses the
+    /// configured KEK. The flag has no effect.
     bool ShallowRekey(const std::vector<std::string>& cacheDisks, bool flag) const;
-    /// The first step of turning encryption off: the data key becomes the old one, under the all-zero KEK. Returns the
-    /// cache id of the KEK before.
+    /// Performs the first step of turning encryption off: the current data key becomes the old one, encrypted with the
+    /// all-zero KEK. Returns the id under which the previous KEK is cached.
     std::string ShallowRekeyWithAllZeroKEK() const;
-    /// Makes what the whole cluster is then configured with. Changes nothing.
+    /// Generates the keys that the whole cluster will be configured with. Doesn't change this host's configuration.
     void GenerateClusterKeys(const std::string& cluster, const std::string& kekId, const std::string& hostKeyId,
                              const std::string& kmsCluster, const HostCtl::Pexa::KmsContext& context,
                              const PEXAUUID& iv, HostCtl::Pexa::PexaEncrOperation operation,
                              HostCtl::Pexa::ClusterKeysInfo& keys) const;
 
-    /// Puts the disks of the storage pool under the present data key.
+    /// Assigns the current data key to the disks of the storage pool.
     void RestampStoragePoolDiskEncrInfo() const;
-    /// Tells the cluster of this host's data keys, again after each reboot too.
+    /// Writes the ids of this host's data keys to the cluster directory. The entry is also restored after each reboot.
     void PublishQuilmEncrDekEntry() const;
 
-    /// What the host's cloud account needs, as it was handed to the kernel.
+    /// Returns the credentials for the host's cloud account that were given to the kernel.
     void QueryPexaAwsCredentials(std::string& accessKeyId, std::string& secretAccessKey, std::string& sessionToken,
                                  std::string& region) const;
 
-    /// The host runs in the hosted service.
+    /// Returns true if the host runs in the hosted cloud service.
     bool IsInCldx() const;
     bool IsEncryptionUseCloudKms() const;
-    /// Keys come through the key-management exchange, where a host key's id also names the key servers.
+    /// Returns true if the host gets its keys through the key-management exchange (Trovek) instead of asking the key
+    /// servers itself. The id of its host key then also contains the id of the cluster of key servers.
     bool IsTrovek() const;
     bool IsTrovek(bool& isTrustedKeyProvider) const;
     std::string MakeTrovekHostKeyId(const std::string& cluster, const std::string& hostKeyId) const;
     bool TrovekHostKeyIdMatch(const std::string& hostKeyId, const std::string& made) const;
-    /// The configured one as the key servers know it.
+    /// Returns the id under which the key servers know the configured host key.
     std::string GetRealHostKeyId() const;
 };
 

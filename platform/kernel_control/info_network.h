@@ -1,4 +1,5 @@
-// The kernel network interfaces and unicast agents of the storage product.
+// Configures the kernel network interfaces that the storage product uses, and the hosts of other clusters that it talks
+// to (unicast agents).
 #pragma once
 
 #include <cstdint>
@@ -9,22 +10,24 @@
 
 namespace KelmCtl::Pexa {
 
-/// Interfaces are known by name, and need not exist on the host. All operations throw PexaCtlException.
+/// Configures network interfaces and unicast agents. Interfaces are identified by their names, and need not exist on
+/// the host. All methods throw PexaCtlException on failure.
 class PexaInfoNetwork {
 public:
     std::vector<HostCtl::Pexa::PexaKelmNicConfig> GetKelmNicConfigs() const;
     std::vector<HostCtl::Pexa::PexaKelmNicConfig2> GetKelmNicConfigs2() const;
 
-    /// Adds the interface, or replaces the one of this name. The first form keeps the traffic that it carries; a new
-    /// one carries "pexa".
+    /// These two functions add an interface, or replace the configuration of the interface with the same name. A
+    /// PexaKelmNicConfig doesn't contain the kinds of traffic: an existing interface keeps them, and a new one carries
+    /// "pexa".
     void AddKelmNic(const HostCtl::Pexa::PexaKelmNicConfig& config) const;
     void AddKelmNic(const HostCtl::Pexa::PexaKelmNicConfig2& config) const;
-    /// Takes off one kind of traffic: "pexa", "witness" or "pexaExternal". With the last one the interface goes. What
-    /// isn't there is no failure. The flag has no effect.
+    /// Removes one kind of traffic from the interface: "pexa", "witness" or "pexaExternal". Deletes the interface if it
+    /// carries no other traffic. Does nothing if the interface doesn't exist. The flag has no effect.
     void RemoveKelmNic(const std::string& name, bool flag, const std::string& trafficType) const;
     void RefreshKelmnicInfo() const;
 
-    /// The flags and the two texts have no effect.
+    /// Adds a host of another cluster that this host talks to. The flags, `text` and `text2` have no effect.
     void AddUnicastAgent(const std::string& node, uint32_t type, bool flag, const HostCtl::Pexa::PexaIpAddress& address,
                          uint32_t port, bool flag2, const std::string& text, const std::string& text2,
                          const std::string& thumbprint, const std::string& cluster, const std::string& nicType) const;

@@ -1,4 +1,4 @@
-// The host's settings. Except for the metrics the storage kernel keeps them as they were set, also over a restart.
+// The host's settings that the storage kernel stores. All of them survive a restart, except the settings for metrics.
 #pragma once
 
 #include <cstdint>
@@ -10,12 +10,12 @@
 
 namespace HostCtl::Pexa {
 
-/// Where the host's metrics may be sent. The token is a secret.
+/// A profile for sending the host's metrics. Its authentication token is secret.
 class PexaMetricsConfig {
 public:
     PexaMetricsConfig(std::string token, std::string text, int32_t number);
 
-    /// Made from the token, and tells nothing of it. Another after a restart.
+    /// Returns an id that was calculated from the token, but doesn't reveal it. The id is different after a restart.
     const std::string& GetInstanceId() const { return _instanceId; }
     const std::string& GetAuthToken() const { return _token; }
     bool operator==(const PexaMetricsConfig&) const = default;
@@ -31,52 +31,56 @@ private:
 
 namespace KelmCtl::Pexa {
 
-/// By the server cluster's uuid: the name and the id of the site that this host prefers there.
+/// The sites that this host prefers in other clusters. Maps the uuid of a server cluster to the site's name and id.
 using SiteAffinityMap = std::map<std::string, std::pair<std::string, std::string>>;
 
-/// All operations throw PexaCtlException.
+/// Reads and changes the host's settings. All methods throw PexaCtlException on failure.
 class PexaInfoSettings {
 public:
-#define SETTING(name, member, type, standard) \
-    type Get##name() const;                   \
+#define SETTING(name, member, type, defaultValue) \
+    type Get##name() const;                       \
     void Set##name(type value) const;
 #include "platform/kernel_control/settings.def"
 #undef SETTING
     int32_t GetCurrentResyncBandwidth() const;
 
-    /// "Mode_None" or "Mode_Storage"; clients of other clusters join them.
+    /// Sets the host's mode to "Mode_None" or "Mode_Storage". The third mode, "Mode_Compute", is set when the host
+    /// joins a cluster as a client.
     void SetMode(const std::string& mode) const;
-    /// Throws when disks that are claimed don't fit the architecture that the host is to have: 1 disk groups, 2 Krenn.
+    /// Checks whether the host can change its architecture to `personality`: 1 for disk groups, 2 for a storage pool
+    /// (Krenn). Throws if disks are in use that don't fit this architecture.
     void ValidateChange(bool needPersonalityChange, uint8_t personality, bool needLeave, bool needEnable) const;
 
-    // Kept in memory only: a restart forgets them.
+    // The settings for metrics are kept only in memory, and are lost when the process restarts.
 
     std::vector<HostCtl::Pexa::PexaMetricsConfig> GetMetricsConfigs() const;
-    /// Adds it, or replaces the one with its instance id.
+    /// Adds the settings, or replaces those with the same instance id.
     void SetMetricsConfig(const HostCtl::Pexa::PexaMetricsConfig& config) const;
     void DeleteMetricsConfig(const std::string& instanceId) const;
 
-    // The preferred sites, as the kernel uses them, and the map in which they are stored. A third place, Telvi, is
-    // reached through PexaUtil.
+    // The preferred sites are kept in three places. The next three functions access those that the kernel uses, and the
+    // three functions after them access the stored ones. The third place is Telvi, the kernel's tree of statistics and
+    // states, which functions in PexaUtil access.
 
-    /// Empty for none.
+    /// Returns the id of the site that the host prefers in this cluster, or an empty string if there is none.
     std::string GetAffinitizedSite(const std::string& clusterUuid) const;
     void SetAffinitizedSite(const std::string& clusterUuid, const std::string& siteId) const;
     void RemoveAffinitizedSites(const std::vector<std::string>& clusterUuids) const;
 
     void GetStoredSiteAffinities(SiteAffinityMap& affinities) const;
-    /// Adds or replaces these; others stay.
+    /// Adds or replaces these entries, and leaves the others unchanged.
     void StoreSiteAffinities(const SiteAffinityMap& affinities) const;
     void RemoveStoredSiteAffinities(const std::vector<std::string>& clusterUuids) const;
 };
 
 class PexaInfoSettingStore {
 public:
-    /// Forgets what is stored of clusters that this host serves, except these. Throws PexaCtlException.
+    /// Deletes the stored settings of the clusters that this host serves, except those in `remaining`. Throws
+    /// PexaCtlException on failure.
     void RemoveClientClustersFromSettingStore(const std::set<std::string>& remaining) const;
 };
 
-// These throw PexaCtlException too.
+// All functions in this namespace throw PexaCtlException on failure.
 namespace PexaUtil {
 
 bool IsSnapServiceConfiguredTelvi();

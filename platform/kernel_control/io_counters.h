@@ -4,7 +4,7 @@
 
 namespace HostCtl::Pexa {
 
-/// What the storage kernel counts of the I/O of an object, or of this host as a client.
+/// The storage kernel's I/O counters for one object, or for this host as a client of its cluster.
 struct PexaIoCounters {
 #define COUNTER(name) uint64_t name;
 #define UNNAMED(count) uint64_t unnamed[count];

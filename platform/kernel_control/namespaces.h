@@ -1,5 +1,5 @@
-// The namespaces of a datastore, and the space that machines have freed in them. Datastores go by their container id
-// without "pexa:".
+// Manages the namespaces of datastores, and reclaims the space that virtual machines have freed in them. A datastore is
+// identified by its container id without the prefix "pexa:".
 #pragma once
 
 #include <cstdint>
@@ -8,14 +8,16 @@
 
 #include "platform/directory/kernel_status_codes.h"
 
-// All throw PexaCtlException.
+// All functions in this namespace return a status if they fail, but they can also throw PexaCtlException. Callers must
+// handle both.
 namespace KelmCtl::Pexa::PexaUtil {
 
 KELM_ReturnStatus GetMountedNamespaces(const std::string& datastore, std::vector<std::string>& namespaces);
-/// How much could go back to the storage pool, and a figure that says whether that pays.
+/// Returns in `amount` how much space could be returned to the storage pool. The higher `figure` is, the more this is
+/// worthwhile.
 KELM_ReturnStatus QueryReclaimableSpace(const std::string& datastore, const std::string& name, uint64_t& amount,
                                         uint32_t& figure);
-/// Freed space goes back by itself, with so many bytes a second.
+/// Lets the kernel return freed space to the storage pool automatically. `bandwidth` is the rate in bytes per second.
 KELM_ReturnStatus EnableNamespaceAutoUnmap(const std::string& datastore, const std::string& name, uint32_t bandwidth);
 KELM_ReturnStatus DisableNamespaceAutoUnmap(const std::string& datastore, const std::string& name);
 

@@ -1,4 +1,4 @@
-// The network's part of what the storage kernel is told and tells.
+// Network addresses, interfaces and remote hosts, as they are exchanged with the storage kernel.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,8 @@
 
 namespace HostCtl::Network {
 
-/// An address by its text, which stays as it was given. Throws PexaCtlException for a text that is none.
+/// An IPv4 address in text form, which is kept unchanged. The constructor throws PexaCtlException if the text isn't an
+/// IPv4 address.
 class Ipv4Address {
 public:
     Ipv4Address() = default;
@@ -19,7 +20,8 @@ private:
     std::string _text;
 };
 
-/// The same; an empty text is no address, and no failure.
+/// An IPv6 address in text form, which is kept unchanged. An empty text means that there is no address. The constructor
+/// throws PexaCtlException for any other text that isn't an IPv6 address.
 class Ipv6Address {
 public:
     Ipv6Address() = default;
@@ -35,8 +37,8 @@ private:
 
 namespace HostCtl::Pexa {
 
-/// On which hosts talk to each other when nothing else is said.
-inline constexpr int32_t kStandardUnicastPort = 12321;
+/// The port that hosts use to talk to each other if no other port is configured.
+inline constexpr int32_t kDefaultUnicastPort = 12321;
 
 struct PexaIpAddress {
     bool isIpv6 = false;
@@ -48,7 +50,7 @@ struct PexaIpAddress {
     const std::string& ToString() const { return isIpv6 ? ipv6.ToString() : ipv4.ToString(); }
 };
 
-/// A kernel network interface that carries the product's traffic.
+/// A kernel network interface that carries the storage product's traffic.
 class PexaKelmNicConfig {
 public:
     PexaKelmNicConfig(std::string name, PexaIpAddress agentGroup, PexaIpAddress primaryGroup, int32_t agentPort,
@@ -82,7 +84,8 @@ private:
     std::string _uuid;
 };
 
-/// The same with IPv6 groups and the kinds of traffic that it carries.
+/// An interface that can also have IPv6 multicast groups. Unlike the base class, it contains the kinds of traffic that
+/// the interface carries.
 class PexaKelmNicConfig2 : public PexaKelmNicConfig {
 public:
     PexaKelmNicConfig2(std::string name, PexaIpAddress agentGroup, PexaIpAddress agentGroupV6,
@@ -96,7 +99,8 @@ public:
           externalTraffic(external),
           _agentGroupV6(std::move(agentGroupV6)),
           _primaryGroupV6(std::move(primaryGroupV6)) {}
-    /// The kernel adds the standard unicast port, time-to-live 5 and a uuid.
+    /// Creates the configuration of a new interface. The kernel adds the default unicast port, a time-to-live of 5 and
+    /// a uuid.
     PexaKelmNicConfig2(std::string name, PexaIpAddress agentGroup, PexaIpAddress agentGroupV6,
                        PexaIpAddress primaryGroup, PexaIpAddress primaryGroupV6, int32_t agentPort, int32_t primaryPort,
                        bool pexa, bool witness, bool external)
@@ -115,10 +119,10 @@ private:
     PexaIpAddress _primaryGroupV6;
 };
 
-/// A node of another cluster with which this host talks.
+/// A node of another cluster that this host talks to.
 struct UnicastAgentRecord {
     std::string hostUuid;
-    uint32_t nodeType = 0;  // 3 to 6 nodes of a cluster that this host uses, 8 one of a cluster that it serves
+    uint32_t nodeType = 0;  // 3 to 6: this host uses the node's cluster; 8: this host serves the node's cluster
     bool flag = false;
     std::string address;
     uint32_t port = 0;

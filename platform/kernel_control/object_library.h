@@ -1,5 +1,5 @@
-// The storage product's object library: how objects are changed, by their address. It answers statuses, and throws
-// nothing.
+// The storage product's object library, which changes the policies and parameters of storage objects. An object is
+// identified by its address (URI). The functions return statuses and throw no exceptions.
 #pragma once
 
 #include <cstddef>
@@ -7,44 +7,46 @@
 
 #include "platform/directory/kernel_status_codes.h"
 
-/// What the library's calls answer: 0 for success, else the type of the error in the low byte, and its code from bit 16
-/// up. A type's codes are its own; those of ERROR_SYSTEM are the system's (errno).
+/// The result of a call to the library. 0 means success. Otherwise the low byte is the type of the error, and the bits
+/// from 16 up are its code. Each type has its own codes; those of OBJLIB_ERROR_SYSTEM are errno values.
 using ObjLibError = uint64_t;
 enum ObjLibErrorType : int { OBJLIB_SUCCESS = 0, OBJLIB_ERROR_SYSTEM = 4, OBJLIB_ERROR_TIMEOUT = 9 };
 
 int ObjLib_GetErrorType(ObjLibError result);
-/// Good until this thread's next call.
+/// Returns a description of the result. The text is valid until the same thread calls this function again.
 const char* ObjLib_Err2String(ObjLibError result);
 
-/// Opens the library; without that nothing can be changed. Each success needs one ObjLib_Exit. Another answer than 0:
-/// it isn't open.
+/// Opens the library, which is necessary before any object can be changed. Returns 0 on success. Each successful call
+/// requires one call of ObjLib_Exit().
 int ObjLib_Init();
 void ObjLib_Exit();
 
-/// What the addresses of a back end's objects begin with: "pexa://" for 3, the storage product. The caller frees it.
-/// Null for another back end.
+/// Returns the prefix of the object addresses in a back end: "pexa://" for 3, which is the storage product, and null
+/// for all others. The caller must free the text.
 char* ObjLib_GetURIPrefix(int backEnd);
 
-// What the library has to say about a call.
+// A MsgList contains the library's messages about a call.
 
 struct MsgList;
-/// The caller frees the text. Null when there is none.
+/// Returns the messages as a text that the caller must free, or null if there are none.
 char* MsgList_ToEnglishString(const MsgList* messages);
 void MsgList_Free(MsgList* messages);
 
-/// The object has this policy from now on, in the form of PEXA_GAVROToPexaPolicy. The numbers have no effect. Why a
-/// policy was refused stands in `messages`, which the caller frees; 0: nobody asks.
+/// Assigns a policy to the object. `policy` has the text form that PEXA_GAVROToPexaPolicy() reads. If the policy is
+/// refused, `messages` says why, and the caller must free them; `messages` may be null. The flags and the timeout have
+/// no effect.
 ObjLibError ObjLib_SetPolicy(const char* uri, const char* policy, int flags, int timeout, MsgList** messages);
 
-// Sets of names and values.
+// A DDB is a set of named text values.
 
 struct DDB;
-/// Null: there is none to be had.
+/// Creates an empty set. Returns null on failure.
 DDB* DDBCreate();
 bool DDBSet(DDB* set, const char* name, const char* value);
 void DDBDestroy(DDB* set);
 
-/// An object's parameters to be changed: all that are in `values`, or all that there are cleared without it.
+/// Changes to the parameters of an object. Sets all parameters that are in `values`, or clears all parameters if
+/// `values` is null.
 struct ObjLibExtParams {
     uint64_t unused[3];
     DDB* values;
@@ -54,24 +56,28 @@ static_assert(sizeof(ObjLibExtParams) == 112 && offsetof(ObjLibExtParams, values
 
 struct ObjLibExtParamsEntry {
     const char* uri;
-    uint32_t kind;  // 8
+    uint32_t kind;  // always 8
     ObjLibExtParams* params;
-    ObjLibError result;  // of this object
+    ObjLibError result;  // the result for this object
 };
 static_assert(sizeof(ObjLibExtParamsEntry) == 32 && offsetof(ObjLibExtParamsEntry, params) == 16 &&
               offsetof(ObjLibExtParamsEntry, result) == 24);
 
-/// Changes each object by itself. Fails as a whole only when none was tried, and no entry then has a result. Objects
-/// have one such parameter, "pexa.HAMetaData". The timeout has no effect.
+/// Changes the parameters of each object, and stores the result in its entry. Returns an error only if no object was
+/// tried; the entries then have no results. The only parameter that objects have is "pexa.HAMetaData". The timeout has
+/// no effect.
 ObjLibError ObjLib_ListSetExtParams(ObjLibExtParamsEntry* entries, uint32_t count, int timeout);
 
-/// The caller frees the text. Null: there is no memory. The length is told unless it is null.
+/// Formats a text like printf. Returns null if there isn't enough memory. The caller must free the text. Stores the
+/// text's length in `length` unless that is null.
 char* Str_Asprintf(size_t* length, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-/// The policy of a datastore's objects unless they have one, for "ds:///bvfs/volumes/" with the datastore's container
-/// id. The caller frees the text. KELM_NOT_FOUND: there is none.
+/// Returns the default policy of a datastore, which applies to objects without a policy of their own. `url` is
+/// "ds:///bvfs/volumes/" followed by the datastore's container id and a slash. The caller must free the policy. Returns
+/// KELM_NOT_FOUND if the datastore has no default policy.
 KELM_ReturnStatus PEXA_GetDatastoreDefaultPolicy(const char* url, uint32_t* length, char** policy);
 
-/// Of this host's mounted capacity disks, in bytes. The other arguments have no effect.
+/// Returns the total capacity and the used space of this host's mounted capacity disks, in bytes. The unnamed arguments
+/// have no effect.
 KELM_ReturnStatus Pexa_GetCapacityWithCondition(int, int, uint64_t* capacity, uint64_t* used, int, int, int, int, int,
                                                 int);

@@ -1,4 +1,3 @@
-// The storage kernel's information object: the way to everything that the kernel knows and does on this host.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +21,9 @@
 
 namespace KelmCtl::Pexa {
 
-/// May be used by several threads at once. Failures and modes are those of PexaInfoDisk.
+/// The main interface to the storage kernel. It manages this host's disks and cluster membership, and gives access to
+/// the interfaces for all other subjects. Threads may share an instance. Errors and the `mode` parameters are the same
+/// as in PexaInfoDisk.
 class PexaInfo : public PexaInfoBase, public PexaInfoSettings, public Welmo::ObjectImpl {
 public:
     const PexaInfoDisk& GetInfoDisk() const { return _disk; }
@@ -35,81 +36,90 @@ public:
     const PexaInfoDataEfficiency& GetInfoDataEfficiency() const { return _dataEfficiency; }
     const PexaInfoSettingStore& GetInfoSettingStore() const { return _settingStore; }
 
-    /// Reads the kernel's state anew.
+    /// Makes the kernel read its state again.
     void Refresh() const;
 
-    /// Formats the disks: a new group, or more capacity disks for the mounted group of this cache disk.
+    /// Formats the capacity disks and adds them to the mounted disk group of this cache disk. Creates the group if it
+    /// doesn't exist.
     void FormatDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                          const HostCtl::Pexa::SequentialProgressStep& step, uint8_t formatMode) const;
-    /// The group stays unmounted until it is taken back. The flag has no effect.
+    /// Unmounts a disk group. It stays unmounted until one of PexaInfoDisk's restamp functions mounts it again. The
+    /// flag has no effect.
     void UnmountDiskGroup(const std::string& cacheDisk, const std::string& mode,
                           const HostCtl::Pexa::SequentialProgressStep& step, const std::string& reason,
                           bool flag) const;
-    /// The same at once, without moving data.
+    /// Unmounts a disk group immediately, without evacuating its data. The flag has no effect.
     void UnmountDiskGroupByCacheName(const std::string& cacheDisk, bool flag) const;
-    /// The newest format version for the group's disks.
+    /// Converts the group's disks to the newest format version.
     void UpgradeDiskMappingFormat(const std::string& cacheDisk) const;
-    /// Removes a lost capacity disk, or the whole group when the uuid is its cache disk's.
+    /// Removes the lost capacity disk with this storage uuid from its group. If the uuid is that of a cache disk,
+    /// removes the whole group.
     void RemoveByUuid(const std::string& uuid, const HostCtl::Pexa::SequentialProgressStep& step,
                       const std::string& mode, const std::string& reason) const;
-    // The storage pool. Flags without a name have no effect.
+
+    // The next functions manage the disks of the storage pool. The parameters `flag` and `flag2` have no effect.
 
     using PoolDisks = std::vector<std::pair<std::string, HostCtl::Pexa::DiskType>>;
-    /// Claims free disks, all or none. Where new disks are to be erased first, it asks for that with the function of
-    /// SetWipeStoragePoolDisksCallback, on this thread, and then claims none unless all were.
+    /// Adds unused disks to the storage pool, either all or none. If the host must erase disks before using them, first
+    /// calls the function that was set by SetWipeStoragePoolDisksCallback(), on this thread. Adds no disk if one of
+    /// them could not be erased.
     void AddStoragePoolDisks(const PoolDisks& disks, const HostCtl::Pexa::SequentialProgressStep& step) const;
-    /// These two mount disks of the pool that have returned, with their data.
+    /// These two functions remount disks of the storage pool that were lost or unmounted. The disks keep their data.
     void AddLostStoragePoolDisks(const std::vector<std::string>& uuids,
                                  const HostCtl::Pexa::SequentialProgressStep& step, bool flag, bool flag2) const;
     void ReaddStoragePoolDisks(const PoolDisks& disks, const HostCtl::Pexa::SequentialProgressStep& step, bool flag,
                                bool flag2) const;
-    /// Also a lost one.
+    /// Removes a disk from the storage pool, even if the disk is lost.
     void RemoveStoragePoolDisk(const std::string& uuid, const std::string& mode,
                                const HostCtl::Pexa::SequentialProgressStep& step, bool flag) const;
-    /// The disk stays unmounted until it is added again. With force no data is moved.
+    /// Unmounts a disk of the pool until it is added again. If `force` is true, the disk's data isn't evacuated.
     void UnmountStoragePoolDisk(const std::string& uuid, const std::string& mode,
                                 const HostCtl::Pexa::SequentialProgressStep& step, bool flag, bool force,
                                 const std::string& reason) const;
     void UnmountStoragePoolDiskByName(const std::string& name, const std::string& mode,
                                       const HostCtl::Pexa::SequentialProgressStep& step, bool flag, bool force,
                                       const std::string& reason) const;
-    /// The next claim takes them back.
+    /// Unmounts the disks of the pool that aren't encrypted. The next call of ClaimUnmountedSpDisk() mounts them again.
     void UnmountUnencryptedSpDisks() const;
 
-    /// Disks are unmounted that were not unmounted on purpose.
+    /// Returns true if a disk of a disk group is present but not mounted, and wasn't unmounted on purpose. Ignores the
+    /// disks of the storage pool.
     bool IsAutoMountRequired() const;
 
-    /// Of the objects that this host owns; none outside a cluster.
+    /// Returns the uuids of the objects that this host owns. The list is empty if the host is in no cluster.
     void GetObjectUuids(std::vector<std::string>& uuids) const;
-    /// Of one object, whoever owns it.
+    /// Reads the I/O counters of an object, no matter which host owns it.
     void GetObjectStats(const std::string& uuid, HostCtl::Pexa::PexaIoCounters& counters) const;
-    /// Of this host as a client of its cluster.
+    /// Reads the I/O counters of this host as a client of its cluster.
     void GetClientRoleStats(HostCtl::Pexa::PexaIoCounters& counters) const;
 
-    // Membership. Each change of the daemon's own services calls serviceControlCallback, which is not waited for.
+    // Cluster membership. If one of the next functions starts or stops the management daemon's services, the kernel
+    // calls serviceControlCallback on another thread. The function doesn't wait for this call.
 
-    /// This host becomes the cluster's last node; an unknown cluster is made, and the first one starts the services.
-    /// The personality counts for a host without one: 1 disk groups, 2 Krenn. The flags have no effect.
+    /// Adds this host to the cluster as its last node. Creates the cluster if it doesn't exist. Starts the services if
+    /// the host was in no cluster. The personality is used only if the host doesn't have one yet: 1 for disk groups, 2
+    /// for a storage pool (Krenn). The flags have no effect.
     void JoinCluster(const PEXAUUID& cluster, bool flag, uint32_t nodeType, const std::string& preferredFaultDomain,
                      uint32_t personality, bool flag2, bool flag3, bool flag4) const;
-    /// After the last one the services are stopped.
+    /// Removes this host from the cluster. Stops the services if the host is then in no cluster.
     void LeaveCluster(const PEXAUUID& cluster, bool flag) const;
-    /// The first cluster.
+    /// Removes this host from its first cluster.
     void LeaveCluster(bool flag) const;
     void ControlServices(HostCtl::Pexa::ServiceControlAction action) const;
-    /// The host only uses the cluster, in "Mode_Compute".
+    /// Makes this host a client of the cluster: it uses the cluster's storage, but isn't one of its nodes. Sets the
+    /// host's mode to "Mode_Compute".
     void JoinAsComputeClient(const std::string& cluster, bool flag) const;
     void ClearComputeMode() const;
-    /// 0 data node, 1 witness, 2 metadata node.
+    /// Returns the host's role: 0 for a data node, 1 for a witness, 2 for a metadata node.
     uint32_t GetNodeType() const;
 
-    /// Of this cluster, or of all for an empty one.
+    /// Returns the hosts of another cluster that this host talks to. An empty `cluster` means all clusters.
     void ListUnicastAgents(std::vector<HostCtl::Pexa::UnicastAgentRecord>& agents, bool flag,
                            const std::string& cluster) const;
     void RemoveUnicastAgent(const std::string& node, const HostCtl::Pexa::PexaIpAddress& address, uint32_t port,
                             uint32_t type, bool flag, const std::string& cluster, bool flag2) const;
 
-    // What is kept as it was set.
+    // The next functions read and change settings that the kernel only stores.
 
     bool IsStretchedClient() const;
     void SetStretchedClient(bool isClient) const;
@@ -139,7 +149,7 @@ public:
 
 namespace HostCtl::PexaPluginFactory {
 
-/// The way to the kernel for whoever has no information object.
+/// Returns a new information object, for callers that don't have one.
 Welmo::Ref<KelmCtl::Pexa::PexaInfo> GetPexaPlugin();
 
 }  // namespace HostCtl::PexaPluginFactory

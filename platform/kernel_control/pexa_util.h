@@ -9,39 +9,42 @@
 
 namespace KelmCtl::Pexa {
 
-/// What the kernel answers without its information object. Other headers add to it, by subject. All operations throw
-/// PexaCtlException, except those that only look at their arguments.
+/// Functions of the storage kernel that don't need a PexaInfo object. Other headers add more functions to this
+/// namespace. All of them throw PexaCtlException on failure, except those that only use their arguments.
 namespace PexaUtil {
 
-/// The library's own lines go to this function from now on, up to the given level. False: refused.
+/// Sets the function that receives the library's log messages up to this level. Returns false if the library refuses
+/// it.
 bool InitLibLogger(void (*log)(int level, const char* text), int level);
 bool IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type);
 
-/// The present disks that the product uses. Type 1 stands for disk groups; the flag has no effect.
+/// Returns the disks that the storage product uses and that are present. Type 1 means only the disks of disk groups.
+/// The flag has no effect.
 std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> GetPexaDisks(int type, bool flag);
 
-/// The record of a present disk.
+/// Returns the record of a disk. Throws if the disk is absent or unknown.
 HostCtl::Pexa::PexaDiskRecord GetPexaDisk(const std::string& name);
-/// What its group's format mode 1 has switched on.
+/// Returns true if the disk's group was formatted with format mode 1 (LWB).
 bool IsLwbEnabledForDisk(const HostCtl::Pexa::PexaDiskRecord& record);
-/// The disk's canonical name, or "pexa:" + uuid for a lost one; empty for a storage uuid that no disk has.
+/// Finds the disk with this storage uuid. Sets `identifier` to the disk's canonical name, to "pexa:" followed by the
+/// uuid if the disk is lost, or to an empty string if there is no such disk.
 void FetchPexa2DiskIdentifierFromUuid(const std::string& uuid, std::string& identifier, bool flag);
 HostCtl::Pexa::DiskType StringToStoragePoolDiskType(const std::string& text);
 void StoragePoolDiskTypeToString(HostCtl::Pexa::DiskType type, std::string& text);
 
 std::string GetNodeUuid();
-/// 0 data node, 1 witness, 2 metadata node.
+/// Returns the host's role: 0 for a data node, 1 for a witness, 2 for a metadata node.
 uint32_t GetNodeType();
-/// 0 none, 1 disk groups, 2 Krenn.
+/// Returns the host's architecture: 0 for none, 1 for disk groups, 2 for a storage pool (Krenn).
 uint8_t GetPexaPersonality();
 uint32_t GetPexaMaxClusterSize();
 
-/// How long the kernel waits for devices that this process opens.
+/// Sets how long the kernel waits for devices that this process opens.
 void SetOpenDeviceTimeout(int processId, int milliseconds);
 void ResetMatchInUseDiskOption();
 void OnPexaSystemRefresh();
 
-/// Asks the management daemon to stop, and returns at once.
+/// Asks the management daemon to stop, without waiting for it.
 void StopPexaMgmtDaemon();
 
 }  // namespace PexaUtil

@@ -1,4 +1,4 @@
-// How the storage kernel reports the progress of an operation to its task.
+// Reports the progress of the storage kernel's operations to the tasks that run them.
 #pragma once
 
 #include <cstdint>
@@ -10,19 +10,20 @@
 
 namespace HostCtl::Pexa {
 
-/// A task of `count` equal steps. The text is the task's reference; without one nothing is reported.
+/// A task that consists of `count` steps of equal length. `task` is the task's reference. If it is empty, no progress
+/// is reported.
 struct EqualSequentialProgress {
     std::string task;
     uint32_t count = 1;
 };
 
-/// One step of it, from 0. Refers to the progress, which outlives it.
+/// One step of a task. The first step has the index 0. The `progress` object must outlive the step.
 class SequentialProgressStep {
 public:
     SequentialProgressStep(uint32_t index, const EqualSequentialProgress& progress)
         : _index(index), _progress(progress) {}
 
-    /// Percent of this step. A failing report is logged and does not disturb the operation.
+    /// Reports the progress of this step in percent. Logs an error if that fails, so that the operation can continue.
     void Report(int percent) const;
 
 private:
@@ -30,15 +31,15 @@ private:
     const EqualSequentialProgress& _progress;
 };
 
-/// Several parts that go on at the same time. With the data of a kernel call it moves that call's step, as long as the
-/// call runs. Any thread may use it.
+/// Calculates the overall progress of several operations that run at the same time. If `callData` belongs to a kernel
+/// call that is still running, reports the overall progress as that of the call's step. Thread-safe.
 class ParallelProgress {
 public:
     ParallelProgress(std::string name, std::size_t children, const TaskProgressCbData& callData = {})
         : _name(std::move(name)), _callData(callData), _percents(children) {}
 
     void UpdateWholeProgress(std::size_t child, int percent);
-    /// The mean, rounded down.
+    /// Returns the average of all operations, rounded down.
     int GetWholePercent() const;
 
 private:
@@ -48,7 +49,8 @@ private:
     std::vector<int> _percents GUARDED_BY(_lock);
 };
 
-/// A running kernel call's step, for whoever gets the data.
+/// While this object exists, other code can report the progress of a kernel call's step. To do so, it passes the result
+/// of GetData() to its ParallelProgress.
 class ReportedStep {
 public:
     explicit ReportedStep(const SequentialProgressStep& step);
@@ -62,7 +64,7 @@ private:
     int _id;
 };
 
-/// The same for taking a disk group back.
+/// The step of a task that mounts a disk group again. `index` is the number of the step, from 0 to `count` - 1.
 struct RestampProgressInfo {
     std::string task;
     uint32_t count = 1;

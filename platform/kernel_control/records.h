@@ -1,4 +1,4 @@
-// What the storage kernel tells of disks, disk groups, the cluster and the network.
+// Records of disks, disk groups and clusters that the storage kernel returns.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@ namespace HostCtl::Pexa {
 
 enum class DiskType { Local, MultiTierVDisk, SingleTier };
 
-/// One disk of the host.
+/// A disk of this host.
 struct PexaDiskRecord {
     enum State : int32_t { IN_USE = 0, ELIGIBLE = 1, INELIGIBLE = 2 };
     enum Reason : int32_t {
@@ -26,8 +26,8 @@ struct PexaDiskRecord {
         NOT_SSD = 11,
     };
 
-    std::string name;      // canonical name, empty for a lost disk
-    std::string pexaUuid;  // storage uuid, empty for a disk that the product does not use
+    std::string name;      // canonical name; empty for a lost disk
+    std::string pexaUuid;  // storage uuid; empty if the storage product doesn't use the disk
     int32_t state = INELIGIBLE;
     int32_t reason = NONE;
     bool isSsd = false;
@@ -35,13 +35,13 @@ struct PexaDiskRecord {
     bool capacityFlash = false;
     uint8_t formatVersion = 0;
     bool pexaDirectTagged = false;
-    int32_t state2 = INELIGIBLE;  // the same for the storage pool
+    int32_t state2 = INELIGIBLE;  // like `state` and `reason`, but for the storage pool
     int32_t reason2 = NONE;
     DiskType diskType = DiskType::Local;
     bool lwb = false;
 };
 
-/// One disk group. A lost disk has an empty name.
+/// A disk group. A lost disk has an empty name.
 struct DiskGroupRecord {
     struct CapacityEntry {
         std::string name;
@@ -53,22 +53,23 @@ struct DiskGroupRecord {
     std::vector<CapacityEntry> capacityDisks;
     uint8_t formatVersion = 0;
     bool allFlash = false;
-    bool excluded = false;  // takes no further disks, because it is not mounted
+    bool excluded = false;  // true if no disks can be added, because the group isn't mounted
 };
 
-/// A device that the product uses.
+/// A device that the storage product uses.
 struct PexaDiskLun {
     std::string name;
     std::string pexaUuid;
 };
 
-/// How the kernel finds its way back to the task of a wipe. Copied unchanged.
+/// Identifies the task that a wipe belongs to, so that the kernel can report progress to it. Callbacks must pass it on
+/// unchanged.
 struct TaskProgressCbData {
     int id = 0;
     void* context = nullptr;
 };
 
-/// A disk of the storage pool. A lost one is named "pexa:" + its storage uuid.
+/// A disk of the storage pool. A lost disk is named "pexa:" followed by its storage uuid.
 struct StoragePoolDiskInfo {
     int32_t formatVersion = 0;
     std::string name{};
@@ -96,11 +97,12 @@ struct PexaClusterInfoDetailed {
     std::vector<Member> members;
 };
 
-/// What the host remembers of being in maintenance.
+/// Whether the host is in maintenance mode (Decommissioned). The host remembers this across reboots.
 enum class DecommissionState : uint32_t { NotDecommissioned = 0, Decommissioned = 1 };
+/// How the host's data was evacuated when it entered maintenance mode.
 enum class DecommissionMode : uint32_t { None = 0, NoAction = 1, EnsureAccessibility = 2, EvacuateAllData = 3 };
 
-/// How far a node's configuration has come, as the central server counts it.
+/// The version of a host's configuration, as the central management server numbers it.
 struct PexaConfigGeneration {
     std::string saldUuid{};
     int64_t number = 0;

@@ -1,19 +1,20 @@
-// What the kernel shows of synchronisation on this host, as the management daemon works it out. Kept as it was told.
+// Statistics about resynchronization on this host. The management daemon calculates them, and the kernel shows them to
+// other programs.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-// All throw PexaCtlException.
+// All functions in this namespace throw PexaCtlException on failure.
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// Of a disk, by storage uuid. Times are seconds, rates bytes a second.
+/// Sets the statistics of the disk with this storage uuid. Times are in seconds, and rates in bytes per second.
 void SetResyncEtaDiskStats(const std::string& disk, uint64_t timestamp, uint64_t writeRate, uint64_t weightedWriteRate,
                            uint64_t activeBytes, uint64_t activeObjects, uint64_t activeSeconds, uint64_t pendingBytes,
                            uint64_t pendingObjects);
-/// What is queued in the whole cluster.
+/// Sets how much data of the whole cluster is queued for resynchronization.
 void SetResyncEtaClusterStats(uint64_t timestamp, uint64_t queuedBytes, uint64_t queuedObjects);
-/// The disk's last weighted rate; 0 before the first.
+/// Returns the disk's last `weightedWriteRate`, or 0 if none was set.
 uint64_t GetDiskWeightedAvgResyncWritePerSec(const std::string& disk);
 
 }  // namespace KelmCtl::Pexa::PexaUtil

@@ -4,7 +4,8 @@
 
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// What the cluster's nodes prove themselves with. The flag has no effect. Throws PexaCtlException.
+/// Returns the shared secret with which the cluster's nodes authenticate each other. The flag has no effect. Throws
+/// PexaCtlException on failure.
 std::string FetchPexaSharedSecret(bool flag);
 
 }  // namespace KelmCtl::Pexa::PexaUtil

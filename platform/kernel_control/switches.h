@@ -1,11 +1,11 @@
-// The kernel's feature switches.
+// Functions that return whether a feature switch of the kernel is on.
 #pragma once
 
 #include "platform/directory/pexa_uuid.h"
 
 namespace KelmCtl::Pexa::PexaUtil {
 
-// Each throws PexaCtlException.
+// Declares a function for each feature switch. All of them throw PexaCtlException on failure.
 #define SWITCH(name) bool name();
 #include "platform/kernel_control/switches.def"
 #undef SWITCH

@@ -1,24 +1,26 @@
-// Storage uuids and their texts, as the kernel library reads and writes them.
+// Creates storage uuids, and converts them to and from text.
 #pragma once
 
 #include <string>
 
 #include "platform/directory/pexa_uuid.h"
 
-/// A new uuid's text, which the caller frees; null when there is none to be had.
+/// Returns the text of a new random uuid, or null on failure. The caller must free the text.
 char* UUID_CreateRandom();
-/// Writes the text's uuid in its canonical form into `packed`, which has so many bytes. 0: it isn't one.
+/// Writes the uuid's canonical text to `packed`, which has `length` bytes. Returns 0 if `text` isn't a uuid or `packed`
+/// is too small, otherwise 1.
 int UUID_PackText(const char* text, char* packed, int length);
 
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// 8-4-4-4-12 hexadecimal digits.
+/// Returns true if the text has the form of a uuid: 8-4-4-4-12 hexadecimal digits.
 bool IsValidUuid(const std::string& text);
-/// Throws PexaCtlException for a text that is none.
+/// Throws PexaCtlException if the text isn't a uuid.
 PEXAUUID StringToPexaUuid(const std::string& text);
 PEXAUUID ConvertFromPexaUuidStr(const std::string& text);
 std::string PexaUuidToString(const PEXAUUID& uuid);
-/// A datastore's container id, as its folder below /bvfs/volumes is called: "pexa:" and two groups of 16 digits.
+/// Returns the container id of a datastore, which is also the name of its folder in /bvfs/volumes: "pexa:" followed by
+/// two groups of 16 hexadecimal digits.
 std::string PexaFmtUuidToNuvkoFmtStr(const PEXAUUID& uuid);
 
 }  // namespace KelmCtl::Pexa::PexaUtil

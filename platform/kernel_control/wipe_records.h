@@ -1,4 +1,4 @@
-// What the host remembers of the last time that each disk was erased.
+// The records of the last time that each disk was erased (wiped). They are stored on the host.
 #pragma once
 
 #include <cstdint>
@@ -11,14 +11,15 @@ namespace HostCtl::Pexa {
 enum class WipeDiskState : int32_t { Wiping = 0, Success = 1, Failure = 2 };
 
 struct WipeDiskInfo {
-    /// Also in the store, which comes first: when it refuses, the record stays as it was. Throws PexaCtlException.
+    /// Changes the state and the completion time, first in the stored record and then in this one. If the store refuses
+    /// the change, throws PexaCtlException and leaves this record unchanged.
     void SetWipeStateAndTime(WipeDiskState newState, const std::string& time);
 
     std::string diskName{};
     WipeDiskState state = WipeDiskState::Wiping;
     std::string startTime{};
     std::string completionTime{};
-    bool isSanitize = false;  // the disk erases itself; else the storage kernel does
+    bool isSanitize = false;  // true if the disk erases itself, false if the storage kernel does it
     uint8_t percentage = 0;
     int64_t estimatedTime = -1;
 };
@@ -27,9 +28,10 @@ struct WipeDiskInfo {
 
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// Replaces the disk's record, and with it what the disk says of its last erasing. When it throws, both are as before.
+/// Replaces the disk's stored record, and clears the result of the disk's last erasure. If this fails, throws
+/// PexaCtlException and leaves both unchanged.
 void AddOrUpdateWipeDiskInfoToSettingStore(const HostCtl::Pexa::WipeDiskInfo& info);
-/// Adds a record for each disk that has one in the store.
+/// Adds all stored records to `infos`, with the names of their disks as keys.
 void RestoreWipeDiskInfosFromSettingStore(std::map<std::string, std::shared_ptr<HostCtl::Pexa::WipeDiskInfo>>& infos);
 
 }  // namespace KelmCtl::Pexa::PexaUtil

@@ -1,4 +1,4 @@
-// The served call that the current thread is working on.
+// The context of the call that the current thread is handling.
 #pragma once
 
 #include "platform/object_framework/managed_object.h"
@@ -7,7 +7,7 @@ namespace Ardel {
 
 class Activation {
 public:
-    /// Makes the thread work on a call with this context, until the end of the scope.
+    /// Sets the context of the call that this thread is handling. The destructor restores the previous one.
     explicit Activation(RequestContext* context);
     ~Activation();
     Activation(const Activation&) = delete;
@@ -20,7 +20,7 @@ private:
     Activation* const _outer;
 };
 
-/// Null when the thread serves no call.
+/// Returns null if the current thread isn't handling a call.
 Activation* GetCurrentActivation();
 
 }  // namespace Ardel

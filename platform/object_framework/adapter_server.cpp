@@ -23,7 +23,7 @@ using Welmo::System::ScopedLock;
 
 struct AdapterServer::State {
     Welmo::System::MutexValue lock;
-    /// All that were ever set, since calls may still be in an earlier one.
+    /// Contains all routers that were ever set, because calls may still be using an earlier one.
     std::vector<std::unique_ptr<const Router>> routers GUARDED_BY(lock);
     std::atomic<const Router*> router{nullptr};
     std::vector<std::unique_ptr<SocketServer>> sockets GUARDED_BY(lock);
@@ -43,8 +43,9 @@ ManagedMethod* FindMethod(const ManagedObjectType* type, std::string_view wireNa
     return nullptr;
 }
 
-/// Afterwards there is one argument for each parameter, only those of optional ones are null, and no array holds a
-/// null.
+/// Checks the arguments against the method's parameters, and throws InvalidArgument for the first one that doesn't fit.
+/// Extends `arguments` to one item for each parameter. Afterwards, only optional arguments are null, and no array
+/// contains a null item.
 void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
     const auto& parameters = method.GetParameters();
     if (arguments.size() > parameters.size()) ThrowInvalidArgument("arguments");
@@ -52,7 +53,7 @@ void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
     for (std::size_t i = 0; i < arguments.size(); i++) {
         const PropertyInfo& parameter = *parameters[i];
         Ref<Any>& argument = arguments[i];
-        // A text has no place for an array without items, so a missing one has none.
+        // Callers may pass null instead of an empty array.
         if (!argument && parameter.IsArray() && !parameter.IsOptional()) {
             argument = CreateArrayOf(*FindType(*parameter.type));
         }
@@ -62,7 +63,9 @@ void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
     }
 }
 
-/// A parameter's privilege is needed when it is passed, and always where the method has none of its own.
+/// Throws AccessDenied unless the user has the privileges that the method and its parameters require. The privilege of
+/// an optional parameter is required only if the caller passes the parameter, or if the method itself requires no
+/// privilege.
 void CheckPrivileges(const ManagedMethod& method, const CallRequest& call, const std::string& user) {
     const char* const own = method.GetPrivilege();
     CheckPrivilege(user, own);
@@ -81,7 +84,8 @@ struct PreparedCall {
     ArgumentList arguments;
 };
 
-/// Makes the arguments only for a user who may call a method that there is.
+/// Finds the object and the method of a request, and checks the user's privileges and the arguments. The arguments are
+/// created only after the privileges were checked, so a request without permission takes little memory.
 PreparedCall PrepareCall(std::string request, const std::string& user) {
     CallRequest call(std::move(request));
     const Ref<Welmo::Object> found = GetApplication()->Find(call.GetObjectId());
@@ -97,7 +101,7 @@ PreparedCall PrepareCall(std::string request, const std::string& user) {
     return prepared;
 }
 
-/// The fault that tells the caller of the exception that is being handled.
+/// Converts the current exception into a fault. Call this only in a catch block.
 Ref<MethodFault> DescribeFailure() {
     try {
         throw;
@@ -108,7 +112,7 @@ Ref<MethodFault> DescribeFailure() {
     } catch (const abi::__forced_unwind&) {
         throw;
     } catch (...) {
-        return MakeSystemError("Unknown failure");
+        return MakeSystemError("Unknown error");
     }
 }
 
@@ -131,8 +135,9 @@ void AdapterServer::SetRouter(Router router) {
 }
 
 void AdapterServer::Listen(const std::string& socket) {
-    auto server = std::make_unique<SocketServer>(
-        socket, [this, user = GetProcessUser()](std::string question) { return Answer(std::move(question), user); });
+    auto server = std::make_unique<SocketServer>(socket, [this, user = GetProcessUser()](std::string request) {
+        return HandleRequest(std::move(request), user);
+    });
     ScopedLock guard(_state->lock);
     _state->sockets.push_back(std::move(server));
 }
@@ -155,20 +160,20 @@ Ref<Any> AdapterServer::Call(std::string request, const std::string& user) {
     return result;
 }
 
-std::string AdapterServer::Answer(std::string request, const std::string& user) {
-    std::string answer;
+std::string AdapterServer::HandleRequest(std::string request, const std::string& user) {
+    std::string response;
     try {
-        answer = WriteResult(Call(std::move(request), user).Get());
+        response = WriteResult(Call(std::move(request), user).Get());
     } catch (...) {
         const Ref<MethodFault> fault = DescribeFailure();
         try {
-            answer = WriteFault(fault.Get());
+            response = WriteFault(fault.Get());
         } catch (const std::exception& e) {
-            answer = WriteFault(MakeSystemError(e.what()).Get());
+            response = WriteFault(MakeSystemError(e.what()).Get());
         }
     }
-    if (answer.size() <= kMaxMessageSize) return answer;
-    return WriteFault(MakeSystemError("The result is too long for an answer").Get());
+    if (response.size() <= kMaxMessageSize) return response;
+    return WriteFault(MakeSystemError("The result is longer than the maximum message").Get());
 }
 
 AdapterServer* GetAdapterServer() {

@@ -1,4 +1,3 @@
-// Serves this process's managed objects, to callers in it and over a socket.
 #pragma once
 
 #include <functional>
@@ -9,13 +8,19 @@
 
 namespace Ardel {
 
-/// A call finds its object and method, has its user's privileges checked against what the method and its parameters ask
-/// for, then its arguments against the method's descriptors, and runs with its context as the thread's activation.
-/// Whatever the object throws reaches the caller as a fault.
+/// Serves the managed objects of this process, to clients in the process itself and on Unix sockets.
 ///
-/// Users and what they may do stand in the configuration, section "security/users": one entry for each, whose value
-/// lists privileges, "*" for all. Without that section, "root" and "pexamgmtd" may do everything. The server's own user
-/// always may.
+/// For each call, the server
+/// - finds the object and its method,
+/// - checks that the user has the privileges that the method and its parameters require,
+/// - checks the arguments against the method's declaration,
+/// - calls the method. Meanwhile, GetCurrentActivation() gives access to the context of the call.
+///
+/// If the method throws an exception, the caller gets a fault.
+///
+/// The section "security/users" of the configuration has an entry for each user. The entry lists the user's privileges,
+/// separated by spaces; "*" means all privileges. Without this section, the users "root" and "pexamgmtd" have all
+/// privileges. The user who runs the server always has all privileges.
 class AdapterServer {
 public:
     AdapterServer();
@@ -23,26 +28,26 @@ public:
     AdapterServer(const AdapterServer&) = delete;
     AdapterServer& operator=(const AdapterServer&) = delete;
 
-    /// Serves the object under its id, and holds it until it is unregistered. Of several objects with one id, the
-    /// newest is served.
+    /// Makes the object available under its id, and keeps a reference to it until it is unregistered. If several
+    /// objects have the same id, clients reach the newest one.
     void Register(ManagedObject* object);
     void Unregister(ManagedObject* object);
 
-    /// Answers a call in place of the object's own dispatcher; false leaves it to that one. Runs in the thread of the
-    /// call.
+    /// A function that may handle a call instead of the object. It returns false if the object should handle the call.
+    /// It runs on the thread that handles the call.
     using Router = std::function<bool(ManagedObject* object, ManagedMethod* method, ArgumentList& arguments,
                                       Welmo::Ref<Any>& result)>;
     void SetRouter(Router router);
 
-    /// Serves callers on this Unix socket, which only the server's own user and root can open. Raises
-    /// ConnectionException when that is not possible, for example because another process serves it.
+    /// Accepts clients on this Unix socket. Only root and the server's own user can open it. Throws ConnectionException
+    /// if the server can't listen there, for example because another process does.
     void Listen(const std::string& socket);
-    /// Stops listening and ends all connections. Calls under way get 10 s to finish.
+    /// Stops listening and closes all connections. Waits up to 10 s for calls that are in progress.
     void Stop();
 
-    /// Carries out the call that the request's text holds, and returns the answer's text. The user counts for a context
-    /// that names none. Never throws.
-    std::string Answer(std::string request, const std::string& user);
+    /// Carries out a call and returns the text of the response. `request` is the text of the call. `user` is used if
+    /// the call's context doesn't name a user. Never throws: if the call fails, the response contains a fault.
+    std::string HandleRequest(std::string request, const std::string& user);
 
 private:
     Welmo::Ref<Any> Call(std::string request, const std::string& user);
@@ -51,7 +56,7 @@ private:
     const std::unique_ptr<State> _state;
 };
 
-/// The one of this process, which lives as long as it.
+/// Returns the server of this process. It exists until the process ends.
 AdapterServer* GetAdapterServer();
 
 }  // namespace Ardel

@@ -16,13 +16,13 @@ void Any::_DiffProperties(const Any* other, const std::string& path, PropertyDif
 
 namespace {
 
-/// Shared for ever: the first reference is never given back.
-Primitive<bool>* Keep(Primitive<bool>* box) {
+/// Takes a reference that is never released, so that the object exists until the process ends.
+Primitive<bool>* KeepForever(Primitive<bool>* box) {
     box->IncRef();
     return box;
 }
 
-bool IsNothing(const Any* value) {
+bool IsNullOrEmpty(const Any* value) {
     if (value == nullptr) return true;
     const Shape shape = value->_GetShape();
     return (shape == Shape::Array || shape == Shape::DataArray) &&
@@ -35,12 +35,12 @@ bool IsSameClass(const Any& one, const Any& other) {
 
 }  // namespace
 
-Primitive<bool>* const Primitive<bool>::Factory::sTrue = Keep(new Primitive(true));
-Primitive<bool>* const Primitive<bool>::Factory::sFalse = Keep(new Primitive(false));
+Primitive<bool>* const Primitive<bool>::Factory::sTrue = KeepForever(new Primitive(true));
+Primitive<bool>* const Primitive<bool>::Factory::sFalse = KeepForever(new Primitive(false));
 
 bool AreEqualAnysInt(const Any* mine, const Any* theirs, int, bool ignoreUnsetInOther) {
-    if (IsNothing(theirs)) return ignoreUnsetInOther || IsNothing(mine);
-    if (IsNothing(mine)) return false;
+    if (IsNullOrEmpty(theirs)) return ignoreUnsetInOther || IsNullOrEmpty(mine);
+    if (IsNullOrEmpty(mine)) return false;
     return IsSameClass(*mine, *theirs) && mine->_IsEqual(theirs, ignoreUnsetInOther);
 }
 
@@ -59,7 +59,7 @@ Any* EnsureArray(Welmo::Ref<Any>& member, Any* (*create)()) {
     Any* array = __atomic_load_n(slot, __ATOMIC_ACQUIRE);
     if (array != nullptr) return array;
     Any* created = create();
-    created->IncRef();  // the member's own reference
+    created->IncRef();  // the reference that `member` holds
     if (__atomic_compare_exchange_n(slot, &array, created, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) return created;
     created->DecRef();
     return array;

@@ -1,4 +1,4 @@
-// The root of all framework values, and the boxes of plain ones.
+// Any, the base class of all values in the framework, and Primitive, which holds a plain value such as a number.
 #pragma once
 
 #include <string>
@@ -18,7 +18,7 @@ class Type;
 
 using Binary = std::vector<unsigned char>;
 
-/// The paths of the properties that differ, in the order in which they were found.
+/// The paths of the properties in which two values differ, in the order in which they were found.
 class PropertyDiffSet {
 public:
     void Add(std::string path) { _paths.push_back(std::move(path)); }
@@ -30,30 +30,35 @@ private:
 
 enum class Shape : std::uint8_t { Primitive, DataObject, Reference, Array, DataArray };
 
-/// A counted value. It starts without a reference: the first holder takes one.
+/// The base class of all values in the framework: plain values, arrays, data objects, and references to managed
+/// objects. Values are reference-counted. The count of a new value is 0 until a Ref holds it.
 class Any : public Welmo::Counted {
 public:
-    /// One line for people and the log. What is secret shows as "<secret>".
+    /// Returns the value as text for people and logs. Confidential properties are shown as "<secret>".
     virtual std::string ToString() const;
-    /// The registered type of the value; of an array, the type of its items.
+    /// Returns the type of the value, or of the items if the value is an array. Returns null if the type isn't
+    /// registered.
     virtual Type* _GetType() const = 0;
-    /// A new, independent value of the same class, without a reference yet. A reference to a managed object, which
-    /// never changes, is its own clone.
+    /// Returns an independent copy with a reference count of 0. Boolean values and references to managed objects never
+    /// change, so they return themselves.
     virtual Any* _Clone() const = 0;
-    /// With ignoreUnsetInOther, a property that is unset in the other value counts as equal.
-    /// The other value is of the same class.
+    /// Compares the contents of two values. `other` must have the same class as this value. If `ignoreUnsetInOther` is
+    /// true, properties that are unset in `other` aren't compared.
     virtual bool _IsEqual(const Any* other, bool ignoreUnsetInOther) const = 0;
-    /// Adds the path of every property that differs. The other value is of the same class.
+    /// Adds the paths of all properties that differ to `diffSet`. `path` is the path of this value, which becomes the
+    /// beginning of the added paths. `other` must have the same class as this value.
     virtual void _DiffProperties(const Any* other, const std::string& path, PropertyDiffSet& diffSet) const;
     virtual Shape _GetShape() const = 0;
-    /// The record of _GetType(), known also before the types are registered.
+    /// Returns the TypeInfo of the value's type, or of the items' type if the value is an array. Unlike _GetType(),
+    /// this works before the type is registered. All references to managed objects have the same TypeInfo.
     virtual const TypeInfo& _GetTypeInfo() const = 0;
 };
 
-/// The type object of a record: null before its library has registered it.
+/// Returns the type that this TypeInfo describes, or null if no library has registered it yet.
 Type* FindType(const TypeInfo& info);
 
-/// The record of a C++ type: each plain type here, each enumeration and class beside its declaration.
+/// Finds the TypeInfo of the C++ type T. Classes have a function for this. Plain types and enumerations need a
+/// specialization, which ARDEL_TYPE_INFO_OF defines.
 template <class T>
 struct TypeInfoOf {
     static const TypeInfo& Get() { return T::_GetStaticTypeInfo(); }
@@ -71,12 +76,13 @@ ARDEL_TYPE_INFO_OF(std::string, gStringTypeInfo);
 ARDEL_TYPE_INFO_OF(Welmo::System::DateTime, gDateTimeTypeInfo);
 ARDEL_TYPE_INFO_OF(Binary, gBinaryTypeInfo);
 
-/// A plain value in a box that never changes.
+/// An Any that contains a plain value, such as a number or a string. The value never changes.
 template <class T>
 class Primitive : public Any {
 public:
     explicit Primitive(T value) : _value(std::move(value)) {}
-    /// A box that holds the value, whatever its type.
+    /// Returns a new Primitive with this value. Templates must use this function instead of the constructor, because
+    /// Primitive<bool> has no public constructor.
     static Primitive* Get(T value) { return new Primitive(std::move(value)); }
 
     const T& GetValue() const { return _value; }
@@ -93,7 +99,7 @@ private:
     const T _value;
 };
 
-/// There are two boxed booleans, shared by all.
+/// Only two objects of this class exist, one for `true` and one for `false`. All users share them.
 template <>
 class Primitive<bool> : public Any {
 public:
@@ -118,7 +124,8 @@ private:
     const bool _value;
 };
 
-/// The value as a T. Null stays null; a value of another class raises the type-mismatch exception.
+/// Casts the value to the class T. Returns null if the value is null. Throws TypeMismatchException if it has another
+/// class.
 template <class T>
 T* NarrowAnyTo(Any* value) {
     if (value == nullptr) return nullptr;
@@ -126,10 +133,11 @@ T* NarrowAnyTo(Any* value) {
     Welmo::ThrowTypeMismatchException(typeid(T), typeid(*value));
 }
 
-/// Compares two values of a property, either of which may be null; an empty array counts as none. Flags are those of
-/// the property's record without the secret one.
+/// Compares two values of a property. Either may be null, and null equals an empty array. `flags` is ignored.
 bool AreEqualAnysInt(const Any* mine, const Any* theirs, int flags, bool ignoreUnsetInOther);
-/// Adds the paths of what differs below path + name, or that path itself. The name begins with a dot.
+/// Adds the paths of all properties in which two values differ to `diffSet`. Each path begins with `path` and `name`,
+/// and `name` begins with a dot. If the values aren't data objects of the same class, they are compared as a whole, and
+/// only `path` followed by `name` is added.
 void DiffAnyPropertiesInt(const Any* mine, const Any* theirs, const std::string& path, const char* name, int flags,
                           PropertyDiffSet& diffSet);
 

@@ -1,4 +1,4 @@
-// Typed arrays of plain values, and of data objects and references.
+// Arrays of plain values (Array), and arrays of data objects or references (DataArray).
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ public:
     virtual std::size_t _GetCount() const = 0;
 };
 
-/// An array of plain values, used like a vector.
+/// An array of plain values. It can be used like a std::vector.
 template <class T>
 class Array : public AnyArray, public std::vector<T> {
 public:
@@ -35,7 +35,7 @@ public:
     const TypeInfo& _GetTypeInfo() const override { return TypeInfoOf<T>::Get(); }
 };
 
-/// What all arrays of counted values share. Items may be null.
+/// The part of DataArray that doesn't depend on the class of the items. Items may be null.
 class DataArrayBase : public AnyArray {
 public:
     ~DataArrayBase() override;
@@ -47,7 +47,8 @@ public:
     void pop_back() { _items.pop_back(); }
 
     Any* GetItem(std::size_t position) const { return _items[position].Get(); }
-    /// Appends an item of the array's type or one derived from it; any other raises the type-mismatch exception.
+    /// Appends an item, which may be null. Throws TypeMismatchException if the item has neither the array's item type
+    /// nor a type derived from it.
     void AppendItem(Welmo::Ref<Any> item);
 
     Type* _GetType() const override;
@@ -57,13 +58,14 @@ public:
 
 protected:
     DataArrayBase() = default;
-    /// Clones the items; references to managed objects are shared.
+    /// Copies all items. Only references to managed objects are shared between both arrays.
     DataArrayBase(const DataArrayBase& other);
 
     std::vector<Welmo::Ref<Any>> _items;
 };
 
-/// An array of data objects of class T or derived ones, or of references (T is MoRef).
+/// An array of data objects whose class is T or derived from T. DataArray<MoRef> is an array of references to managed
+/// objects.
 template <class T>
 class DataArray : public DataArrayBase {
 public:
@@ -112,16 +114,17 @@ public:
     const TypeInfo& _GetTypeInfo() const override { return TypeInfoOf<T>::Get(); }
 };
 
-/// Installs a new array where there is none yet. Several threads may ask at once: all get the same one.
+/// Returns the array in `member`. If there is none, first stores a new array from `create` there. If several threads
+/// call this at the same time, all get the same array.
 Any* EnsureArray(Welmo::Ref<Any>& member, Any* (*create)());
 
-/// The factory of an array class, as member tables hold it.
+/// Creates an empty array of class A. The member tables of data objects contain pointers to this function.
 template <class A>
 Any* CreateArray() {
     return new A;
 }
 
-/// The array of an array property, created empty on first use.
+/// Returns the array in `member`. If there is none, first stores an empty array there.
 template <class A>
 A* EnsureArray(Welmo::Ref<A>& member) {
     if (A* array = __atomic_load_n(reinterpret_cast<A**>(&member), __ATOMIC_ACQUIRE)) return array;

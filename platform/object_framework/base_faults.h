@@ -1,4 +1,4 @@
-// The framework's own faults, and short ways to raise those that it needs itself.
+// Creates and raises faults that the framework itself defines.
 #pragma once
 
 #include <string>
@@ -8,10 +8,11 @@
 
 namespace Ardel {
 
-/// Adds a message with this text to the fault. The message's key is the fault's type name.
+/// Adds a message with this text to the fault. The message's key is the name of the fault's type.
 void AddFaultMessage(MethodFault& fault, const std::string& text);
 
-/// Returns a fault with this text: as its `reason` if its type has one, otherwise in `faultMessages`.
+/// Returns a new fault with this text. If the fault's type has a property `reason`, the text is stored there, and
+/// otherwise as a message in `faultMessages`.
 template <class Fault>
 Welmo::Ref<Fault> MakeFaultWithMsg(const std::string& text) {
     Welmo::Ref<Fault> fault(new Fault);
@@ -29,13 +30,14 @@ template <class Fault>
     MakeFaultWithMsg<Fault>(text)->Raise();
 }
 
-/// Raises Fault::InvalidArgument with the parameter's name, and with the reason as its message.
+/// Raises Fault::InvalidArgument for the parameter with this name. `reason` becomes the fault's message, unless it is
+/// empty.
 [[noreturn]] void ThrowInvalidArgument(const std::string& parameter, const std::string& reason = "");
-/// Raises Fault::AccessDenied with the privilege that is missing.
+/// Raises Fault::AccessDenied. `privilege` is the privilege that the caller would need.
 [[noreturn]] void ThrowAccessDenied(const std::string& privilege);
 [[noreturn]] void ThrowManagedObjectNotFound(const std::string& id);
 [[noreturn]] void ThrowNotSupported();
-/// With a message that names the operation.
+/// Raises Fault::NotSupported with a message that names the operation.
 [[noreturn]] void ThrowNotSupported(const std::string& operation);
 Welmo::Ref<MethodFault> MakeSystemError(const std::string& reason);
 

@@ -18,16 +18,18 @@ const SoapTag kFault("fault");
 
 constexpr const char* kOperationId = "operationID";
 
-/// Up to some 100 MB for the elements and as much for the objects.
-constexpr SoapLimits kRequestLimits{.marks = 1'000'000, .objects = 100'000};
+/// Limits the memory for a request to about 100 MB for its XML elements, and another 100 MB for its objects.
+constexpr SoapLimits kRequestLimits{.markupCharacters = 1'000'000, .objects = 100'000};
 
-/// An operation's id stands in each log line of its work: it must not begin new ones, nor fill the log.
+/// Removes control characters from an operation's id, and shortens it to 128 bytes. The id appears in every log message
+/// about the operation, so it must not contain line breaks or fill the log.
 std::string MakeLoggable(std::string id) {
     constexpr std::size_t kMaxLength = 128;
     std::erase_if(id, [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\x7F'; });
     if (id.size() <= kMaxLength) return id;
     std::size_t end = kMaxLength;
-    while (end > 0 && (static_cast<unsigned char>(id[end]) & 0xC0U) == 0x80U) end--;  // no half characters
+    // Don't cut a UTF-8 character in half.
+    while (end > 0 && (static_cast<unsigned char>(id[end]) & 0xC0U) == 0x80U) end--;
     return id.substr(0, end);
 }
 
@@ -63,7 +65,7 @@ CallRequest::CallRequest(std::string text) : _document(std::move(text), kRequest
         } else if (name == kValue.GetName()) {
             _context.emplace_back(key, element);
         } else {
-            ThrowRuntimeFault("The text holds no call");
+            ThrowRuntimeFault("The request is not a valid call");
         }
     }
 }
@@ -72,7 +74,7 @@ std::string CallRequest::GetUser(const std::string& caller) const {
     std::string user = caller;
     for (const auto& [key, element] : _context) {
         if (key != kRealUser) continue;
-        if (!SoapDocument::HoldsText(element)) ThrowRuntimeFault("The \"realUser\" is no text");
+        if (!SoapDocument::IsText(element)) ThrowRuntimeFault("The value of \"realUser\" is not a string");
         user = SoapDocument::ReadText(element);
     }
     return user;
@@ -114,12 +116,12 @@ std::string WriteFault(const MethodFault* fault) {
     return text;
 }
 
-Welmo::Ref<Any> ReadAnswer(std::string text) {
+Welmo::Ref<Any> ReadResponse(std::string text) {
     SoapDocument document(std::move(text));
     const Welmo::Ref<Any> value = document.Read(document.GetRoot());
     if (document.GetRoot().name() != kFault.GetName()) return value;
     if (auto* fault = dynamic_cast<FaultBase*>(value.Get())) fault->Raise();
-    ThrowRuntimeFault("The answer holds no fault where it announces one");
+    ThrowRuntimeFault("The response announces a fault but contains none");
 }
 
 }  // namespace Ardel

@@ -1,4 +1,4 @@
-// Calls and their answers as texts, which cross from the caller to the server and back.
+// Converts calls, results and faults into the texts that clients and servers exchange, and back.
 #pragma once
 
 #include <string>
@@ -11,28 +11,32 @@
 
 namespace Ardel {
 
-/// In the context of a call, for whom it is made.
+/// The key in a call's context under which the name of the calling user is stored.
 inline constexpr const char* kRealUser = "realUser";
 
-/// The context may be null.
+/// Returns the text of a call. `context` may be null.
 std::string WriteCall(const MoRef& ref, const ManagedMethod& method, const ArgumentList& arguments,
                       const RequestContext* context);
 
-/// A call that came in. Its text is taken apart at once, but values are made of it only when they are asked for, so
-/// that it is known before who calls what. It may come from anywhere: whatever is wrong with it raises a runtime fault,
-/// and so does one that would take much more memory than any real call.
+/// A call that the server has received.
+///
+/// The constructor parses the text, but creates no values yet. ReadContext() and ReadArguments() do that later, so the
+/// server can check the user's privileges first.
+///
+/// The text may come from an untrusted client. All functions throw a RuntimeFault if they find an error in it, or if
+/// the call would take much more memory than any real call.
 class CallRequest {
 public:
     explicit CallRequest(std::string text);
 
     const std::string& GetObjectId() const { return _objectId; }
     const std::string& GetMethod() const { return _method; }
-    /// Whom the context names; the caller when it names nobody.
+    /// Returns the user whom the call's context names, or `caller` if it names none.
     std::string GetUser(const std::string& caller) const;
-    /// False for one that is missing or null.
+    /// Returns false if the argument is missing or null.
     bool HasArgument(std::size_t index) const;
 
-    /// The "operationID" in it can be logged as it is.
+    /// Returns the call's context. Its "operationID" is safe to log: it is short, and has no control characters.
     Welmo::Ref<RequestContext> ReadContext();
     ArgumentList ReadArguments();
 
@@ -46,7 +50,7 @@ private:
 
 std::string WriteResult(const Any* result);
 std::string WriteFault(const MethodFault* fault);
-/// The result; throws the fault if the answer holds one.
-Welmo::Ref<Any> ReadAnswer(std::string text);
+/// Returns the result that the response contains. If the response contains a fault, throws the fault.
+Welmo::Ref<Any> ReadResponse(std::string text);
 
 }  // namespace Ardel

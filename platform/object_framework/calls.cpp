@@ -4,7 +4,7 @@
 
 namespace Ardel {
 
-void CheckCall(int index, std::size_t operationCount) {
+void CheckOperationIndex(int index, std::size_t operationCount) {
     if (index < 0 || static_cast<std::size_t>(index) >= operationCount) ThrowInvalidArgument("index");
 }
 

@@ -1,5 +1,6 @@
-// How typed calls become boxed ones and back. The generated stubs and dispatchers are one line each on top of this.
-// Whoever instantiates it has included the classes that the call passes.
+// Templates with which generated client stubs and dispatchers call methods. They convert arguments and results from C++
+// values into Any objects, and back. A file that uses these templates must include the classes of the arguments and
+// results.
 #pragma once
 
 #include <concepts>
@@ -33,7 +34,8 @@ struct IsRefValue<Welmo::Ref<T>> : std::true_type {
     using Value = T;
 };
 
-/// The value in a box; null for an unset optional. Objects, references and arrays go as they are.
+/// Converts a C++ value into an Any. A plain value becomes a Primitive, and an unset optional value becomes null.
+/// Objects, references and arrays are returned unchanged.
 template <class T>
 Welmo::Ref<Any> Box(const T& value) {
     if constexpr (Plain<T>) {
@@ -48,8 +50,8 @@ Welmo::Ref<Any> Box(const T& value) {
     }
 }
 
-/// Takes a value out of its box, or narrows a pointer; the reverse of Box. A box of another type, or none for a
-/// mandatory plain value, raises the type-mismatch exception.
+/// Converts an Any into a C++ value. This is the reverse of Box(). Throws TypeMismatchException if the value has
+/// another type, or if it is null and T is a plain type.
 template <class T>
 T Unbox(Any* value) {
     if constexpr (Plain<T>) {
@@ -73,13 +75,13 @@ ArgumentList BoxArguments(const Arguments&... arguments) {
     return list;
 }
 
-/// A stub's call without result.
+/// Calls a method that returns nothing, through a client stub.
 template <class... Arguments>
 void Call(StubImpl* stub, ManagedMethod* method, const Arguments&... arguments) {
     stub->_Invoke_Task(method, BoxArguments(arguments...));
 }
 
-/// A stub's call that returns a plain value.
+/// Calls a method that returns a plain value or an optional one.
 template <class Result, class... Arguments>
 Result CallFor(StubImpl* stub, ManagedMethod* method, const Arguments&... arguments) {
     Welmo::Ref<Any> returned;
@@ -87,8 +89,8 @@ Result CallFor(StubImpl* stub, ManagedMethod* method, const Arguments&... argume
     return Unbox<Result>(returned.Get());
 }
 
-/// A stub's call whose result is an object, a reference or an array. An absent array becomes an empty one. When the
-/// call fails, the result keeps what it held.
+/// Calls a method that returns an object, a reference or an array, and stores it in `result`. If the method returns
+/// null instead of an array, `result` becomes an empty array. If the call fails, `result` is unchanged.
 template <class Result, class... Arguments>
 void CallInto(Welmo::Ref<Result>& result, StubImpl* stub, ManagedMethod* method, const Arguments&... arguments) {
     Welmo::Ref<Any> returned;
@@ -100,14 +102,14 @@ void CallInto(Welmo::Ref<Result>& result, StubImpl* stub, ManagedMethod* method,
     result = narrowed;
 }
 
-/// A stub's asynchronous call.
+/// Starts a call on another thread, which calls `completion` at the end. `item` receives the scheduled call.
 template <class... Arguments>
 void StartCall(StubImpl* stub, ManagedMethod* method, const Completion& completion,
                Welmo::Ref<Welmo::System::ScheduledItem>& item, const Arguments&... arguments) {
     stub->_StartInvoke_Task(method, BoxArguments(arguments...), completion, item);
 }
 
-/// One operation of an interface, called with boxed arguments.
+/// A method or a property of an interface, in a form that can be called with a list of Any objects.
 template <class Interface>
 struct Operation {
     void (*invoke)(Interface& object, const ArgumentList& arguments, Welmo::Ref<Any>& result);
@@ -124,47 +126,53 @@ struct Dispatch;
 
 template <class Interface, auto Method, class Returned, class... Parameters>
 struct Dispatch<Interface, Method, Returned (Interface::*)(Parameters...)> {
-    // A result that is no plain value is written to a last parameter, the only one passed by a reference that can be
-    // written.
+    // Methods that return an object, a reference or an array store it in their last parameter. Only this parameter is a
+    // non-const reference.
     using LastParameter = typename LastOf<Parameters...>::type;
-    static constexpr bool kDelivers =
+    static constexpr bool kHasOutput =
         std::is_lvalue_reference_v<LastParameter> && !std::is_const_v<std::remove_reference_t<LastParameter>>;
-    static constexpr std::size_t kCount = sizeof...(Parameters) - (kDelivers ? 1 : 0);
+    static constexpr std::size_t kCount = sizeof...(Parameters) - (kHasOutput ? 1 : 0);
     using Values = std::tuple<std::remove_cvref_t<Parameters>...>;
 
     static void Invoke(Interface& object, const ArgumentList& arguments, Welmo::Ref<Any>& result) {
-        if constexpr (kDelivers) {
-            std::remove_reference_t<LastParameter> delivered;
-            With(object, arguments, std::make_index_sequence<kCount>(), delivered);
-            result = delivered.Get();
+        if constexpr (kHasOutput) {
+            std::remove_reference_t<LastParameter> output;
+            CallMethod(object, arguments, std::make_index_sequence<kCount>(), output);
+            result = output.Get();
         } else if constexpr (std::is_void_v<Returned>) {
-            With(object, arguments, std::make_index_sequence<kCount>());
+            CallMethod(object, arguments, std::make_index_sequence<kCount>());
         } else {
-            result = Box(With(object, arguments, std::make_index_sequence<kCount>()));
+            result = Box(CallMethod(object, arguments, std::make_index_sequence<kCount>()));
         }
     }
 
 private:
-    template <std::size_t... I, class... Delivered>
-    static Returned With(Interface& object, const ArgumentList& arguments, std::index_sequence<I...>,
-                         Delivered&... delivered) {
-        // Taken out of their boxes in order, so that the first wrong one is the one reported.
+    template <std::size_t... I, class... Output>
+    static Returned CallMethod(Interface& object, const ArgumentList& arguments, std::index_sequence<I...>,
+                               Output&... output) {
+        // The braces ensure that the arguments are converted in order. An exception therefore always names the first
+        // wrong argument.
         [[maybe_unused]] std::tuple<std::tuple_element_t<I, Values>...> values{
             Unbox<std::tuple_element_t<I, Values>>(arguments[I].Get())...};
-        return (object.*Method)(std::get<I>(values)..., delivered...);
+        return (object.*Method)(std::get<I>(values)..., output...);
     }
 };
 
-/// A row of an interface's dispatch table: methods in declaration order, then property getters.
+/// One entry of an interface's dispatch table. The table contains the methods in the order of their declaration, then
+/// the properties.
 template <class Interface, auto Method>
 inline constexpr Operation<Interface> kOperation{&Dispatch<Interface, Method>::Invoke,
                                                  Dispatch<Interface, Method>::kCount};
 
-/// Raises the fault for an index that names no operation, or for too few or too many arguments.
-void CheckCall(int index, std::size_t operationCount);
+/// Throws InvalidArgument if no operation has this index.
+void CheckOperationIndex(int index, std::size_t operationCount);
+/// Throws InvalidArgument if the number of arguments is wrong.
 void CheckArgumentCount(std::size_t expected, std::size_t given);
 
-/// An interface's dispatcher: empties the result, narrows the object, and calls the operation of that index.
+/// Calls the method or property at position `index` of an interface's dispatch table, and stores its result in
+/// `result`. `result` becomes null if the method returns nothing or throws. Throws TypeMismatchException if `object`
+/// doesn't implement the interface or an argument has the wrong type, and InvalidArgument if `index` or the number of
+/// arguments is wrong.
 template <class Interface>
 void InvokeOperation(std::span<const Operation<Interface>> operations, ManagedObject* object, int index,
                      const ArgumentList& arguments, Welmo::Ref<Any>& result) {
@@ -173,7 +181,7 @@ void InvokeOperation(std::span<const Operation<Interface>> operations, ManagedOb
     if (served == nullptr) {
         Welmo::ThrowTypeMismatchException(typeid(Interface), object != nullptr ? typeid(*object) : typeid(nullptr));
     }
-    CheckCall(index, operations.size());
+    CheckOperationIndex(index, operations.size());
     const Operation<Interface>& operation = operations[static_cast<std::size_t>(index)];
     CheckArgumentCount(operation.parameterCount, arguments.size());
     operation.invoke(*served, arguments, result);

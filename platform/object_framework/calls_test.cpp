@@ -28,7 +28,7 @@ using Welmo::Optional;
 using Welmo::Ref;
 using Welmo::System::DateTime;
 
-/// A painter, served in this process and called through one of the ways that there are.
+/// Tests that call an object of this process. Each test runs twice: with calls inside the process, and over a socket.
 class Calls : public testing::TestWithParam<const char*> {
 protected:
     Calls() {
@@ -67,7 +67,7 @@ protected:
                                context.Get());
     }
 
-    // First, so that it knows all threads from their start.
+    // Must be created before all threads, because it has to know them from their start.
     const Welmo::Test::SimulatedClock clock;
     const std::string socket = testing::TempDir() + "calls_test." + std::to_string(getpid());
     Ardel::AdapterServer* const server = Ardel::GetAdapterServer();
@@ -86,7 +86,7 @@ Ref<Sample::Tag> MakeTag(const std::string& key) {
     return tag;
 }
 
-TEST_P(Calls, CarryEveryFormOfParameter) {
+TEST_P(Calls, PassEveryKindOfParameter) {
     const DateTime time(0);
     EXPECT_EQ(stub->TakePlain(" a ", std::string("b"), true, false, -1, 2, 1L << 40, 3L, 0.5F, 1.5F, time, time,
                               {'x', 'y'}, Ardel::Binary({'z'})),
@@ -104,13 +104,13 @@ TEST_P(Calls, CarryEveryFormOfParameter) {
                           numbers.Get(), tags.Get(), objects.Get()),
         "(sample.Tag) {key = \"t\"}|(sample.Tag) {key = \"t\"}|(sample.Tag) {key = \"t\"}|'sample.Painter:painter'|"
         "'sample.Painter:painter'|[\"a\", \"b\"]|[1]|[(sample.Tag) {key = \"t\"}]|['sample.Painter:painter']|");
-    // A missing mandatory array has no items; a missing optional one stays missing.
+    // If a mandatory array is null, the object gets an empty array. An optional array remains null.
     EXPECT_EQ(
         stub->TakeObjects(tag.Get(), nullptr, nullptr, painter->_GetRef(), nullptr, nullptr, nullptr, nullptr, nullptr),
         "(sample.Tag) {key = \"t\"}|<null>|<null>|'sample.Painter:painter'|<null>|[]|<null>|<null>|<null>|");
 }
 
-TEST_P(Calls, CarryEveryFormOfResult) {
+TEST_P(Calls, ReturnEveryKindOfResult) {
     stub->ReturnNothing();
     EXPECT_EQ(stub->ReturnText(std::string(1, '\0')), std::string(1, '\0'));
     EXPECT_EQ(stub->ReturnOptionalText(std::string()), Optional<std::string>(""));
@@ -140,7 +140,7 @@ TEST_P(Calls, CarryEveryFormOfResult) {
     stub->ReturnObject(nullptr, object);
     EXPECT_EQ(object.Get(), nullptr);
 
-    // Absent arrays come back as new empty ones.
+    // If the object returns null instead of an array, the caller gets a new empty array.
     Ref<Array<std::string>> texts;
     stub->ReturnTexts(Ref<Array<std::string>>(new Array<std::string>({"", "a"})).Get(), texts);
     EXPECT_EQ(*texts, std::vector<std::string>({"", "a"}));
@@ -165,7 +165,7 @@ TEST_P(Calls, CarryEveryFormOfResult) {
     EXPECT_EQ(stub->GetName(), "painter");
 }
 
-TEST_P(Calls, EndInTheFaultThatWasRaised) {
+TEST_P(Calls, PassFaultsToTheCaller) {
     const Ref<Sample::PaintFault> fault(new Sample::PaintFault);
     fault->detail = std::string("dry");
     fault->object = painter->_GetRef();
@@ -185,7 +185,7 @@ TEST_P(Calls, EndInTheFaultThatWasRaised) {
     }
     painter->work = [] { throw 1; };  // NOLINT: no exception that anybody should throw
     EXPECT_THROW(stub->ReturnNothing(), Ardel::Fault::SystemError::Exception);
-    // A failed call leaves the caller's result alone, and the way open.
+    // A failed call leaves the caller's result unchanged, and later calls still work.
     Ref<Any> result(new Primitive<int>(1));
     const Ref<Sample::PainterStub> lost = MakeStub("nobody");
     EXPECT_THROW(lost->ReturnAnything(nullptr, result), Ardel::Fault::ManagedObjectNotFound::Exception);
@@ -193,7 +193,7 @@ TEST_P(Calls, EndInTheFaultThatWasRaised) {
     EXPECT_EQ(stub->GetName(), "painter");
 }
 
-TEST_P(Calls, HaveTheirArgumentsChecked) {
+TEST_P(Calls, RejectInvalidArguments) {
     const Ref<Any> text(new Primitive<std::string>("text"));
     const Ref<Any> number(new Primitive<int>(1));
     const Ref<Sample::Everything> inner(new Sample::Everything);
@@ -233,7 +233,7 @@ TEST_P(Calls, HaveTheirArgumentsChecked) {
     EXPECT_NE(dynamic_cast<Sample::Derived*>(Invoke("ReturnEverything", {derived}).Get()), nullptr);
 }
 
-TEST_P(Calls, NeedPrivileges) {
+TEST_P(Calls, RequirePrivileges) {
     const Ref<Sample::Tag> tag = MakeTag("t");
     const auto takeObjects = [&](MoRef* optional) {
         stub->TakeObjects(tag.Get(), nullptr, nullptr, painter->_GetRef(), optional, nullptr, nullptr, nullptr,
@@ -250,19 +250,21 @@ TEST_P(Calls, NeedPrivileges) {
     };
     const auto fail = [&] { stub->Fail(new Sample::SampleFault); };
     struct Case {
-        const char* what;
+        const char* required;
         std::function<void()> call;
         const char* allowed;
     };
     for (const Case& c : {
-             Case{"anonymous", takePlain, "self boss visitor student artist dauber stranger "},
-             Case{"none", [&] { stub->ReturnNothing(); }, "self boss visitor student artist dauber"},
-             Case{"reading", [&] { stub->GetName(); }, "self boss visitor student artist dauber"},
-             Case{"the method's", paint, "self boss artist dauber"},
-             Case{"the method's and a parameter's", [&] { takeObjects(nullptr); }, "self boss artist"},
-             Case{"an optional parameter's too", [&] { takeObjects(painter->_GetRef()); }, "self boss"},
-             Case{"only a parameter's", [&] { returnObject(painter->_GetRef()); }, "self boss student artist"},
-             Case{"only that of a missing one", [&] { returnObject(nullptr); }, "self boss student artist"},
+             Case{"System.Anonymous", takePlain, "self boss visitor student artist dauber stranger "},
+             Case{"nothing", [&] { stub->ReturnNothing(); }, "self boss visitor student artist dauber"},
+             Case{"System.View", [&] { stub->GetName(); }, "self boss visitor student artist dauber"},
+             Case{"the method's privilege", paint, "self boss artist dauber"},
+             Case{"the privileges of the method and a parameter", [&] { takeObjects(nullptr); }, "self boss artist"},
+             Case{"also the privilege of an optional parameter", [&] { takeObjects(painter->_GetRef()); }, "self boss"},
+             Case{"only the privilege of a parameter", [&] { returnObject(painter->_GetRef()); },
+                  "self boss student artist"},
+             Case{"only the privilege of a parameter that is missing", [&] { returnObject(nullptr); },
+                  "self boss student artist"},
              Case{"dynamic", fail, "self boss"},
          }) {
         std::string allowed;
@@ -273,11 +275,11 @@ TEST_P(Calls, NeedPrivileges) {
             } catch (const Ardel::Fault::AccessDenied::Exception&) {
                 continue;
             } catch (const Sample::SampleFault::Exception&) {
-                // The call went through.
+                // The object threw this fault, so the user was allowed to call it.
             }
             allowed += (allowed.empty() ? "" : " ") + user;
         }
-        EXPECT_EQ(allowed, c.allowed) << c.what;
+        EXPECT_EQ(allowed, c.allowed) << "required: " << c.required;
     }
     for (const Ref<Any>& user : {Ref<Any>(), Ref<Any>(new Primitive<int>(0))}) {
         context->Set("realUser", user.Get());
@@ -285,7 +287,7 @@ TEST_P(Calls, NeedPrivileges) {
     }
 }
 
-TEST_P(Calls, ShowTheirContext) {
+TEST_P(Calls, PassTheirContextToTheObject) {
     std::string seen;
     painter->work = [&] {
         for (const char* key : {"realUser", "operationID"}) {
@@ -300,7 +302,7 @@ TEST_P(Calls, ShowTheirContext) {
     context->Set("operationID", new Primitive<std::string>("op-2"));
     stub->ReturnNothing();
     EXPECT_EQ(seen, "boss none boss op-1 boss op-2 ");
-    // An operation's id can be logged as it is.
+    // Control characters are removed from the operation's id, and it is shortened without cutting a character in half.
     seen.clear();
     context->Set("operationID", new Primitive<std::string>("op\r\n\t3\x7F" + std::string(124, '-') + "\xC3\xBC"));
     stub->ReturnNothing();
@@ -308,7 +310,7 @@ TEST_P(Calls, ShowTheirContext) {
     EXPECT_EQ(Ardel::GetCurrentActivation(), nullptr);
 }
 
-TEST_P(Calls, GoWhereTheRouterSends) {
+TEST_P(Calls, AreOfferedToTheRouterFirst) {
     server->SetRouter(
         [](Ardel::ManagedObject* object, Ardel::ManagedMethod* method, ArgumentList& arguments, Ref<Any>& result) {
             if (std::string(method->GetName()) != "returnText") return false;
@@ -317,7 +319,7 @@ TEST_P(Calls, GoWhereTheRouterSends) {
         });
     EXPECT_EQ(stub->ReturnText("a"), "painter routes a");
     EXPECT_EQ(stub->ReturnNumber(1), 1);
-    // An answer of another type than the method's leaves the caller's result alone.
+    // If the result has the wrong type for the method, the caller's result is unchanged.
     Ref<Array<std::string>> texts(new Array<std::string>({"before"}));
     server->SetRouter([](Ardel::ManagedObject*, Ardel::ManagedMethod*, ArgumentList&, Ref<Any>& result) {
         result = new Array<int>({1});
@@ -329,7 +331,7 @@ TEST_P(Calls, GoWhereTheRouterSends) {
     EXPECT_EQ(stub->ReturnText("a"), "a");
 }
 
-TEST_P(Calls, ReachTheNewestObjectOfAnId) {
+TEST_P(Calls, ReachTheNewestObjectWithTheirId) {
     const Ref<Sample::PainterImpl> newer(new Sample::PainterImpl("painter"));
     std::string reached;
     painter->work = [&] { reached += "old "; };
@@ -343,7 +345,7 @@ TEST_P(Calls, ReachTheNewestObjectOfAnId) {
     EXPECT_EQ(reached, "new old ");
 }
 
-TEST_P(Calls, RunBesideTheCaller) {
+TEST_P(Calls, CanRunAsynchronously) {
     painter->work = [] { Welmo::Clock::Sleep(10'000'000); };
     std::string events;
     const Ardel::Completion completion = [&](Welmo::System::ScheduledItem*, Welmo::Exception* failure, Any* result) {
@@ -364,7 +366,7 @@ TEST_P(Calls, RunBesideTheCaller) {
     EXPECT_EQ(events, "done text failed ");
 }
 
-TEST(Dispatcher, EmptiesTheResultBeforeAnythingElse) {
+TEST(Dispatcher, ClearsTheResultAndRejectsInvalidCalls) {
     class BareImpl : public Sample::Bare, public Ardel::ManagedObjectImpl {
     public:
         BareImpl() : ManagedObjectImpl("bare") {}
@@ -387,7 +389,7 @@ TEST(Dispatcher, EmptiesTheResultBeforeAnythingElse) {
     for (const int index : {-1, operations}) {
         EXPECT_THROW(dispatch(painter.Get(), index, {}, result), Ardel::Fault::InvalidArgument::Exception);
     }
-    dispatch(painter.Get(), operations - 1, {}, result);  // the last property
+    dispatch(painter.Get(), operations - 1, {}, result);  // reads the last property, `name`
     EXPECT_EQ(result->ToString(), "painter");
     dispatch(painter.Get(), type->GetWsdlMethod("ReturnNothing")->GetIndex(), {}, result);
     EXPECT_EQ(result, nullptr);

@@ -13,7 +13,8 @@ namespace Ardel {
 
 namespace {
 
-/// Equal by content; with the flag, what is unset in the other counts as equal.
+/// Compares the value of a member in two objects. If `ignoreUnsetInOther` is true and `theirs` is unset, the values are
+/// considered equal.
 template <class T>
 bool IsMemberEqual(const T& mine, const T& theirs, const MemberInfo& member, bool ignoreUnsetInOther) {
     if constexpr (IsSlot<T>) {
@@ -22,7 +23,7 @@ bool IsMemberEqual(const T& mine, const T& theirs, const MemberInfo& member, boo
             case MemberKind::DataObject:
                 return AreEqualObjects(static_cast<const DynamicData*>(mine.Get()),
                                        static_cast<const DynamicData*>(theirs.Get()), ignoreUnsetInOther);
-            case MemberKind::Array: {  // both of the property's own class
+            case MemberKind::Array: {  // both arrays have the same class
                 const auto* array = static_cast<const AnyArray*>(mine.Get());
                 const auto* other = static_cast<const AnyArray*>(theirs.Get());
                 if (array != nullptr && other != nullptr && array->_IsEqual(other, ignoreUnsetInOther)) return true;
@@ -55,7 +56,7 @@ bool IsEqual(const DynamicData* mine, const DynamicData* theirs, const DataClass
     for (const DataClass* part = &dataClass; part != nullptr; part = part->parent) {
         const MemberInfo* const end = part->members + part->memberCount;
         for (const MemberInfo* member = part->members; member != end; member++) {
-            if (member->kind == MemberKind::String) {  // as most are
+            if (member->kind == MemberKind::String) {  // the most frequent kind, so it is checked first
                 if (MemberAt<std::string>(mine, *member) != MemberAt<std::string>(theirs, *member)) return false;
             } else if (member->runMembers != 0 && HasSameBytes(mine, theirs, *member)) {
                 member += member->runMembers - 1;
@@ -97,7 +98,7 @@ void Diff(const DynamicData* mine, const DynamicData* theirs, const DataClass& d
 bool IsValueOf(const Any& value, const PropertyInfo& property) {
     if (property.IsArray()) {
         const Shape shape = value._GetShape();
-        // An array of references serves every interface.
+        // Arrays of references have the item type ManagedObject, even if the property names a specific interface.
         const TypeInfo& items =
             property.type->kind == KIND_MANAGED_OBJECT ? gArdlManagedObjectTypeInfo : *property.type;
         return (shape == Shape::Array || shape == Shape::DataArray) && &value._GetTypeInfo() == &items;
@@ -181,7 +182,7 @@ void* GetMemberPtr(const DynamicData* object, const DataClass& dataClass, int in
                 held != nullptr && member.kind == MemberKind::Array && static_cast<AnyArray*>(held)->_GetCount() == 0;
             return isEmpty ? nullptr : held;
         } else if constexpr (IsOptional<T>) {
-            return value.IsSet() ? static_cast<void*>(&value) : nullptr;  // the value comes first
+            return value.IsSet() ? static_cast<void*>(&value) : nullptr;  // an Optional begins with its value
         } else {
             return &value;
         }
@@ -229,9 +230,9 @@ void ResetMember(DynamicData* object, const DataClass& dataClass, int index) {
     if ((member.flags & FLAG_OPTIONAL) == 0) return;
     WithStorage(object, member, []<class T>(T& value) {
         if constexpr (IsSlot<T>) {
-            T().Swap(value);  // the property reads as unset before the old value goes
+            T().Swap(value);  // clears the property before the old value is destroyed
         } else if constexpr (IsOptional<T>) {
-            value.Unset();  // the value itself stays where it is
+            value.Unset();  // getProperty can still read the old value
         }
     });
 }

@@ -1,5 +1,6 @@
-// Data objects: typed records of the API. A class is described by constant tables, and the code here walks them to
-// copy, compare, diff, read and write any of them.
+// Data objects: values of the API that consist of properties, like the description of a disk. Constant tables describe
+// the members of each class. The functions in this file use these tables to copy, compare, read and change any data
+// object.
 #pragma once
 
 #include <array>
@@ -14,8 +15,8 @@ namespace Ardel {
 
 class DataObjectType;
 
-/// How a property is stored. An optional boolean is one byte, the other optional plain values carry a flag behind them;
-/// from Any on, the member is a counted reference.
+/// How a property is stored in its object. All kinds from `Any` on are references to another value. An optional boolean
+/// takes a single byte. All other optional values are followed by a flag that says whether they are set.
 enum class MemberKind : std::uint8_t {
     String,
     OptionalString,
@@ -38,18 +39,20 @@ enum class MemberKind : std::uint8_t {
     Array,
 };
 
+/// Describes how a data object stores one of its properties.
 struct MemberInfo {
     std::uint16_t offset;
     MemberKind kind;
-    std::uint8_t flags;  // the property's flags without the secret one
-    // Where plain values lie side by side, the first tells how many they are and how many bytes they take: equal bytes
-    // are equal values, and copied bytes are copied values. 0 in every other member.
+    std::uint8_t flags;  // the property's flags without FLAG_SECRET
+    // If several plain values are next to each other in memory, the MemberInfo of the first one contains their number
+    // and their total size in bytes. Such values can be copied as one block of memory. If their bytes are equal, the
+    // values are equal, too. Both fields are 0 for all other members.
     std::uint16_t runMembers;
     std::uint16_t runBytes;
     Ardel::Any* (*createArray)();
 };
 
-/// The size of a value that its bytes copy and compare; 0 for any other kind.
+/// Returns the size of a value that can be copied and compared as a block of memory, or 0 if this isn't possible.
 constexpr std::size_t GetPlainSize(MemberKind kind) {
     using Welmo::Optional;
     using Welmo::System::DateTime;
@@ -70,12 +73,12 @@ constexpr std::size_t GetPlainSize(MemberKind kind) {
             return sizeof(DateTime);
         case MemberKind::OptionalDateTime:
             return sizeof(Optional<DateTime>);
-        default:  // a float may differ from itself
+        default:  // includes floats, because NaN doesn't equal itself
             return 0;
     }
 }
 
-/// A class's table of members, with the runs of plain values found.
+/// Sets `runMembers` and `runBytes` in the member table of a class, and returns the table.
 template <std::size_t count>
 consteval std::array<MemberInfo, count> MakeMembers(std::array<MemberInfo, count> members) {
     for (std::size_t first = 0; first < count;) {
@@ -91,17 +94,17 @@ consteval std::array<MemberInfo, count> MakeMembers(std::array<MemberInfo, count
     return members;
 }
 
-/// One for each class of data objects and faults.
+/// Describes a class of data objects or faults. Each class has one as its static member `sClass`.
 struct DataClass {
     const DataTypeInfo* record;
     const DataClass* parent;  // null for DynamicData
     const MemberInfo* members;
     std::uint32_t memberCount;
-    Type** type;  // where the library's registration keeps the type object
+    Type** type;  // points to the registered type, or to null before the registration
 };
 
-/// The base of all data objects. Objects of one class may be read by several threads at once; who changes one has it
-/// alone.
+/// The base class of all data objects. Several threads may read an object at the same time. While a thread changes an
+/// object, no other thread may use it.
 class DynamicData : public Any {
 public:
     DynamicData() = default;
@@ -116,29 +119,33 @@ public:
     const TypeInfo& _GetTypeInfo() const final { return *_GetClass().record->type; }
     static const TypeInfo& _GetStaticTypeInfo() { return gArdlDynamicDataTypeInfo; }
 
-    /// Null until the class's library has been registered.
+    /// Returns null if the class's library hasn't been registered yet.
     DataObjectType* _GetDataType() const;
     virtual const DataClass& _GetClass() const { return sClass; }
     static const DataClass sClass;
 };
 
-/// The registered type of a class; null until its library has been registered.
+/// Returns the registered type of the class T, or null if its library hasn't been registered yet.
 template <class T>
 DataObjectType* GetDoType() {
     return static_cast<DataObjectType*>(*T::sClass.type);
 }
 
-/// Compares two objects, either of which may be null; objects of different classes differ.
+/// Compares two objects, either of which may be null. Objects of different classes are never equal.
 bool AreEqualObjects(const DynamicData* mine, const DynamicData* theirs, bool ignoreUnsetInOther);
 
-/// Whether the property, parameter or result takes the value.
+/// Returns true if the value has the type of this property, parameter or result.
 bool IsValueOf(const Any& value, const PropertyInfo& property);
-/// The same for one that is no array, and for an array's item.
+/// Returns true if the value has this type, or a type derived from it. Use this for the items of an array, and for
+/// values that aren't arrays.
 bool IsSingleValueOf(const Any& value, const TypeInfo& type);
 
-/// Copies the members that the table names; those of the parent are copied by the parent's constructor.
+/// Copies the members that the class itself declares. The copy constructor of the parent class copies the inherited
+/// ones.
 void CopyMembers(DynamicData& target, const DynamicData& source, const DataClass& dataClass);
 
+/// These six functions read, change, check or reset a property of any data object. `index` is the position of the
+/// property among those that the class itself declares. `variable` points to the caller's variable for the value.
 void GetMember(DynamicData* object, const DataClass& dataClass, int index, void* variable);
 void* GetMemberPtr(const DynamicData* object, const DataClass& dataClass, int index);
 void SetMember(DynamicData* object, const DataClass& dataClass, int index, void* variable);
@@ -146,7 +153,7 @@ void SwapMember(DynamicData* object, const DataClass& dataClass, int index, void
 bool IsMemberSet(const DynamicData* object, const DataClass& dataClass, int index);
 void ResetMember(DynamicData* object, const DataClass& dataClass, int index);
 
-/// The functions of one class's registration record.
+/// The functions of the class T that its DataTypeInfo contains.
 template <class T>
 struct Accessors {
     static void Get(DynamicData* object, int index, void* variable) { GetMember(object, T::sClass, index, variable); }
@@ -159,7 +166,8 @@ struct Accessors {
     static Any* CreateArray() { return new DataArray<T>; }
 };
 
-/// A class without properties of its own leaves the accessors out, one without optional ones the reset.
+/// Creates the DataTypeInfo of the class T. If the class has no properties of its own, the DataTypeInfo contains no
+/// functions to read or change them. If none of its properties is optional, it contains no function to reset them.
 template <class T>
 constexpr DataTypeInfo MakeDataTypeInfo(const TypeInfo& type, const TypeInfo& parent, const PropertyInfo* properties,
                                         bool hasProperties, bool hasOptional) {
@@ -180,7 +188,7 @@ constexpr DataTypeInfo MakeDataTypeInfo(const TypeInfo& type, const TypeInfo& pa
 
 }  // namespace Ardel
 
-/// Declares what every class of data objects has. Its members stand before it.
+/// Declares the functions that every class of data objects needs. Use it after the members of the class.
 #define ARDEL_DATA_OBJECT(Class)                        \
     Class();                                            \
     Class(const Class& other);                          \
@@ -191,7 +199,7 @@ constexpr DataTypeInfo MakeDataTypeInfo(const TypeInfo& type, const TypeInfo& pa
     static const Ardel::TypeInfo& _GetStaticTypeInfo(); \
     static const Ardel::DataClass sClass;
 
-/// Defines it. The class's sClass stands beside it in the same file.
+/// Defines the functions that ARDEL_DATA_OBJECT declares. The same source file must define the class's `sClass`.
 #define ARDEL_DEFINE_DATA_OBJECT(Class, Base, record)                                            \
     Class::Class() = default;                                                                    \
     Class::Class(const Class& other) : Base(other) { Ardel::CopyMembers(*this, other, sClass); } \

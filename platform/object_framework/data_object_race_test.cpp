@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(DataObjectRace, AllReadersGetTheSameNewArray) {
+TEST(DataObjectRace, ConcurrentReadersGetTheSameNewArray) {
     for (int round = 0; round < 50; round++) {
         const Welmo::Ref<Sample::Everything> object(new Sample::Everything);
         std::array<Ardel::DataArray<Sample::Tag>*, 4> found{};
@@ -25,21 +25,21 @@ TEST(DataObjectRace, AllReadersGetTheSameNewArray) {
     }
 }
 
-TEST(DataObjectRace, ReadersMayMeetAnArraysFirstUse) {
+TEST(DataObjectRace, ObjectsCanBeReadWhileAnArrayIsCreated) {
     for (int round = 0; round < 50; round++) {
         const Welmo::Ref<Sample::Everything> object(new Sample::Everything);
         const Welmo::Ref<Sample::Everything> other(new Sample::Everything);
         std::atomic<int> waiting = 2;
-        const auto meet = [&] {
+        const auto waitForBoth = [&] {
             waiting--;
             while (waiting > 0) {
             }
         };
         const Welmo::System::Thread creator("creator", [&] {
-            meet();
+            waitForBoth();
             object->GetTags();
         });
-        meet();
+        waitForBoth();
         const Welmo::Ref<Sample::Everything> copy(object->_Clone());
         EXPECT_TRUE(object->_IsEqual(other.Get(), false));
         EXPECT_TRUE(copy->_IsEqual(object.Get(), false));

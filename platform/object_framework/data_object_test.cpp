@@ -26,33 +26,33 @@ using Welmo::Ref;
 
 std::vector<std::string> Diff(const DynamicData& one, const DynamicData& other) {
     Ardel::PropertyDiffSet differences;
-    one._DiffProperties(&other, "it", differences);
+    one._DiffProperties(&other, "root", differences);
     return differences.GetPaths();
 }
 
-TEST(DataObject, TreatsEveryKindOfPropertyAlike) {
+TEST(DataObject, SetsComparesCopiesAndResetsEveryKindOfProperty) {
     const Ref<Derived> full = MakeFull();
     const Ref<Derived> bare(new Derived);
     const Ardel::DataObjectType* type = Ardel::GetDoType<Derived>();
     for (const Property& property : type->Properties()) {
         SCOPED_TRACE(property.GetName());
-        ASSERT_TRUE(property.IsSet(full.Get())) << "should be part of the test";
+        ASSERT_TRUE(property.IsSet(full.Get())) << "MakeFull() must set every property";
         const bool isAlwaysSet = property.IsSet(bare.Get());
-        const std::string path = std::string("it.") + property.GetName();
+        const std::string path = std::string("root.") + property.GetName();
 
         const Ref<Derived> one(new Derived);
         type->Set(one.Get(), property, type->Get(full.Get(), property).Get());
         EXPECT_TRUE(property.IsSet(one.Get()));
         EXPECT_THAT(Diff(*one, *bare), ElementsAre(path));
         EXPECT_FALSE(one->_IsEqual(bare.Get(), false));
-        EXPECT_EQ(one->_IsEqual(bare.Get(), true), !isAlwaysSet) << "unset in the other";
-        EXPECT_FALSE(bare->_IsEqual(one.Get(), true)) << "unset here";
+        EXPECT_EQ(one->_IsEqual(bare.Get(), true), !isAlwaysSet) << "unset in the other object, so not compared";
+        EXPECT_FALSE(bare->_IsEqual(one.Get(), true)) << "unset only in this object";
 
         const Ref<Derived> copy(one->_Clone());
         EXPECT_TRUE(copy->_IsEqual(one.Get(), false));
         EXPECT_THAT(Diff(*copy, *one), ElementsAre());
 
-        // An exchange leaves what each side held with the other.
+        // Moves the property's value to another object, whose property had no value.
         const Ref<Derived> holder(new Derived);
         const Ardel::MemberInfo& member =
             (property.owner == &type->GetRecord() ? Derived::sClass : Sample::Everything::sClass)
@@ -66,7 +66,7 @@ TEST(DataObject, TreatsEveryKindOfPropertyAlike) {
     }
 }
 
-TEST(DataObject, CopiesShareOnlyReferences) {
+TEST(DataObject, CopiesShareOnlyReferencesToManagedObjects) {
     const Ref<Derived> full = MakeFull();
     const Ref<DynamicData> derived(new Derived);
     full->GetChildren()->push_back(static_cast<Derived*>(derived.Get()));
@@ -79,28 +79,29 @@ TEST(DataObject, CopiesShareOnlyReferences) {
     copy->tag->key = "changed";
     copy->tags->front()->key = "changed";
     copy->texts->push_back("more");
-    EXPECT_THAT(Diff(*full, *copy), ElementsAre("it.tag.key", "it.texts", "it.tags"));
+    EXPECT_THAT(Diff(*full, *copy), ElementsAre("root.tag.key", "root.texts", "root.tags"));
 }
 
-TEST(DataObject, ComparesValuesByTheirMeaning) {
+TEST(DataObject, EqualsAnObjectThatStoresTheSameValuesDifferently) {
     const Ref<Sample::Everything> one(new Sample::Everything);
     const Ref<Sample::Everything> other(new Sample::Everything);
     one->optionalFlag = false;
-    EXPECT_THAT(Diff(*one, *other), ElementsAre("it.optionalFlag")) << "false is not unset";
+    EXPECT_THAT(Diff(*one, *other), ElementsAre("root.optionalFlag")) << "false differs from unset";
     one->optionalFlag.Unset();
     one->optionalText = std::string("old");
     one->optionalText.Unset();
     one->GetTags();
-    EXPECT_TRUE(one->_IsEqual(other.Get(), false)) << "an empty array is none, an unset text has no content";
+    EXPECT_TRUE(one->_IsEqual(other.Get(), false))
+        << "an empty array equals null, and the old value of an unset property is ignored";
     one->time = Welmo::System::DateTime("2024-01-01T12:00:00+02:00");
     other->time = Welmo::System::DateTime("2024-01-01T10:00:00Z");
     EXPECT_TRUE(one->_IsEqual(other.Get(), false)) << "the same instant";
     one->fraction = NAN;
     EXPECT_FALSE(one->_IsEqual(one.Get(), false));
-    EXPECT_THAT(Diff(*one, *one), ElementsAre("it.fraction"));
+    EXPECT_THAT(Diff(*one, *one), ElementsAre("root.fraction"));
 }
 
-TEST(DataObject, RecordsOfferWhatTheClassHas) {
+TEST(DataObject, RecordsContainOnlyTheAccessorsThatTheClassNeeds) {
     struct Case {
         const Ardel::DataObjectType* type;
         bool hasProperties;
@@ -125,7 +126,7 @@ TEST(DataObject, RecordsOfferWhatTheClassHas) {
     }
 }
 
-TEST(DataObject, AccessorsRefuseOtherClasses) {
+TEST(DataObject, SetRejectsValuesOfOtherTypes) {
     const Ref<Derived> object(new Derived);
     const Ardel::DataObjectType* type = Ardel::GetDoType<Derived>();
     const Ref<Any> tag(MakeTag("kept").Get());
@@ -145,14 +146,14 @@ TEST(DataObject, AccessorsRefuseOtherClasses) {
     }
     EXPECT_EQ(object->tag.Get(), tag.Get());
 
-    // Reading an array creates it; a value that was reset can still be read.
+    // Reading an array property creates the array. The value of a property can still be read after a reset.
     Ref<Any> array;
     const Property& tagsProperty = *type->Find("tags");
     tagsProperty.owner->getProperty(object.Get(), tagsProperty.index, &array);
     EXPECT_EQ(array.Get(), object->GetTags());
-    EXPECT_FALSE(tagsProperty.IsSet(object.Get())) << "an empty array is no value";
+    EXPECT_FALSE(tagsProperty.IsSet(object.Get())) << "an empty array counts as unset";
     const Property& more = *type->Find("more");
-    EXPECT_EQ(more.index, 0) << "the first of the type's own";
+    EXPECT_EQ(more.index, 0) << "the first property that Derived itself declares";
     object->more = std::string("old");
     type->Reset(object.Get(), more);
     std::string old;
@@ -208,7 +209,7 @@ TEST(Fault, IsThrownAsTheExceptionOfItsClass) {
     const std::unique_ptr<Ardel::FaultBase::Exception> created(fault->CreateException());
     EXPECT_THROW(created->Throw(), Ardel::MethodFault::Exception);
 
-    // What a fault names can be given to its exception.
+    // The exception's constructor takes the properties that the schema lists after "from".
     const Sample::PaintFault::Exception made(Sample::MakePainterRef("p").Get(), 7);
     const auto* held = static_cast<Sample::PaintFault*>(made.GetFault());
     EXPECT_EQ(held->object->GetId(), "p");

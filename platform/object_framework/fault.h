@@ -1,4 +1,4 @@
-// Faults: data objects that a method returns instead of its result, and the exceptions that carry them.
+// Faults: the errors that callers of a method get. A fault is a data object, and C++ code throws it in an exception.
 #pragma once
 
 #include "platform/object_framework/data_object.h"
@@ -8,10 +8,11 @@ namespace Ardel {
 
 class MethodFault;
 
-/// What every fault can do. MethodFault is the first registered type above it.
+/// The base class of MethodFault, and thus of all faults. It isn't a type of the API.
 class FaultBase : public DynamicData {
 public:
-    /// Carries a fault, which it shares and never copies: what the catcher sees is the object that was thrown.
+    /// The base class of the exceptions that contain a fault. Copies of an exception share the fault, so the code that
+    /// catches it gets the same object that was thrown.
     class Exception : public Welmo::Exception {
     public:
         MethodFault* GetFault() const { return _fault.Get(); }
@@ -25,12 +26,13 @@ public:
         Welmo::Ref<MethodFault> _fault;
     };
 
-    /// The HTTP code that goes with the fault.
+    /// Returns the HTTP status code that belongs to the fault.
     virtual int GetResponseCode() const;
-    /// Throws this fault as the exception of its class.
+    /// Throws an exception that contains this fault. The exception's class is the class `Exception` inside the fault's
+    /// class.
     [[noreturn]] virtual void ThrowInternal() = 0;
     [[noreturn]] void Raise();
-    /// A new exception that holds this fault; the caller owns it.
+    /// Returns a new exception that contains this fault. The caller must delete it.
     virtual Exception* CreateException() = 0;
 
 protected:
@@ -38,13 +40,12 @@ protected:
     FaultBase(const FaultBase&) = default;
 };
 
-/// Raises Ardel::RuntimeFault with this message.
 [[noreturn]] void ThrowRuntimeFault(const std::string& message);
 
 }  // namespace Ardel
 
-/// Declares what every fault class has. The exceptions form the same tree as the faults.
-/// Further constructors of the exception may follow.
+/// Declares the functions and the exception that every fault class needs. The exception classes derive from each other
+/// like the fault classes. The third argument may declare more constructors for the exception.
 #define ARDEL_FAULT(Class, Base, ...)             \
     ARDEL_DATA_OBJECT(Class)                      \
     class Exception : public Base::Exception {    \

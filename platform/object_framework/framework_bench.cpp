@@ -1,4 +1,5 @@
-// How long the framework takes for its common work, beside the least that the same work can take.
+// Measures the framework's most frequent operations, and compares them with plain C++ code that does only what is
+// necessary for a single case.
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -27,7 +28,7 @@ using Welmo::Ref;
 using Welmo::Test::Compare;
 using Welmo::Test::RunTogether;
 
-// The same host in plain structures.
+// The same data as Sample::StorageHost, in plain C++ structures.
 struct PlainIssue {
     std::string id, severity;
     int count;
@@ -106,7 +107,7 @@ Ref<Sample::StorageHost> MakeHost(const PlainHost& plain) {
     return host;
 }
 
-// A writer as one writes it by hand for these structures only.
+// Writes these structures as XML. This is what hand-written code without the framework would look like.
 void Write(std::string& out, const char* name, const std::string& value) {
     out.append("<").append(name).append(">");
     std::size_t written = 0;
@@ -162,7 +163,7 @@ std::string WriteByHand(const PlainHost& host) {
     return out += "</object>";
 }
 
-/// Keeps the compiler from leaving out the work that made the value.
+/// Prevents the compiler from removing the code that computed the value.
 template <class T>
 void Use(const T& value) {
     asm volatile("" : : "g"(&value) : "memory");
@@ -176,23 +177,23 @@ bool CompareValues() {
     const auto write = [&] { return Ardel::SerializeObjectToSoap(host.Get(), Sample::officialVersions[0]); };
     const std::string text = write();
     if (text != WriteByHand(plain) || !host->_IsEqual(Ardel::DeserializeSoapToObject(text).Get(), false)) {
-        std::puts("The contenders do not do the same work");
+        std::puts("The compared functions have different results");
         return false;
     }
-    bool areKept = Compare("copy a host object", {"", [&] { Use(Ref<Ardel::Any>(host->_Clone())); }},
-                           {"plain structures", [&] { Use(PlainHost(plain)); }}, 1.5);
-    areKept &= Compare("compare it with its equal copy", {"", [&] { Use(host->_IsEqual(sameHost.Get(), false)); }},
-                       {"plain structures", [&] { Use(plain == samePlain); }}, 3);
-    areKept &= Compare("write it as XML", {"", [&] { Use(write()); }},
-                       {"written by hand", [&] { Use(WriteByHand(plain)); }}, 2);
-    areKept &= Compare("read it back", {"", [&] { Use(Ardel::DeserializeSoapToObject(text)); }},
-                       {"the parser alone",
-                        [&] {
-                            pugi::xml_document document;
-                            Use(document.load_buffer(text.data(), text.size()));
-                        }},
-                       4);
-    return areKept;
+    bool areFastEnough = Compare("copy a host object", {"", [&] { Use(Ref<Ardel::Any>(host->_Clone())); }},
+                                 {"plain structures", [&] { Use(PlainHost(plain)); }}, 1.5);
+    areFastEnough &= Compare("compare it with an equal copy", {"", [&] { Use(host->_IsEqual(sameHost.Get(), false)); }},
+                             {"plain structures", [&] { Use(plain == samePlain); }}, 3);
+    areFastEnough &= Compare("write it as XML", {"", [&] { Use(write()); }},
+                             {"hand-written code", [&] { Use(WriteByHand(plain)); }}, 2);
+    areFastEnough &= Compare("read it back", {"", [&] { Use(Ardel::DeserializeSoapToObject(text)); }},
+                             {"only parse the XML",
+                              [&] {
+                                  pugi::xml_document document;
+                                  Use(document.load_buffer(text.data(), text.size()));
+                              }},
+                             4);
+    return areFastEnough;
 }
 
 constexpr int kClients = 8;
@@ -216,50 +217,50 @@ bool CompareCalls() {
     const Ref<Ardel::SocketAdapter> adapter(new Ardel::SocketAdapter(path));
     const Ref<Sample::PainterStub> stub(new Sample::PainterStub(painter->_GetRef(), adapter.Get(), nullptr));
 
-    // The other contender sends as many bytes, and does nothing with them.
+    // For comparison, these threads exchange messages of the same length over plain sockets, without processing them.
     const Ref<Ardel::Any> argument(new Ardel::Primitive<std::string>("a small text"));
-    const std::string question =
+    const std::string request =
         Ardel::WriteCall(*painter->_GetRef(), *painter->_GetType()->GetWsdlMethod("ReturnText"), {argument}, nullptr);
-    const std::string answer = Ardel::WriteResult(argument.Get());
+    const std::string response = Ardel::WriteResult(argument.Get());
     int sockets[kClients][2];
-    std::vector<std::unique_ptr<Welmo::System::Thread>> answerers;
+    std::vector<std::unique_ptr<Welmo::System::Thread>> responders;
     for (auto& pair : sockets) {
         if (::socketpair(AF_UNIX, SOCK_STREAM, 0, pair) != 0) throw Welmo::Exception("socketpair");
-        answerers.push_back(std::make_unique<Welmo::System::Thread>("answerer", [&, descriptor = pair[1]] {
-            std::string received(question.size(), ' ');
+        responders.push_back(std::make_unique<Welmo::System::Thread>("answerer", [&, descriptor = pair[1]] {
+            std::string received(request.size(), ' ');
             while (::recv(descriptor, received.data(), received.size(), MSG_WAITALL) > 0) {
-                if (::send(descriptor, answer.data(), answer.size(), MSG_NOSIGNAL) < 0) return;
+                if (::send(descriptor, response.data(), response.size(), MSG_NOSIGNAL) < 0) return;
             }
         }));
     }
-    const bool isKept = Compare("2000 small calls of 8 clients over a socket",
-                                {"",
-                                 [&] {
-                                     RunTogether(kClients, [&](int) {
-                                         for (int i = 0; i < kCalls; i++) Use(stub->ReturnText("a small text"));
-                                     });
-                                 }},
-                                {"the bare socket",
-                                 [&] {
-                                     RunTogether(kClients, [&](int client) {
-                                         std::string received(answer.size(), ' ');
-                                         for (int i = 0; i < kCalls; i++) {
-                                             Exchange(sockets[client][0], question, received);
-                                         }
-                                     });
-                                 }},
-                                4);
+    const bool isFastEnough = Compare("2000 small calls from 8 clients on a socket",
+                                      {"",
+                                       [&] {
+                                           RunTogether(kClients, [&](int) {
+                                               for (int i = 0; i < kCalls; i++) Use(stub->ReturnText("a small text"));
+                                           });
+                                       }},
+                                      {"a plain socket",
+                                       [&] {
+                                           RunTogether(kClients, [&](int client) {
+                                               std::string received(response.size(), ' ');
+                                               for (int i = 0; i < kCalls; i++) {
+                                                   Exchange(sockets[client][0], request, received);
+                                               }
+                                           });
+                                       }},
+                                      4);
     for (const auto& pair : sockets) ::close(pair[0]);
-    answerers.clear();
+    responders.clear();
     for (const auto& pair : sockets) ::close(pair[1]);
     server->Stop();
-    return isKept;
+    return isFastEnough;
 }
 
 }  // namespace
 
 int main() {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-    const bool areValuesKept = CompareValues();
-    return CompareCalls() && areValuesKept ? 0 : 1;
+    const bool areValuesFastEnough = CompareValues();
+    return CompareCalls() && areValuesFastEnough ? 0 : 1;
 }

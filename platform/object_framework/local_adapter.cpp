@@ -8,7 +8,7 @@ LocalAdapter::LocalAdapter(AdapterServer* server, std::string user) : _server(se
 
 Welmo::Ref<Any> LocalAdapter::Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                                      RequestContext* context) {
-    return ReadAnswer(_server->Answer(WriteCall(*ref, *method, arguments, context), _user));
+    return ReadResponse(_server->HandleRequest(WriteCall(*ref, *method, arguments, context), _user));
 }
 
 }  // namespace Ardel

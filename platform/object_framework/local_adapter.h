@@ -7,11 +7,11 @@
 
 namespace Ardel {
 
-/// Calls objects that the same process serves, in the calling thread. Arguments and results cross as text all the same,
-/// so both sides share nothing.
+/// Calls objects that this process serves, on the calling thread. Arguments and results are still converted to text and
+/// back, so the caller and the object never share data.
 class LocalAdapter : public StubAdapter {
 public:
-    /// Calls whose context names no user are this user's.
+    /// `user` is the caller of all calls whose context doesn't name a user.
     LocalAdapter(AdapterServer* server, std::string user);
 
     Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,

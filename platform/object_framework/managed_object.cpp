@@ -15,7 +15,7 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-/// Several threads may call with one context.
+/// Uses a lock, because several threads may make calls with the same context.
 class RequestContextImpl : public RequestContext {
 public:
     void Set(const std::string& key, Any* value) override {
@@ -39,7 +39,8 @@ private:
     std::map<std::string, Ref<Any>> _values GUARDED_BY(_lock);
 };
 
-/// The context with which a call is sent: the caller's, and the operation for which the thread works.
+/// Returns the context to send with a call. If this thread works on an operation, the context includes the operation's
+/// id, so that the called process can log it.
 Ref<RequestContext> MakeCallContext(RequestContext* context) {
     constexpr const char* kOperationId = "operationID";
     const std::string operation = Welmo::Service::GetLogContext("opID");
@@ -88,7 +89,7 @@ void StubImpl::_StartInvoke(ManagedMethod* method, const ArgumentList& arguments
         completion(run, failure.get(), result.Get());
     };
     Welmo::Service::Application* const application = Welmo::Service::GetApp();
-    if (application == nullptr) throw Welmo::NotInitializedException("No pool for a call beside the caller");
+    if (application == nullptr) throw Welmo::NotInitializedException("Asynchronous calls need an application");
     application->GetThreadPool()->ScheduleTimer<void>(call, 0, item);
 }
 

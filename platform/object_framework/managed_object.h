@@ -1,4 +1,4 @@
-// Managed objects, and the client stubs that stand for those served elsewhere.
+// Managed objects, whose methods can be called from other processes, and the stubs through which clients call them.
 #pragma once
 
 #include <functional>
@@ -14,37 +14,40 @@
 
 namespace Ardel {
 
-/// The base of every interface. An interface derives from it virtually, so that a served object narrows by a cast.
+/// The base class of all interfaces. An object may inherit it several times, so interfaces derive from it virtually.
 class ManagedObject : public virtual Welmo::Object {
 public:
     virtual ManagedObjectType* _GetType() const = 0;
     virtual MoRef* _GetRef() = 0;
-    /// Called once the object is no longer served.
+    /// Called after the object was unregistered from its server.
     virtual void _Unregistered() = 0;
     static const TypeInfo& _GetStaticTypeInfo() { return gArdlManagedObjectTypeInfo; }
 };
 
-/// What travels with a call beside its arguments: "operationID", "realUser" and the like.
+/// Additional values that are sent with a call, such as "operationID" and "realUser".
 class RequestContext : public Welmo::ObjectImpl {
 public:
     virtual void Set(const std::string& key, Any* value) = 0;
-    /// Null when there is no value of that key.
+    /// Returns null if there is no value with this key.
     virtual Welmo::Ref<Any> Get(const std::string& key) const = 0;
     virtual std::vector<std::pair<std::string, Welmo::Ref<Any>>> GetAll() const = 0;
 };
 Welmo::Ref<RequestContext> CreateRequestContext();
 
-/// Carries calls to where an object is served.
+/// Sends calls to the server of an object, and returns their results.
 class StubAdapter : public Welmo::ObjectImpl {
 public:
-    /// Returns the result, null for none. Throws the call's fault, or ConnectionException when the way is broken.
+    /// Calls a method. Returns its result, or null if it returns nothing. Throws the method's fault if the call fails,
+    /// or ConnectionException if there is no connection to the server.
     virtual Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                                    RequestContext* context) = 0;
 };
 
-/// Takes the scheduled item, the exception of a failed call or null, and the returned value or null.
+/// A function that is called at the end of an asynchronous call. Its arguments are the scheduled call, the exception if
+/// the call failed (otherwise null), and the result (null if there is none).
 using Completion = std::function<void(Welmo::System::ScheduledItem*, Welmo::Exception*, Any*)>;
 
+/// The base class of all client stubs. A stub represents an object that is served elsewhere, and sends calls to it.
 class StubImpl : public Welmo::ObjectImpl, public virtual ManagedObject {
 public:
     StubImpl(MoRef* ref, StubAdapter* adapter, RequestContext* context);
@@ -52,18 +55,19 @@ public:
     MoRef* _GetRef() override { return _ref.Get(); }
     void _Unregistered() override {}
 
-    /// A call and its answer. Throws what the adapter throws.
+    /// Calls a method and waits for its result. Throws the same exceptions as StubAdapter::Invoke().
     virtual void _Invoke(ManagedMethod* method, const ArgumentList& arguments, Welmo::Ref<Any>& result);
     virtual void _Invoke_Task(ManagedMethod* method, const ArgumentList& arguments, Welmo::Ref<Any>& result);
     void _Invoke_Task(ManagedMethod* method, const ArgumentList& arguments);
-    /// The same on a thread of the pool, which then calls the completion.
+    /// Calls a method on a thread of the application's pool. The thread then calls `completion`. `item` receives the
+    /// scheduled call.
     virtual void _StartInvoke(ManagedMethod* method, const ArgumentList& arguments, const Completion& completion,
                               Welmo::Ref<Welmo::System::ScheduledItem>& item);
     virtual void _StartInvoke_Task(ManagedMethod* method, const ArgumentList& arguments, const Completion& completion,
                                    Welmo::Ref<Welmo::System::ScheduledItem>& item);
 
     virtual StubAdapter* _GetStubAdapter() const { return _adapter.Get(); }
-    /// Borrowed: valid until the next _SetRequestContext.
+    /// Returns the context that is sent with all calls. The pointer is valid until the next _SetRequestContext().
     virtual RequestContext* _GetRequestContext() const { return _context.Get(); }
     virtual void _SetRequestContext(RequestContext* context) { _context = context; }
 

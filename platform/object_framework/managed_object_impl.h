@@ -1,4 +1,4 @@
-// What served objects have in common.
+// Base classes for the managed objects that a process serves.
 #pragma once
 
 #include <string>
@@ -13,8 +13,8 @@ public:
     MoRef* _GetRef() override;
     void _Unregistered() override {}
 
-    /// Tells all who watch the object that the property of this path ("config") has a new value. May be called under
-    /// the object's lock.
+    /// Notifies everyone who watches this object with WatchProperties() that a property has a new value. `path` names
+    /// the property, for example "config". The caller may hold the object's lock.
     void _RecordAssign(const std::string& path);
 
 protected:
@@ -25,11 +25,10 @@ private:
     Welmo::AtomicRef<MoRef> _ref;
 };
 
-/// Raises Fault::NotImplemented.
 [[noreturn]] void ThrowNotImplemented();
 
-/// Base of the classes that serve an interface, beside the interface itself. Its lock is for the class and its callers;
-/// the framework doesn't take it.
+/// The base class for implementations of an interface. An implementation derives from the interface and from this
+/// class. The lock is for the implementation and its callers. The framework doesn't use it.
 class ManagedObjectImpl : public PropertyProviderMixin, public Welmo::System::RWLockableObjectImpl {
 protected:
     explicit ManagedObjectImpl(std::string id) : PropertyProviderMixin(std::move(id)) {}

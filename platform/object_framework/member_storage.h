@@ -1,4 +1,4 @@
-// The members of data objects where they are stored, typed. For code that walks a class's member table.
+// Typed access to the members of data objects, for code that only knows the member table of a class.
 #pragma once
 
 #include <string>
@@ -9,11 +9,12 @@
 
 namespace Ardel {
 
-/// A member of any class of counted values, seen as what all of them are. Data classes derive singly, so the pointer is
-/// the same.
+/// A member that refers to another value. The data object declares it as a Ref to a specific class. Code that doesn't
+/// know this class can use the member as a Ref<Any>: the classes use single inheritance, so a pointer to an object is
+/// also a pointer to its base class Any.
 struct Slot : Welmo::Ref<Any> {
     using Ref::operator=;
-    /// Another reader may just be creating the array.
+    /// Reads the pointer atomically, because another reading thread may be creating an array in this member.
     Any* Get() const { return __atomic_load_n(reinterpret_cast<Any* const*>(this), __ATOMIC_ACQUIRE); }
 };
 static_assert(sizeof(Slot) == sizeof(Any*));
@@ -36,12 +37,13 @@ inline constexpr bool IsOptional<Welmo::Optional<T>> = true;
 template <class T>
 inline constexpr bool IsOptional<const Welmo::Optional<T>> = true;
 
-/// Calls the function with the member's storage in this object, typed by its kind. An enumeration is stored as an int.
+/// Calls `function` with a reference to the member in this object. The reference has the C++ type in which the member
+/// is stored. This is `int` for an enumeration.
 template <class Object, class Function>
 decltype(auto) WithStorage(Object* object, const MemberInfo& member, Function function) {
     using Welmo::Optional;
     using Welmo::System::DateTime;
-    // Most members are texts.
+    // Strings are checked first, because most members are strings.
     if (member.kind == MemberKind::String) return function(MemberAt<std::string>(object, member));
     if (member.kind == MemberKind::OptionalString) return function(MemberAt<Optional<std::string>>(object, member));
     switch (member.kind) {
@@ -75,7 +77,7 @@ decltype(auto) WithStorage(Object* object, const MemberInfo& member, Function fu
     }
 }
 
-/// Calls the function for the C++ type that stores a plain value of this kind: function.operator()<T>().
+/// Calls `function.operator()<T>()`, where T is the C++ type for plain values of this kind.
 template <class Function>
 decltype(auto) WithPlainType(TypeKind kind, Function function) {
     switch (kind) {

@@ -8,10 +8,11 @@ namespace Ardel {
 
 class ManagedObjectType;
 
-/// Names a managed object: its interface and its id ("ha-host"). Never changes, so it is shared and not copied.
+/// A reference to a managed object. It contains the object's interface and its id, such as "ha-host". References never
+/// change, so they are shared instead of copied.
 class MoRef : public Any {
 public:
-    /// The type may be null, when the library that knows the interface isn't loaded.
+    /// `type` may be null if the library that contains the interface isn't loaded.
     MoRef(ManagedObjectType* type, std::string id);
 
     ManagedObjectType* GetType() const { return _type; }
@@ -19,7 +20,7 @@ public:
 
     Type* _GetType() const override;
     MoRef* _Clone() const override { return const_cast<MoRef*>(this); }
-    /// The same interface and id.
+    /// Returns true if both references have the same interface and id.
     bool _IsEqual(const Any* other, bool ignoreUnsetInOther) const override;
     Shape _GetShape() const override { return Shape::Reference; }
     const TypeInfo& _GetTypeInfo() const override;

@@ -4,7 +4,8 @@
 
 namespace Ardel {
 
-/// Whether an array in the value, at any depth, holds a null. Whoever serves a request expects none.
+/// Returns true if the value is or contains an array with a null item, at any depth. The server rejects such arguments,
+/// because the methods of managed objects don't expect null items.
 bool HasNullItem(const Any& value);
 
 }  // namespace Ardel

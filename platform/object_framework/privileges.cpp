@@ -16,7 +16,8 @@ namespace Ardel {
 
 namespace {
 
-/// The first of the names in the list, which loses it; empty at its end.
+/// Removes the first name from a list of names that are separated by spaces, and returns it. Returns an empty name if
+/// the list is empty.
 std::string_view TakeName(std::string_view& list) {
     list.remove_prefix(std::min(list.find_first_not_of(' '), list.size()));
     const std::string_view name = list.substr(0, list.find(' '));
@@ -24,26 +25,26 @@ std::string_view TakeName(std::string_view& list) {
     return name;
 }
 
-bool Holds(std::string_view held, std::string_view wanted) {
+bool Includes(std::string_view held, std::string_view wanted) {
     for (std::string_view name = TakeName(held); !name.empty(); name = TakeName(held)) {
         if (name == wanted || name == "*") return true;
     }
     return false;
 }
 
-/// False for an unknown user.
+/// Stores the user's privileges in `held`. Returns false if the user is unknown.
 bool FindPrivileges(const std::string& user, std::string& held) {
     held.assign(1, '*');
     if (user == GetProcessUser()) return true;
     const auto users = Welmo::Service::GetApp()->GetConfig()->GetRoot()->GetSection("security/users");
     if (users == nullptr) return user == "root" || user == "pexamgmtd";
-    // No name would lead to the section itself, one with a slash into another.
+    // An empty name would find the section itself, and a name with a slash an entry of another section.
     if (user.empty() || user.find('/') != std::string::npos || !users->Has(user)) return false;
     held = users->GetString(user, "");
     return true;
 }
 
-bool MayUser(const std::string& user, std::string_view needed) {
+bool IsUserAllowed(const std::string& user, std::string_view needed) {
     std::string held;
     return needed == "System.Anonymous" || (FindPrivileges(user, held) && AreGranted(held, needed));
 }
@@ -53,22 +54,23 @@ bool MayUser(const std::string& user, std::string_view needed) {
 bool AreGranted(std::string_view held, std::string_view needed) {
     for (std::string_view name = TakeName(needed); !name.empty(); name = TakeName(needed)) {
         if (name == "System.Anonymous" || name == "System.View" || name == "System.Read") continue;
-        // What such a method needs depends on its arguments, and only who may do everything surely has it.
-        if (!Holds(held, name == "dynamic" ? "*" : name)) return false;
+        // "dynamic" means that the required privileges depend on the arguments of the call. Only users with all
+        // privileges are certain to have them.
+        if (!Includes(held, name == "dynamic" ? "*" : name)) return false;
     }
     return true;
 }
 
 void CheckPrivilege(const std::string& user, const char* needed) {
     const std::string names = needed != nullptr ? needed : "";
-    if (!MayUser(user, names)) ThrowAccessDenied(names);
+    if (!IsUserAllowed(user, names)) ThrowAccessDenied(names);
 }
 
 bool IsGrantedToCaller(const std::string& needed) {
     const Activation* activation = GetCurrentActivation();
     if (activation == nullptr) return true;
     const Welmo::Ref<Any> user = activation->GetRequestContext()->Get(kRealUser);
-    return user && MayUser(Unbox<std::string>(user.Get()), needed);
+    return user && IsUserAllowed(Unbox<std::string>(user.Get()), needed);
 }
 
 const std::string& GetProcessUser() {

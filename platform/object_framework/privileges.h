@@ -1,4 +1,4 @@
-// What users may do.
+// Checks whether users have the privileges that a call requires.
 #pragma once
 
 #include <string>
@@ -6,18 +6,19 @@
 
 namespace Ardel {
 
-/// True when a user who holds these privileges may do what needs those. Both list names, separated by blanks; holding
-/// "*" is holding all. "System.View" and "System.Read" are open to every user.
+/// Returns true if the privileges `held` include the privileges `needed`. Both are lists of names, separated by spaces.
+/// "*" in `held` means all privileges. Every user has "System.View" and "System.Read".
 bool AreGranted(std::string_view held, std::string_view needed);
 
-/// Raises AccessDenied unless the user has what is needed; null for nothing but a known user. The configuration grants
-/// it, and the process's own user has all.
+/// Throws AccessDenied if the user doesn't have the privileges `needed`. Null means that every known user is allowed.
+/// The configuration contains the privileges of each user. The user who runs this process has all privileges.
 void CheckPrivilege(const std::string& user, const char* needed);
 
-/// Whether that may be done for whoever called the object that this thread works for. Outside of calls it may.
+/// Returns true if the client whose call this thread is handling has the privileges `needed`. Also returns true if the
+/// thread isn't handling a call.
 bool IsGrantedToCaller(const std::string& needed);
 
-/// The user as whom this process runs.
+/// Returns the name of the user who runs this process.
 const std::string& GetProcessUser();
 
 }  // namespace Ardel

@@ -40,7 +40,8 @@ public:
         std::erase(_all, subscription);
     }
 
-    /// Posts under the lock, so that everybody is told in the same order.
+    /// Notifies all watches of an object. Holds the lock until all notifications are posted, so that all watches get
+    /// them in the same order.
     void Notify(const std::string& objectId, const std::string& path) {
         Welmo::Service::Application* const application = Welmo::Service::GetApp();
         if (application == nullptr) return;
@@ -85,7 +86,7 @@ void NotifyAssigned(const std::string& objectId, const std::string& path) {
     try {
         Subscriptions::Instance().Notify(objectId, path);
     } catch (const Welmo::InvalidStateException&) {
-        // The process is ending: nobody is told any more.
+        // The process is shutting down, so nobody is notified.
     }
 }
 

@@ -1,4 +1,4 @@
-// Tells who is interested that a property of a managed object has changed.
+// Notifications about changed properties of managed objects.
 #pragma once
 
 #include <functional>
@@ -8,18 +8,20 @@
 
 namespace Ardel {
 
-/// Goes on until Cancel, or until its last reference is dropped. A call that has begun by then is not waited for.
+/// A subscription to the changes of an object's properties. It ends with Cancel(), or when its last reference is
+/// released. Neither waits for a notification that has already begun.
 class Watch : public Welmo::ObjectImpl {
 public:
     virtual void Cancel() = 0;
 };
 
-/// Calls the function with the path of each property that the object of this id, served in this process, records as
-/// assigned from now on. The calls come one after the other, in the order of the assignments, on a work queue and
-/// without a lock held. The object need not exist yet.
+/// Calls `function` whenever a property of this object gets a new value. `path` is the path of the property. The object
+/// must be served by this process, but it may be registered later.
+///
+/// The calls run on a work queue, one at a time, in the order of the changes. No lock is held during a call.
 Welmo::Ref<Watch> WatchProperties(const std::string& objectId, std::function<void(const std::string& path)> function);
 
-/// Tells the watches of the object. Never waits for them.
+/// Notifies everyone who watches this property's object. Doesn't wait until they have handled the notification.
 void NotifyAssigned(const std::string& objectId, const std::string& path);
 
 }  // namespace Ardel

@@ -12,20 +12,20 @@ namespace {
 using Welmo::Ref;
 using Welmo::Test::SimulatedClock;
 
-TEST(PropertyWatch, TellsEachAssignmentInOrder) {
+TEST(PropertyWatch, ReportsAssignmentsInOrderUntilItIsCanceled) {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const SimulatedClock clock;
     const Ref<Sample::PainterImpl> painter(new Sample::PainterImpl("painter"));
     const Ref<Sample::PainterImpl> other(new Sample::PainterImpl("other"));
-    std::string told;
+    std::string notifications;
     Ref<Ardel::Watch> first = Ardel::WatchProperties("painter", [&](const std::string& path) {
-        // The object's lock is free, whoever held it while the property was assigned.
+        // Taking the lock would deadlock if the notification ran inside _RecordAssign(), whose caller holds it.
         const Welmo::System::ScopedWriteLock guard(*painter);
-        told += "1:" + path + " ";
+        notifications += "1:" + path + " ";
     });
     Ref<Ardel::Watch> second;
     second = Ardel::WatchProperties("painter", [&](const std::string& path) {
-        told += "2:" + path + " ";
+        notifications += "2:" + path + " ";
         second->Cancel();
     });
     {
@@ -33,14 +33,14 @@ TEST(PropertyWatch, TellsEachAssignmentInOrder) {
         painter->_RecordAssign("a");
         painter->_RecordAssign("b");
         other->_RecordAssign("c");
-        EXPECT_EQ(told, "");
+        EXPECT_EQ(notifications, "");
     }
     SimulatedClock::Settle();
-    EXPECT_EQ(told, "1:a 2:a 1:b ");
+    EXPECT_EQ(notifications, "1:a 2:a 1:b ");
     painter->_RecordAssign("d");
     first = nullptr;
     SimulatedClock::Settle();
-    EXPECT_EQ(told, "1:a 2:a 1:b ");
+    EXPECT_EQ(notifications, "1:a 2:a 1:b ");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// How a library of generated types describes them to the framework. Only generated code uses it.
+// Functions that generated code uses to register the types of a library.
 #pragma once
 
 #include <span>
@@ -11,16 +11,19 @@
 
 namespace Ardel {
 
-/// What methods without parameters and without faults point to.
+/// Empty lists, for methods that have no parameters or throw no faults.
 extern const PropertyInfo kNoItems[1];
 extern const TypeInfo* const kNoFaults[1];
 
-/// Texts from the values of an enumeration's array, and an array from texts.
+/// Returns the names of all values in an array of an enumeration type. `get` returns the value at a position.
 Welmo::Ref<Any> ConvertToTexts(const Any* values, std::size_t count,
                                int (*get)(const Any* values, std::size_t position), const EnumType* type);
+/// Creates an array of enumeration values from their names. `create` creates the array, and `append` adds a value to
+/// it.
 Any* ConvertFromTexts(const Any* texts, Any* (*create)(), void (*append)(Any* values, int value), const EnumType* type);
 
-/// The boxes and arrays of an enumeration, for code that knows only its record.
+/// Functions for values and arrays of the enumeration E. Code that doesn't know E at compile time calls them through
+/// kEnumFuncs.
 template <class E>
 struct EnumOperations {
     static int GetValue(const Any* box) {
@@ -45,16 +48,17 @@ inline constexpr EnumFuncs kEnumFuncs = {&EnumOperations<E>::GetValue, &EnumOper
                                          &EnumOperations<E>::ToTexts, &EnumOperations<E>::FromTexts,
                                          &EnumOperations<E>::CreateArray};
 
-/// The stub factory of an interface's record.
+/// Creates a client stub. The ManagedTypeInfo of each interface contains a pointer to this function.
 template <class Stub>
 ManagedObject* CreateStub(MoRef* ref, StubAdapter* adapter, RequestContext* context) {
     return new Stub(ref, adapter, context);
 }
 
-/// The position of the item of exactly this name in a descriptor array, or -1.
+/// Returns the position of the item with this name, or -1 if there is none. Only the first `length` characters of
+/// `name` are compared.
 int FindItem(const PropertyInfo* items, const char* name, int length);
 
-/// One row of a library's registration table.
+/// An entry in a library's registration table. One of the pointers is set, and the others are null.
 struct RegisteredType {
     constexpr RegisteredType(const DataClass& type) : data(&type) {}             // NOLINT(google-explicit-constructor)
     constexpr RegisteredType(const EnumClass& type) : enumeration(&type) {}      // NOLINT(google-explicit-constructor)
@@ -65,9 +69,9 @@ struct RegisteredType {
     const ManagedTypeInfo* interface = nullptr;
 };
 
-/// Makes the type objects of a table in its order, into as many slots, and returns the slots.
+/// Creates a type object for each entry of the table, and stores them in `slots` in the same order. Returns `slots`.
 Type** CreateTypes(std::span<const RegisteredType> table, Type** slots);
-/// For a namespace that only adds versions.
+/// Creates no types. This is for namespaces that contain only versions.
 Type** CreateNoTypes(int& count);
 
 }  // namespace Ardel

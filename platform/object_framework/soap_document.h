@@ -1,4 +1,4 @@
-// SOAP texts element by element, for the framework's own use.
+// Reads and writes single XML elements of SOAP texts. Only the framework itself uses this file.
 #pragma once
 
 #include <cstddef>
@@ -11,29 +11,34 @@
 
 namespace Ardel {
 
-/// Appends an element that names its value's type.
+/// Appends a value as an XML element, which also contains the value's type.
 void AppendSoapElement(std::string& out, const SoapTag& tag, const Any* value);
+/// Appends a string as an XML element without a type.
 void AppendSoapText(std::string& out, const SoapTag& tag, const std::string& text);
 
-/// What a text may make its reader allocate. Few bytes are enough for an element and for an object of 1 KB.
+/// Limits how much memory a text may take when it is read. A few bytes of text can be enough for an XML element, or for
+/// an object of 1 KB.
 struct SoapLimits {
-    std::size_t marks = SIZE_MAX;  // "<" and "=", of which each element and each attribute has one
+    std::size_t markupCharacters = SIZE_MAX;  // the number of "<" and "=": each element and attribute has one
     std::size_t objects = SIZE_MAX;
 };
 
+/// An XML text whose elements can be read as Any objects.
 class SoapDocument {
 public:
-    /// Takes the text apart in place. Raises a runtime fault for a text that is no XML, or has a document type.
+    /// Parses the text. Throws a RuntimeFault if it isn't valid XML, has a document type declaration, or has more
+    /// markup than the limits allow.
     explicit SoapDocument(std::string text, SoapLimits limits = {});
 
     pugi::xml_node GetRoot() const { return _document.document_element(); }
-    /// The value of an element that names its type. Raises a runtime fault when it holds none, or when the document's
-    /// values have more objects than its limits allow.
+    /// Returns the value of an element that names its type. Throws a RuntimeFault if the element doesn't contain a
+    /// valid value, or if the values read so far have more objects than the limits allow.
     Welmo::Ref<Any> Read(pugi::xml_node element);
     static std::string ReadText(pugi::xml_node element);
-    /// What Read would return: null, or a text.
+    /// Returns true if Read() would return null for this element.
     static bool IsNull(pugi::xml_node element);
-    static bool HoldsText(pugi::xml_node element);
+    /// Returns true if Read() would return a string for this element.
+    static bool IsText(pugi::xml_node element);
 
 private:
     std::string _text;

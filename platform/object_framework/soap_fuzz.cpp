@@ -1,5 +1,5 @@
-// Feeds any bytes to the SOAP reader. They end in a value, which then survives writing and reading, or in a runtime
-// fault.
+// A fuzz test for the SOAP reader, which gets random bytes as its text. The reader must return a value or throw a
+// RuntimeFault. If it returns a value, writing the value and reading it again must not change it.
 #include <cstdint>
 #include <cstdlib>
 #include <string>
@@ -25,7 +25,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         const Welmo::Ref<Ardel::Any> read = Ardel::DeserializeSoapToObject(written);
         if (Ardel::SerializeObjectToSoap(read.Get(), Sample::officialVersions[0]) != written) std::abort();
     } catch (const Ardel::RuntimeFault::Exception&) {
-        // As it should end.
+        // This is the expected result for an invalid text.
     }
     return 0;
 }

@@ -1,4 +1,5 @@
-// What writing a data object as text and reading it back need to know of its type, worked out once.
+// The information that is needed to write a class of data objects as SOAP text, and to read it back. It is computed
+// once for each class.
 #pragma once
 
 #include <string>
@@ -10,10 +11,11 @@
 
 namespace Ardel {
 
-/// Objects and arrays may stand in one another this deep; writing and reading more raises a runtime fault.
+/// The maximum depth to which objects and arrays may be nested in a SOAP text. Writing or reading a deeper text throws
+/// a RuntimeFault.
 inline constexpr int kMaxSoapDepth = 100;
 
-/// An element's name, and both its tags as they are written when there is no attribute.
+/// The start tag and the end tag of an XML element without attributes.
 struct SoapTag {
     explicit SoapTag(std::string_view elementName);
     std::string_view GetName() const { return std::string_view(open).substr(1, open.size() - 2); }
@@ -31,12 +33,13 @@ struct SoapProperty {
 
 class SoapLayout {
 public:
-    /// Raises a runtime fault that names the first property type that isn't registered.
+    /// Throws a RuntimeFault if the type of a property isn't registered. The fault names the type.
     explicit SoapLayout(const DataObjectType& type);
 
-    /// Inherited ones first.
+    /// Returns all properties, inherited ones first.
     const std::vector<SoapProperty>& Properties() const { return _properties; }
-    /// The position of the property, which is looked for at the expected one first; -1 when there is none.
+    /// Returns the position of the property with this name, or -1 if there is none. Checks the position `expected`
+    /// first, which saves a search if the properties come in their usual order.
     int Find(const char* name, int expected) const;
 
 private:

@@ -22,12 +22,13 @@ namespace {
 using pugi::xml_node;
 using Welmo::Ref;
 
-/// Names the element and never its content, which may be secret.
+/// Throws a RuntimeFault that names the element. The fault never includes the element's text, which may be secret.
 [[noreturn]] void ThrowMalformed(xml_node element, const std::string& problem) {
     ThrowRuntimeFault("Element \"" + std::string(element.name()) + "\" " + problem);
 }
 
-/// The same as the node's own test, which is a call into the parser's library. That adds up.
+/// Returns true if the node isn't null. The node's own test does the same, but is a function of the XML library.
+/// Calling it for every node would make reading noticeably slower.
 template <class Node>
 bool Exists(Node node) {
     return std::bit_cast<const void*>(node) != nullptr;
@@ -53,13 +54,14 @@ struct Attributes {
     bool isEncoded = false;
 };
 
-/// The element's text. Where several sections make it up, they are put together in the buffer.
+/// Returns the text of the element. If the text consists of several parts, such as CDATA sections, joins them in
+/// `buffer`.
 std::string_view GetText(xml_node element, std::string& buffer) {
     const xml_node inner = element.first_child();
     if (!Exists(inner)) return element.value();
     buffer = element.value();
     for (xml_node part = inner; Exists(part); part = part.next_sibling()) {
-        if (part.type() == pugi::node_element) ThrowMalformed(element, "holds elements in place of a text");
+        if (part.type() == pugi::node_element) ThrowMalformed(element, "contains elements instead of text");
         buffer += part.value();
     }
     return buffer;
@@ -90,10 +92,10 @@ void ParseInto(T& value, xml_node element, std::string_view text) {
         const auto [last, error] = std::from_chars(begin, end, value);
         isRead = error == std::errc() && last == end;
     }
-    if (!isRead) ThrowMalformed(element, "does not hold a value of its type");
+    if (!isRead) ThrowMalformed(element, "does not contain a valid value of its type");
 }
 
-/// False when the element is marked as null; the value is then as it was.
+/// Reads a plain value. If the element is marked as null, returns false and doesn't change `value`.
 template <class T>
 bool ReadPlain(T& value, xml_node element) {
     const Attributes attributes(element);
@@ -108,17 +110,18 @@ bool ReadPlain(T& value, xml_node element) {
         try {
             value = Welmo::StringUtil::Base64Decode(text);
         } catch (const Welmo::Exception&) {
-            ThrowMalformed(element, "does not hold a value of its type");
+            ThrowMalformed(element, "does not contain a valid value of its type");
         }
     }
     return true;
 }
 
-/// Goes through the elements that stand in another. Only blanks may stand between them.
+/// Iterates over the child elements of an element. Throws a RuntimeFault if there is text between them, other than
+/// white space.
 class Elements {
 public:
     explicit Elements(xml_node parent) : _element(parent.first_child()) {
-        if (!IsBlank(parent.value())) ThrowMalformed(parent, "holds a text in place of elements");
+        if (!IsBlank(parent.value())) ThrowMalformed(parent, "contains text instead of elements");
         SkipTexts();
     }
 
@@ -134,8 +137,8 @@ private:
     void SkipTexts() {
         for (; Exists(_element); _element = _element.next_sibling()) {
             _name = _element.name();
-            if (*_name != '\0') return;  // texts have no name
-            if (!IsBlank(_element.value())) ThrowMalformed(_element.parent(), "holds a text in place of elements");
+            if (*_name != '\0') return;  // only text nodes have no name
+            if (!IsBlank(_element.value())) ThrowMalformed(_element.parent(), "contains text instead of elements");
         }
     }
 
@@ -145,14 +148,14 @@ private:
 
 class SoapReader {
 public:
-    /// Counts down for each object.
+    /// `objectsLeft` is the number of objects that may still be read. The reader decreases it for each object.
     explicit SoapReader(std::size_t& objectsLeft) : _objectsLeft(objectsLeft) {}
 
-    /// A value whose type the element names, or is the declared one.
+    /// Returns the value of the element. If the element doesn't name a type, the value has the type `declared`.
     Ref<Any> Read(xml_node element, Type* declared) {
         const Attributes attributes(element);
         if (attributes.isNil) return {};
-        if (_depth == kMaxSoapDepth) ThrowRuntimeFault("Objects are nested too deep");
+        if (_depth == kMaxSoapDepth) ThrowRuntimeFault("Objects are nested too deeply");
         _depth++;
         Ref<Any> value =
             attributes.type != nullptr ? ReadNamed(element, attributes.type, declared) : ReadTyped(element, declared);
@@ -172,7 +175,7 @@ private:
         Type* type = FindType(name);
         const bool fits = declared->GetKind() == KIND_ANY || type->IsA(declared) ||
                           (declared->GetKind() == KIND_MANAGED_OBJECT && type->GetKind() == KIND_MANAGED_OBJECT);
-        if (!fits) ThrowMalformed(element, "cannot hold a " + std::string(name));
+        if (!fits) ThrowMalformed(element, "cannot contain a value of type " + std::string(name));
         return ReadTyped(element, type);
     }
 
@@ -185,7 +188,7 @@ private:
     Ref<Any> ReadTyped(xml_node element, Type* type) {
         switch (type->GetKind()) {
             case KIND_ANY:
-                ThrowMalformed(element, "names no type");
+                ThrowMalformed(element, "does not say which type its value has");
             case KIND_DATA_OBJECT:
             case KIND_FAULT:
                 return ReadObject(element, *static_cast<DataObjectType*>(type));
@@ -222,7 +225,7 @@ private:
         return array;
     }
 
-    /// Appends the element and the ones of the same name that follow it.
+    /// Appends the current element to the array, and all elements of the same name that directly follow it.
     void ReadItems(Elements& elements, Ref<Any>& array, Type* itemType) {
         const char* const name = elements.GetName();
         const auto forEach = [&](auto append) {
@@ -252,15 +255,15 @@ private:
     }
 
     Ref<Any> ReadObject(xml_node element, const DataObjectType& type) {
-        if (_objectsLeft == 0) ThrowRuntimeFault("The text holds too many objects");
+        if (_objectsLeft == 0) ThrowRuntimeFault("The text contains too many objects");
         _objectsLeft--;
         Ref<DynamicData> object(type.Create());
         const SoapLayout& layout = type.GetSoapLayout();
         int last = -1;
         for (Elements elements(element); !elements.IsAtEnd();) {
             const int position = layout.Find(elements.GetName(), last + 1);
-            if (position < 0) ThrowMalformed(elements.Get(), "is no property of " + std::string(type.GetName()));
-            if (position <= last && IsRepeated(elements.Get())) ThrowMalformed(elements.Get(), "is given twice");
+            if (position < 0) ThrowMalformed(elements.Get(), "is not a property of " + std::string(type.GetName()));
+            if (position <= last && IsRepeated(elements.Get())) ThrowMalformed(elements.Get(), "occurs more than once");
             last = std::max(last, position);
             const SoapProperty& property = layout.Properties()[static_cast<std::size_t>(position)];
             if (property.member.kind == MemberKind::Array) {
@@ -275,7 +278,7 @@ private:
         return object;
     }
 
-    /// True when an element of this name comes before it.
+    /// Returns true if an earlier element of the same parent has the same name.
     static bool IsRepeated(xml_node element) { return element.parent().child(element.name()) != element; }
 
     void ReadProperty(DynamicData& object, const SoapProperty& property, xml_node element) {
@@ -314,7 +317,7 @@ std::string SoapDocument::ReadText(xml_node element) {
 
 bool SoapDocument::IsNull(xml_node element) { return Attributes(element).isNil; }
 
-bool SoapDocument::HoldsText(xml_node element) {
+bool SoapDocument::IsText(xml_node element) {
     const Attributes attributes(element);
     const Type* type = attributes.type != nullptr ? TypeRegistry::Find(attributes.type) : nullptr;
     return !attributes.isNil && type != nullptr && type->GetKind() == KIND_STRING;

@@ -1,4 +1,4 @@
-// Reading SOAP text back into framework values.
+// Reads values of any type from SOAP text.
 #pragma once
 
 #include <string>
@@ -11,9 +11,11 @@ class FileReader;
 
 namespace Ardel {
 
-/// The value that SerializeObjectToSoap wrote; the text tells its type. The text may come from anywhere: whatever is
-/// wrong with it (malformed, an unknown type or property, a document type, objects nested more than 100 deep) raises a
-/// runtime fault. Who expects a certain type narrows the result.
+/// Returns the value that SerializeObjectToSoap() wrote. The text says which type the value has. To get a value of a
+/// certain class, pass the result to NarrowAnyTo().
+///
+/// The text may come from an untrusted source. Throws a RuntimeFault if the text is malformed, contains an unknown type
+/// or property, has a document type declaration, or nests objects more than 100 deep.
 Welmo::Ref<Any> DeserializeSoapToObject(const std::string& text);
 Welmo::Ref<Any> DeserializeSoapToObject(Welmo::System::FileReader* reader);
 

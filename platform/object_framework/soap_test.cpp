@@ -25,10 +25,10 @@ using Welmo::System::DateTime;
 
 std::string Write(const Any* value) { return Ardel::SerializeObjectToSoap(value, Sample::officialVersions[0]); }
 
-/// Null stands for any value without content, as everywhere in the framework.
+/// Expects that both values are equal. Null equals an empty array here, as in the whole framework.
 void ExpectSame(const Any* expected, const Any* found, const std::string& text) {
     EXPECT_TRUE(Ardel::AreEqualAnysInt(expected, found, 0, false))
-        << text << "\nholds " << (found != nullptr ? found->ToString() : "null");
+        << text << "\nwas read as " << (found != nullptr ? found->ToString() : "null");
 }
 
 void ExpectRoundTrip(const Any* value) {
@@ -36,11 +36,11 @@ void ExpectRoundTrip(const Any* value) {
     ExpectSame(value, Ardel::DeserializeSoapToObject(text).Get(), text);
 }
 
-TEST(Soap, CarriesEveryKindOfProperty) {
+TEST(Soap, PreservesEveryKindOfProperty) {
     const Ref<Sample::Derived> full = MakeFull();
     const auto* type = Ardel::GetDoType<Sample::Derived>();
     for (const Ardel::Property& property : type->Properties()) {
-        EXPECT_TRUE(property.IsSet(full.Get())) << property.GetName() << " should be part of the test";
+        EXPECT_TRUE(property.IsSet(full.Get())) << property.GetName() << " must be set by MakeFull()";
     }
     const Ref<Any> read = Ardel::DeserializeSoapToObject(Write(full.Get()));
     Ardel::PropertyDiffSet differences;
@@ -51,7 +51,7 @@ TEST(Soap, CarriesEveryKindOfProperty) {
     ExpectRoundTrip(Ref<Any>(new Sample::Derived).Get());
 }
 
-TEST(Soap, CarriesEveryKindOfValue) {
+TEST(Soap, PreservesEveryKindOfValue) {
     const auto* colors = static_cast<Ardel::EnumType*>(Ardel::TypeRegistry::Find("sample.Color"));
     const Ref<Any> values[] = {
         nullptr,
@@ -77,12 +77,12 @@ TEST(Soap, CarriesEveryKindOfValue) {
         ExpectRoundTrip(value.Get());
         ExpectRoundTrip(MakeTag("holder", value.Get()).Get());
     }
-    // An empty array is no value to a property, but one on its own.
+    // An empty array in a property is the same as no value. On its own, it is still an array.
     const Ref<Any> empty = Ardel::DeserializeSoapToObject(Write(Ref<Any>(new Array<int>).Get()));
     EXPECT_NE(dynamic_cast<Array<int>*>(empty.Get()), nullptr);
 }
 
-TEST(Soap, WritesNoMoreThanTheReaderNeeds) {
+TEST(Soap, OmitsUnsetPropertiesAndDeclaredTypes) {
     const Ref<Sample::OnlyMandatory> value(new Sample::OnlyMandatory);
     value->first = "a<b";
     value->second = MakeTag("k", new Array<std::string>({"\x01"}));
@@ -93,7 +93,7 @@ TEST(Soap, WritesNoMoreThanTheReaderNeeds) {
         R"(</object>)");
 }
 
-TEST(Soap, ReadsWhatOthersWrite) {
+TEST(Soap, ReadsTextsFromOtherPrograms) {
     const Ref<Any> read = Ardel::DeserializeSoapToObject(R"(<?xml version="1.0" encoding="UTF-8"?>
         <!-- indented, in another order, with sections -->
         <thing type="OnlyMandatory" more="x">
@@ -119,13 +119,13 @@ std::string Nest(int depth) {
     return text;
 }
 
-TEST(Soap, RefusesWhatIsWrong) {
+TEST(Soap, RejectsInvalidTexts) {
     const std::string whole = Write(MakeFull().Get());
     const std::string texts[] = {
         "",
         "no markup",
         "<o",
-        "<o/>",  // no type
+        "<o/>",  // has no type
         R"(<o type="Unknown"/>)",
         R"(<o type="ArrayOfUnknown"/>)",
         R"(<o type="anyType"/>)",
@@ -134,9 +134,9 @@ TEST(Soap, RefusesWhatIsWrong) {
         R"(<o type="Tag"><key>a</key><value type="int">1</value><key>b</key></o>)",
         R"(<o type="Tag">text</o>)",
         R"(<o type="Tag"><key><b/></key></o>)",
-        R"(<o type="Tag"><value>1</value></o>)",  // a value of which type?
+        R"(<o type="Tag"><value>1</value></o>)",  // doesn't say which type the value has
         R"(<o type="Tag"><key encoding="base64">!</key></o>)",
-        R"(<o type="OnlyMandatory"><second type="Empty"/></o>)",  // not a kind of Tag
+        R"(<o type="OnlyMandatory"><second type="Empty"/></o>)",  // Empty doesn't derive from Tag
         R"(<o type="OnlyMandatory"><second type="Painter">p</second></o>)",
         R"(<o type="int">1x</o>)",
         R"(<o type="int">2147483648</o>)",
@@ -166,7 +166,7 @@ TEST(Soap, RefusesWhatIsWrong) {
     EXPECT_NO_THROW(Ardel::DeserializeSoapToObject(Nest(100)));
 }
 
-TEST(Soap, KeepsSecretsOutOfItsComplaints) {
+TEST(Soap, KeepsSecretsOutOfErrorMessages) {
     try {
         Ardel::DeserializeSoapToObject(
             R"(<o type="SampleEverything"><password encoding="base64">hunter2!</password></o>)");
@@ -178,14 +178,14 @@ TEST(Soap, KeepsSecretsOutOfItsComplaints) {
     }
 }
 
-TEST(Soap, DoesNotFollowCirclesForEver) {
+TEST(Soap, RejectsObjectsThatContainThemselves) {
     const Ref<Sample::Tag> tag = MakeTag("self");
     tag->value = tag.Get();
     EXPECT_THROW(Write(tag.Get()), Ardel::RuntimeFault::Exception);
     tag->value = nullptr;
 }
 
-TEST(Soap, GoesThroughFiles) {
+TEST(Soap, WritesAndReadsFiles) {
     const std::string path = testing::TempDir() + "soap_test." + std::to_string(getpid());
     const Ref<Sample::Derived> full = MakeFull();
     const Ref<Welmo::System::FileWriter> file = Welmo::System::SystemFactory::CreateFileWriter(path);

@@ -17,21 +17,23 @@ namespace Ardel {
 
 namespace {
 
-/// Stands for the items of an array whose property is unknown.
+/// The tag for the items of an array that is written as an element of its own. The items of an array property don't
+/// need it: each of them becomes an element with the property's name.
 const SoapTag kItem("item");
 
 class SoapWriter {
 public:
     explicit SoapWriter(std::string& out) : _out(out) {}
 
-    /// The element carries the value's type unless that is the declared one.
+    /// Writes a value as an XML element. The element names the value's type, unless it is `declared`, the type that the
+    /// reader expects.
     void Write(const SoapTag& tag, const Any* value, const TypeInfo& declared) {
         if (value == nullptr) {
             Open(tag, &declared == &gAnyTypeInfo ? gAnyTypeInfo.wireName : nullptr, R"( nil="true")");
             _out += tag.close;
             return;
         }
-        if (_depth == kMaxSoapDepth) ThrowRuntimeFault("Objects are nested too deep");
+        if (_depth == kMaxSoapDepth) ThrowRuntimeFault("Objects are nested too deeply");
         _depth++;
         const TypeInfo& type = value->_GetTypeInfo();
         switch (value->_GetShape()) {
@@ -69,7 +71,7 @@ private:
         _out.append(attributes).append(">");
     }
 
-    // Each writes the start tag and the content.
+    // The following functions write the start tag and the content of an element. The caller adds the end tag.
     void WriteText(const SoapTag& tag, const char* type, std::string_view text) {
         const std::size_t start = _out.size();
         Open(tag, type);

@@ -1,4 +1,4 @@
-// Framework values as SOAP text. The text carries their types, so that a reader needs to know nothing.
+// Writes values of any type as SOAP text. The text includes their types, so it can be read without knowing them.
 #pragma once
 
 #include <string>
@@ -13,9 +13,12 @@ namespace Ardel {
 
 class Version;
 
-/// One root element, named after the version; nothing is left out for it. Unset properties and empty arrays are not
-/// written. Secret properties are: the text is for a reader who needs them, and not for the log.
-/// Raises a runtime fault for objects that are nested more than 100 deep, or whose types are not registered.
+/// Returns the value as XML text with one root element. Unset properties and empty arrays are omitted. The root element
+/// names the `version`, but properties that are newer than this version are written, too.
+///
+/// The text contains secret properties, so don't log it.
+///
+/// Throws a RuntimeFault if objects are nested more than 100 deep, or if their types aren't registered.
 std::string SerializeObjectToSoap(const Any* value, const Version* version);
 void SerializeObjectToSoap(const Any* value, Welmo::System::FileWriter* writer, const Version* version);
 

@@ -17,12 +17,13 @@ SocketAdapter::~SocketAdapter() = default;
 Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                                       RequestContext* context) {
     std::string message = WriteCall(*ref, *method, arguments, context);
-    if (message.size() > kMaxMessageSize) ThrowRuntimeFault("The arguments are too long for a call");
+    if (message.size() > kMaxMessageSize) ThrowRuntimeFault("The arguments are longer than the maximum message");
     SocketChannel channel = TakeChannel();
     try {
         channel.Write(message);
     } catch (const Welmo::ConnectionException&) {
-        // The server has just ended the idle connection, and hasn't read the question.
+        // The server had just closed the idle connection. It can't have read the request, so it is safe to send it
+        // again.
         channel = SocketChannel::Connect(_socket);
         channel.Write(message);
     }
@@ -30,13 +31,13 @@ Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const A
         ExternalWait wait(channel.IsToThisProcess() ? ExternalWait::OwnResponse : ExternalWait::Response);
         if (!channel.Read(message)) throw Welmo::ConnectionException(_socket + " closed the connection");
     }
-    Keep(std::move(channel));
-    return ReadAnswer(std::move(message));
+    KeepChannel(std::move(channel));
+    return ReadResponse(std::move(message));
 }
 
-void SocketAdapter::Connect() { Keep(TakeChannel()); }
+void SocketAdapter::Connect() { KeepChannel(TakeChannel()); }
 
-void SocketAdapter::Keep(SocketChannel channel) {
+void SocketAdapter::KeepChannel(SocketChannel channel) {
     const Welmo::AtomicGuard guard(_guard);
     _idle.push_back({Welmo::System::GetForkCount(), ::pthread_self(), std::move(channel)});
 }
@@ -53,7 +54,7 @@ SocketChannel SocketAdapter::TakeChannel() {
             channel.emplace(std::move(chosen->channel));
             _idle.erase(chosen);
         }
-        if (channel->IsIdle()) return std::move(*channel);  // otherwise the server has ended it
+        if (channel->IsIdle()) return std::move(*channel);  // otherwise, the server has closed the connection
     }
     return SocketChannel::Connect(_socket);
 }

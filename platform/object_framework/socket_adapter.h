@@ -11,31 +11,32 @@
 
 namespace Ardel {
 
-/// Calls objects that another process serves on a Unix socket. Each call has a connection to itself, so that calls from
-/// several threads run side by side; connections are kept for the next calls. A forked process makes its own.
+/// Calls objects that another process serves on a Unix socket. Several threads may make calls at the same time, each on
+/// its own connection. Connections stay open for later calls. A forked process opens new connections.
 class SocketAdapter : public StubAdapter {
 public:
-    /// Connects with the first call.
+    /// Doesn't connect until the first call.
     explicit SocketAdapter(std::string socket);
     ~SocketAdapter() override;
 
-    /// Connects already now, to learn whether somebody serves the socket. Raises ConnectionException when nobody does.
+    /// Connects at once, to check whether a server is listening. Throws ConnectionException if there is none.
     void Connect();
 
-    /// Raises ConnectionException when nobody serves the socket or the connection breaks. It is then not known whether
-    /// the call was carried out. The next call connects again.
+    /// Throws ConnectionException if no server is listening, or if the connection fails during the call. In the second
+    /// case, the server may have carried out the call or not. The next call connects again.
     Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                            RequestContext* context) override;
 
 private:
     SocketChannel TakeChannel();
-    void Keep(SocketChannel channel);
+    void KeepChannel(SocketChannel channel);
 
     const std::string _socket;
-    Welmo::AtomicGuard::Slot _guard;  // of the idle connections
+    Welmo::AtomicGuard::Slot _guard;  // protects _idle
     struct Idle {
-        int forkCount;  // of the process that made it
-        /// Which used it last. It takes the same again: a pair of threads that stays together is several times as fast.
+        int forkCount;  // the GetForkCount() of the process that opened the connection
+        /// The thread that used the connection last. Its next call uses the same connection, and thus the same thread
+        /// of the server. This makes calls several times as fast.
         pthread_t thread;
         SocketChannel channel;
     };

@@ -29,19 +29,22 @@ namespace {
     throw Welmo::ConnectionException(what + ": " + std::generic_category().message(error));
 }
 
-/// Returns when the socket is whole and only a signal, or the time to look for one, came in between.
+/// Handles the error of a socket function. Throws ConnectionException if the connection has failed. Returns if the
+/// caller should try again, because a signal interrupted the function or because its timeout has expired.
 void HandleError() {
-    if (errno != EINTR && errno != EAGAIN) ThrowSocketError("The connection broke", errno);
-    Welmo::System::AskInterrupt();
+    if (errno != EINTR && errno != EAGAIN) ThrowSocketError("The connection failed", errno);
+    Welmo::System::CheckForInterrupt();
 }
 
-/// Moves the descriptor's ownership to the caller only when nothing failed.
+/// A new socket, and the address that belongs to its path. The destructor closes the socket unless Take() was called.
 class NewSocket {
 public:
     explicit NewSocket(const std::string& path) : _descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-        if (_descriptor < 0) ThrowSocketError("No socket for " + path, errno);
+        if (_descriptor < 0) ThrowSocketError("Cannot create a socket for " + path, errno);
         std::filesystem::path address = Welmo::System::RealPath(path);
-        if (address.native().size() >= sizeof(_address.sun_path)) {  // its folder has a short name once it is open
+        // An address has room for about 100 characters. If the path is longer, opens its folder, and uses the short
+        // path "/proc/self/fd/N/NAME" instead.
+        if (address.native().size() >= sizeof(_address.sun_path)) {
             _folder = ::open(address.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
             if (_folder >= 0)
                 address = std::filesystem::path("/proc/self/fd") / std::to_string(_folder) / address.filename();
@@ -49,7 +52,7 @@ public:
         if (address.native().size() >= sizeof(_address.sun_path)) {
             const int error = _folder < 0 ? errno : ENAMETOOLONG;
             Close();
-            ThrowSocketError("No socket for " + path, error);
+            ThrowSocketError("Cannot create a socket for " + path, error);
         }
         _address.sun_family = AF_UNIX;
         std::copy(address.native().begin(), address.native().end(), _address.sun_path);
@@ -72,7 +75,7 @@ private:
     }
 
     int _descriptor;
-    int _folder = -1;  // open while the socket is reached through it
+    int _folder = -1;  // the socket's folder, if the path is too long for an address
     sockaddr_un _address{};
 };
 
@@ -97,7 +100,8 @@ SocketChannel SocketChannel::Connect(const std::string& path) {
     ucred peer{};
     socklen_t size = sizeof(peer);
     ::getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
-    // A signal that comes just before a wait doesn't interrupt it.
+    // If a signal arrives just before a wait, it doesn't interrupt the wait. Reading therefore times out every second,
+    // and HandleError() checks for signals.
     constexpr timeval kLookForSignals{.tv_sec = 1, .tv_usec = 0};
     ::setsockopt(socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &kLookForSignals, sizeof(kLookForSignals));
     SocketChannel channel(socket.Take());
@@ -139,29 +143,30 @@ std::size_t SocketChannel::Receive(char* data, std::size_t size) {
 }
 
 bool SocketChannel::Read(std::string& message) {
-    // Most messages come whole with the first call.
+    // Usually, the first call receives the whole message.
     char start[4096];
     std::uint32_t length = 0;
     std::size_t got = 0;
     while (got < sizeof(length)) {
         const std::size_t received = Receive(start + got, sizeof(start) - got);
         if (received == 0 && got == 0) return false;
-        if (received == 0) throw Welmo::ConnectionException("The connection broke within a message");
+        if (received == 0) throw Welmo::ConnectionException("The connection ended in the middle of a message");
         got += received;
     }
     std::memcpy(&length, start, sizeof(length));
     got -= sizeof(length);
     if (length > kMaxMessageSize || got > length) {
-        throw Welmo::ConnectionException("The other side does not keep to the protocol");
+        throw Welmo::ConnectionException("The other side sent an invalid message");
     }
     message.assign(start + sizeof(length), got);
-    // Memory is taken for what has come, and not for what was announced.
+    // Allocates memory only as data arrives. Otherwise, a client could make this process allocate a lot of memory by
+    // announcing a long message.
     constexpr std::size_t kStep = std::size_t{1} << 20;
     while (got < length) {
         message.resize(std::min<std::size_t>(length, got + kStep));
         while (got < message.size()) {
             const std::size_t received = Receive(message.data() + got, message.size() - got);
-            if (received == 0) throw Welmo::ConnectionException("The connection broke within a message");
+            if (received == 0) throw Welmo::ConnectionException("The connection ended in the middle of a message");
             got += received;
         }
     }
@@ -186,11 +191,15 @@ bool IsServedHere(const std::string& path) {
     }
 }
 
-/// The lock of a file beside the socket decides who serves it. The kernel gives it back at the process's end, and
-/// forked processes don't share it. The file stays: whoever deleted it could let two others each lock one of their own.
+/// Locks a file next to the socket, and returns its descriptor. Only the process that holds the lock may serve the
+/// socket. Throws ConnectionException if this process or another one already serves it.
+///
+/// The kernel releases the lock when the process ends. Forked processes don't inherit it. The file is never deleted:
+/// otherwise, one process could hold the lock of the deleted file, and another one the lock of a new file.
 int LockSocket(const std::string& path) {
-    // Closing the file a second time would give this process's lock back.
-    if (IsServedHere(path)) throw Welmo::ConnectionException("This process serves " + path + " already");
+    // This check must come first. If this process already holds the lock, opening and closing the file again would
+    // release it.
+    if (IsServedHere(path)) throw Welmo::ConnectionException("This process already serves " + path);
     const std::string file = Welmo::System::RealPath(path) + ".lock";
     const int descriptor = ::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
     if (descriptor < 0) ThrowSocketError("Cannot serve " + path, errno);
@@ -210,10 +219,11 @@ SocketListener::SocketListener(const std::string& path) : _path(path) {
     NewSocket socket(path);
     _lock = LockSocket(path);
     Welmo::OnExit unlock([this] { ::close(_lock); });
-    // What a process left behind that has ended.
+    // Deletes the socket that a killed process left behind.
     struct stat status{};
     if (::lstat(realPath.c_str(), &status) == 0 && S_ISSOCK(status.st_mode)) ::unlink(realPath.c_str());
-    // The file takes its mode from the socket, so it is closed to others before it can be seen.
+    // The new file gets its permissions from the socket. They are set before the file is created, so other users can
+    // never open it.
     if (::fchmod(socket.Get(), S_IRUSR | S_IWUSR) != 0 || !socket.Bind() || ::listen(socket.Get(), SOMAXCONN) != 0) {
         ThrowSocketError("Cannot serve " + path, errno);
     }

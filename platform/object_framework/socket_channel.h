@@ -1,4 +1,5 @@
-// Messages over a Unix socket. Each is a length of four bytes and a text.
+// Connections over Unix sockets. Each message consists of its length in four bytes, in the machine's byte order, and a
+// text.
 #pragma once
 
 #include <cstddef>
@@ -6,11 +7,14 @@
 
 namespace Ardel {
 
-/// Longer ones are neither sent nor accepted.
+/// The maximum length of a message in bytes. Longer messages are neither sent nor accepted.
 inline constexpr std::size_t kMaxMessageSize = std::size_t{64} << 20;
 
-/// A connected socket, which it closes at its end. One question is under way at a time: the two sides take turns.
-/// All failures raise ConnectionException. A signal may end a wait with an exception of its handler's.
+/// One side of a connection over a Unix socket. The client sends a request, and waits for the response before it sends
+/// the next one. The destructor closes the connection.
+///
+/// All functions throw ConnectionException if the connection fails. While they wait, the program's signal handler may
+/// throw another exception.
 class SocketChannel {
 public:
     explicit SocketChannel(int descriptor) : _descriptor(descriptor) {}
@@ -21,14 +25,17 @@ public:
     static SocketChannel Connect(const std::string& path);
 
     void Write(const std::string& message);
-    /// Waits for a message. False when the other side has closed the connection instead of sending one.
+    /// Waits for a message. Returns false if the other side has closed the connection instead.
     bool Read(std::string& message);
-    /// Neither closed by the other side nor with anything to read.
+    /// Returns true if the connection is still open and no message has arrived.
     bool IsIdle() const;
-    /// True when the other end belongs to this process too.
+    /// Returns true if this process is both the client and the server of the connection. Always returns false on the
+    /// server's side.
     bool IsToThisProcess() const { return _isToThisProcess; }
-    /// Lets a reader, in any thread, see the end of the connection; writing still works.
+    /// Ends the receiving of messages. Once everything that has arrived is read, Read() returns false, even if another
+    /// thread is already waiting in it. Messages can still be sent.
     void EndReading();
+    /// Ends the connection in both directions, even if another thread is using it.
     void End();
 
 private:
@@ -38,17 +45,19 @@ private:
     bool _isToThisProcess = false;
 };
 
-/// A socket that listens on a path of its own: at most one process does, and it leaves no file of the socket behind.
+/// A Unix socket that waits for connections. Only one process at a time can listen on the same path. The destructor
+/// deletes the socket's file.
 class SocketListener {
 public:
-    /// Only this user can open the socket, from its first moment. Raises ConnectionException when it is served already.
+    /// Creates the socket. From the beginning, only root and the user of this process can open it. Throws
+    /// ConnectionException if a process already listens on this path.
     explicit SocketListener(const std::string& path);
     ~SocketListener();
     SocketListener(const SocketListener&) = delete;
     SocketListener& operator=(const SocketListener&) = delete;
 
     int Get() const { return _descriptor; }
-    /// Ends the waiting for connections and gives the path free.
+    /// Stops waiting for connections, and lets other processes listen on the path.
     void End();
 
 private:

@@ -28,7 +28,8 @@ namespace {
 
 constexpr std::int64_t kNotIdle = std::numeric_limits<std::int64_t>::max();
 
-/// The other half is for disks, databases and logs.
+/// Returns the maximum number of connections. They take at most half of the files that the process may open. The rest
+/// is for disks, databases and logs.
 std::ptrdiff_t GetMaxConnections() {
     constexpr rlim_t kMax = 256;
     rlimit limit{};
@@ -38,7 +39,8 @@ std::ptrdiff_t GetMaxConnections() {
 
 }  // namespace
 
-/// Shared with the connections' threads, which may end after the server.
+/// The server's data. The threads of the connections share it, because they may continue after the server was
+/// destroyed.
 struct SocketServer::State : public Welmo::ObjectImpl {
     struct Connection {
         explicit Connection(SocketChannel connected) : channel(std::move(connected)) {}
@@ -46,32 +48,35 @@ struct SocketServer::State : public Welmo::ObjectImpl {
         SocketChannel channel;
         std::unique_ptr<Thread> thread;
         bool isEnding = false;
-        /// Since when the server waits for the client: for a question, or until it has taken its answer.
+        /// The time since which the server has been waiting for the client, which has to send a request or receive a
+        /// response. It is kNotIdle while the server handles a request.
         std::atomic<std::int64_t> idleSince{Welmo::Clock::MonotonicMicros()};
-        std::atomic<bool> isAnswered{false};  // and has yet to take the answer
+        std::atomic<bool> isSendingResponse{false};
     };
     using Connections = std::list<Connection>;
 
-    State(std::string socketPath, Handler answerer)
-        : path(std::move(socketPath)), handler(std::move(answerer)), listener(path) {}
+    State(std::string socketPath, Handler requestHandler)
+        : path(std::move(socketPath)), handler(std::move(requestHandler)), listener(path) {}
 
     const std::string path;
     const Handler handler;
     SocketListener listener;
     Welmo::System::MutexValue lock;
-    Welmo::System::ConditionVariable allAnswered;
+    Welmo::System::ConditionVariable allHandled;
     Connections connections GUARDED_BY(lock);
     bool isFull GUARDED_BY(lock) = false;
-    // Without the lock, which all calls would meet at. Each question counts itself before it looks whether the server
-    // stops, so the server misses none.
-    std::atomic<int> answering{0};
+    // These two variables are atomic, because a lock would slow down concurrent calls. Each request increases
+    // activeRequests before it checks isStopping, so Stop() doesn't miss any request.
+    std::atomic<int> activeRequests{0};
     std::atomic<bool> isStopping{false};
 
     void Accept();
     void Connect(int descriptor);
-    bool EvictLocked() REQUIRES(lock);
+    /// Closes the connection that has been idle longest if there are too many connections. Returns false if there
+    /// are too many, but all of them are handling requests.
+    bool EvictIfFullLocked() REQUIRES(lock);
     void Serve(Connections::iterator connection);
-    void AnswerQuestions(Connection& connection);
+    void HandleRequests(Connection& connection);
     void Stop();
 };
 
@@ -102,19 +107,19 @@ void SocketServer::State::Connect(int descriptor) {
     added.emplace_back(SocketChannel(descriptor));
     const auto connection = added.begin();
     ScopedLock guard(lock);
-    if (isStopping || !EvictLocked()) return;
+    if (isStopping || !EvictIfFullLocked()) return;
     connections.splice(connections.end(), added);
     try {
         connection->thread = std::make_unique<Thread>(
             "connection", [self = Welmo::Ref<State>(this), connection] { self->Serve(connection); });
     } catch (const std::exception& e) {
         connections.erase(connection);
-        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "No thread for a connection on %1: %2", path,
-                                                    e);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING,
+                                                    "Cannot start a thread for a connection on %1: %2", path, e);
     }
 }
 
-bool SocketServer::State::EvictLocked() {
+bool SocketServer::State::EvictIfFullLocked() {
     const bool wasFull = std::exchange(isFull, false);
     if (std::ranges::count(connections, false, &Connection::isEnding) < GetMaxConnections()) return true;
     const auto idlest = std::ranges::min_element(connections, {}, [](const Connection& connection) {
@@ -124,35 +129,37 @@ bool SocketServer::State::EvictLocked() {
         isFull = true;
         if (!wasFull) {
             Welmo::Service::Logger::sDefaultLogger->Log(
-                Welmo::LEVEL_WARNING, "%1 refuses connections: %2 calls are under way", path, connections.size());
+                Welmo::LEVEL_WARNING, "%1 refuses new connections: %2 calls are in progress", path, connections.size());
         }
         return false;
     }
     idlest->isEnding = true;
-    if (idlest->isAnswered) {
+    if (idlest->isSendingResponse) {
         idlest->channel.End();
     } else {
-        idlest->channel.EndReading();  // a question that has just come is still answered
+        idlest->channel.EndReading();  // a request that has just arrived is still handled
     }
     return true;
 }
 
 void SocketServer::State::Serve(Connections::iterator connection) {
     try {
-        AnswerQuestions(*connection);
+        HandleRequests(*connection);
     } catch (const Welmo::ConnectionException& e) {
-        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_VERBOSE, "A connection on %1 ended: %2", path, e);
-    } catch (const std::exception& e) {  // there was no memory for a message
-        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "A connection on %1 is ended: %2", path, e);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_VERBOSE, "A connection on %1 failed: %2", path, e);
+    } catch (const std::exception& e) {  // for example, there wasn't enough memory for a message
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Closing a connection on %1: %2", path, e);
     }
-    std::unique_ptr<Thread> self;  // outlives the lock: this thread goes on without it
+    // Declared before `guard`, so that the Thread object is destroyed only after the lock was released. A thread can
+    // destroy its own Thread object: it continues until its function returns.
+    std::unique_ptr<Thread> self;
     ScopedLock guard(lock);
     self = std::move(connection->thread);
     connections.erase(connection);
     guard.Unlock();
 }
 
-void SocketServer::State::AnswerQuestions(Connection& connection) {
+void SocketServer::State::HandleRequests(Connection& connection) {
     std::string message;
     while (true) {
         {
@@ -160,18 +167,18 @@ void SocketServer::State::AnswerQuestions(Connection& connection) {
             if (!connection.channel.Read(message)) return;
         }
         connection.idleSince = kNotIdle;
-        answering++;
-        const Welmo::OnExit answered([this] {
-            if (--answering > 0 || !isStopping) return;
+        activeRequests++;
+        const Welmo::OnExit requestEnd([this] {
+            if (--activeRequests > 0 || !isStopping) return;
             ScopedLock guard(lock);
-            allAnswered.Broadcast();
+            allHandled.Broadcast();
         });
         if (isStopping) return;
-        const std::string answer = handler(std::move(message));
-        connection.isAnswered = true;
+        const std::string response = handler(std::move(message));
+        connection.isSendingResponse = true;
         connection.idleSince = Welmo::Clock::MonotonicMicros();
-        connection.channel.Write(answer);
-        connection.isAnswered = false;
+        connection.channel.Write(response);
+        connection.isSendingResponse = false;
     }
 }
 
@@ -182,11 +189,11 @@ void SocketServer::State::Stop() {
     listener.End();
     for (Connection& connection : connections) connection.channel.EndReading();
     const std::int64_t deadline = Welmo::Clock::MonotonicMicros() + kTimeoutMicros;
-    while (answering > 0 && allAnswered.WaitFor(lock, deadline - Welmo::Clock::MonotonicMicros())) {
+    while (activeRequests > 0 && allHandled.WaitFor(lock, deadline - Welmo::Clock::MonotonicMicros())) {
     }
-    if (answering > 0) {
-        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 calls on %2 are still under way",
-                                                    answering.load(), path);
+    if (activeRequests > 0) {
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "%1 calls on %2 are still in progress",
+                                                    activeRequests.load(), path);
     }
     for (Connection& connection : connections) connection.channel.End();
 }

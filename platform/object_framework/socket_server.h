@@ -1,4 +1,3 @@
-// Listens on a Unix socket and answers the questions that come in.
 #pragma once
 
 #include <functional>
@@ -8,17 +7,20 @@
 
 namespace Ardel {
 
-/// Each connection has a thread of its own, which answers its questions one after the other. They are at most 256, and
-/// take at most half of the descriptors that the process may open: for a further one, the connection ends whose client
-/// has let the server wait longest. While the server works for all of them, it refuses new ones.
+/// Listens on a Unix socket, and handles the requests of clients.
+///
+/// Each connection has its own thread, which handles one request at a time. At most 256 connections are open, and they
+/// take at most half of the files that the process may open. If there are more clients, the server closes the
+/// connection that has been idle longest. A connection also counts as idle while the client hasn't read its whole
+/// response, which is then cut off. If all connections are handling requests, the server refuses new clients.
 class SocketServer {
 public:
-    /// Takes a question and returns the answer. Called in the connections' threads.
-    using Handler = std::function<std::string(std::string question)>;
+    /// Handles a request and returns the response. Called on the threads of the connections.
+    using Handler = std::function<std::string(std::string request)>;
 
-    /// Raises ConnectionException when the socket cannot be served.
+    /// Throws ConnectionException if the server can't listen on this path.
     SocketServer(const std::string& path, Handler handler);
-    /// Ends all connections. Answers under way get 10 s to finish.
+    /// Closes all connections. Waits up to 10 s for requests that are in progress.
     ~SocketServer();
     SocketServer(const SocketServer&) = delete;
     SocketServer& operator=(const SocketServer&) = delete;

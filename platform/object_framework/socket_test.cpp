@@ -52,25 +52,25 @@ protected:
 
     int Connect() const {
         const int descriptor = ::socket(AF_UNIX, SOCK_STREAM, 0);
-        const timeval patience{.tv_sec = 10, .tv_usec = 0};
-        ::setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
+        const timeval timeout{.tv_sec = 10, .tv_usec = 0};
+        ::setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof(timeout));
         const sockaddr_un address = GetAddress();
         EXPECT_EQ(::connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
         return descriptor;
     }
 
-    /// Sends bytes as they are, and returns what comes until the server ends the connection.
+    /// Sends the bytes without changes. Returns everything that the server sends before it closes the connection.
     std::string Send(const std::string& bytes) const {
         const int descriptor = Connect();
         EXPECT_EQ(::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL), static_cast<ssize_t>(bytes.size()));
         ::shutdown(descriptor, SHUT_WR);
-        std::string answer;
+        std::string response;
         char buffer[4096];
         for (ssize_t got = 0; (got = ::recv(descriptor, buffer, sizeof(buffer), 0)) > 0;) {
-            answer.append(buffer, static_cast<std::size_t>(got));
+            response.append(buffer, static_cast<std::size_t>(got));
         }
         ::close(descriptor);
-        return answer;
+        return response;
     }
 
     const std::string path = testing::TempDir() + "socket_test." + std::to_string(getpid());
@@ -80,7 +80,7 @@ protected:
     Ref<Sample::PainterStub> stub;
 };
 
-TEST_F(Socket, IsTheOwnersAlone) {
+TEST_F(Socket, IsPrivateAndHasOneServer) {
     const mode_t mask = ::umask(0);
     server->Listen(path);
     ::umask(mask);
@@ -95,7 +95,7 @@ TEST_F(Socket, IsTheOwnersAlone) {
     EXPECT_THROW(server->Listen(testing::TempDir() + std::string(200, 'x')), ConnectionException);
 }
 
-TEST_F(Socket, MayLieDeeperThanItsAddressHasRoom) {
+TEST_F(Socket, SupportsLongPaths) {
     const std::filesystem::path folder = path + ".folder";
     const std::string deep = folder / std::string(100, 'a') / std::string(100, 'b') / "socket";
     std::filesystem::create_directories(std::filesystem::path(deep).parent_path());
@@ -108,22 +108,22 @@ TEST_F(Socket, MayLieDeeperThanItsAddressHasRoom) {
     std::filesystem::remove_all(folder);
 }
 
-TEST_F(Socket, ServesAgainAfterAnEnd) {
+TEST_F(Socket, CanBeServedAgainAfterAStopOrACrash) {
     EXPECT_THROW(stub->ReturnNothing(), ConnectionException);
     server->Listen(path);
     stub->ReturnNothing();
     server->Stop();
     EXPECT_THROW(stub->ReturnNothing(), ConnectionException);
-    // What a killed process leaves behind does not stand in the way.
-    const int left = ::socket(AF_UNIX, SOCK_STREAM, 0);
+    // A killed process leaves its socket file behind. The server must be able to replace it.
+    const int staleSocket = ::socket(AF_UNIX, SOCK_STREAM, 0);
     const sockaddr_un address = GetAddress();
-    ASSERT_EQ(::bind(left, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
-    ::close(left);
+    ASSERT_EQ(::bind(staleSocket, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+    ::close(staleSocket);
     server->Listen(path);
     stub->ReturnNothing();
 }
 
-TEST_F(Socket, IsServedByTheFirstOfManyProcesses) {
+TEST_F(Socket, IsServedByOnlyOneProcess) {
     for (int round = 0; round < 20; round++) {
         int start[2];
         int outcomes[2];
@@ -134,7 +134,7 @@ TEST_F(Socket, IsServedByTheFirstOfManyProcesses) {
             if (process != 0) continue;
             char byte = 0;
             ::close(start[1]);
-            [[maybe_unused]] ssize_t done = ::read(start[0], &byte, 1);  // until the parent closes it
+            [[maybe_unused]] ssize_t done = ::read(start[0], &byte, 1);  // returns when the parent closes the pipe
             try {
                 const Ardel::SocketListener listener(path);
                 done = ::write(outcomes[1], "1", 1);
@@ -150,7 +150,7 @@ TEST_F(Socket, IsServedByTheFirstOfManyProcesses) {
         for (char& outcome : served) ASSERT_EQ(::read(outcomes[0], &outcome, 1), 1);
         EXPECT_EQ(std::ranges::count(served, '1'), 1) << served;
         for (const pid_t process : processes) {
-            ::kill(process, SIGKILL);  // what it leaves behind doesn't stand in the way of the next round
+            ::kill(process, SIGKILL);  // the next round must work with the files that it leaves behind
             ::waitpid(process, nullptr, 0);
         }
         ::close(outcomes[0]);
@@ -158,7 +158,7 @@ TEST_F(Socket, IsServedByTheFirstOfManyProcesses) {
     }
 }
 
-TEST_F(Socket, CarriesLongTexts) {
+TEST_F(Socket, SendsLongMessagesUpToALimit) {
     server->Listen(path);
     const std::string text(5'000'000, 'x');
     EXPECT_EQ(stub->ReturnText(text), text);
@@ -168,7 +168,7 @@ TEST_F(Socket, CarriesLongTexts) {
     EXPECT_EQ(stub->ReturnText("short"), "short");
 }
 
-TEST_F(Socket, SurvivesWhatIsNoCall) {
+TEST_F(Socket, SurvivesInvalidRequests) {
     server->Listen(path);
     const auto frame = [](std::uint32_t length, const std::string& text) {
         return std::string(reinterpret_cast<const char*>(&length), sizeof(length)) + text;
@@ -184,7 +184,7 @@ TEST_F(Socket, SurvivesWhatIsNoCall) {
     EXPECT_EQ(stub->ReturnText("still served"), "still served");
 }
 
-TEST_F(Socket, TakesRequestsOfASensibleSize) {
+TEST_F(Socket, LimitsTheContentsOfRequests) {
     server->Listen(path);
     const Ref<DataArray<Sample::Tag>> tags(new DataArray<Sample::Tag>);
     for (int i = 0; i <= 100'000; i++) tags->push_back(Ref<Sample::Tag>(new Sample::Tag));
@@ -195,7 +195,8 @@ TEST_F(Socket, TakesRequestsOfASensibleSize) {
     Ref<Array<std::string>> returnedTexts;
     EXPECT_THROW(stub->ReturnTexts(texts.Get(), returnedTexts), Ardel::RuntimeFault::Exception);
 
-    // Nothing is made for a call that may not be.
+    // The server checks the user and the object before it creates any arguments. These calls therefore fail for other
+    // reasons than the limit.
     const Ref<Ardel::RequestContext> context = Ardel::CreateRequestContext();
     context->Set("realUser", new Ardel::Primitive<std::string>("stranger"));
     stub->_SetRequestContext(context.Get());
@@ -203,27 +204,27 @@ TEST_F(Socket, TakesRequestsOfASensibleSize) {
     server->Unregister(painter.Get());
     EXPECT_THROW(stub->ReturnTags(tags.Get(), returnedTags), Ardel::Fault::ManagedObjectNotFound::Exception);
 
-    // Answers have no such limits.
-    EXPECT_TRUE(tags->_IsEqual(Ardel::ReadAnswer(Ardel::WriteResult(tags.Get())).Get(), false));
-    EXPECT_TRUE(texts->_IsEqual(Ardel::ReadAnswer(Ardel::WriteResult(texts.Get())).Get(), false));
+    // Responses aren't limited in this way.
+    EXPECT_TRUE(tags->_IsEqual(Ardel::ReadResponse(Ardel::WriteResult(tags.Get())).Get(), false));
+    EXPECT_TRUE(texts->_IsEqual(Ardel::ReadResponse(Ardel::WriteResult(texts.Get())).Get(), false));
 }
 
-TEST_F(Socket, EndsTheIdlestOfTooManyConnections) {
+TEST_F(Socket, ClosesTheLongestIdleConnectionsWhenThereAreTooMany) {
     server->Listen(path);
-    constexpr std::size_t kMost = 256;
-    constexpr std::size_t kTooMany = 10;
+    constexpr std::size_t kMaxConnections = 256;
+    constexpr std::size_t kExcess = 10;
     std::vector<int> clients;
-    while (clients.size() < kMost + kTooMany) clients.push_back(Connect());
-    stub->ReturnNothing();  // comes after them, and takes the place of one more
+    while (clients.size() < kMaxConnections + kExcess) clients.push_back(Connect());
+    stub->ReturnNothing();  // needs a connection, too, so one more of the others is closed
     char byte = 0;
-    for (std::size_t i = 0; i <= kTooMany; i++) ASSERT_EQ(::recv(clients[i], &byte, 1, 0), 0);
-    for (std::size_t i = kTooMany + 1; i < clients.size(); i++) {
+    for (std::size_t i = 0; i <= kExcess; i++) ASSERT_EQ(::recv(clients[i], &byte, 1, 0), 0);
+    for (std::size_t i = kExcess + 1; i < clients.size(); i++) {
         EXPECT_EQ(::recv(clients[i], &byte, 1, MSG_DONTWAIT), -1) << i;
     }
     for (const int client : clients) ::close(client);
 }
 
-TEST_F(Socket, IsNotSharedWithAForkedProcess) {
+TEST_F(Socket, UsesNewConnectionsInAForkedProcess) {
     server->Listen(path);
     std::set<pthread_t> connections;
     painter->work = [&] { connections.insert(::pthread_self()); };
@@ -238,24 +239,24 @@ TEST_F(Socket, IsNotSharedWithAForkedProcess) {
     EXPECT_EQ(connections.size(), 2U);
 }
 
-TEST_F(Socket, WaitsForCallsUnderWay) {
+TEST_F(Socket, WaitsForActiveCallsWhenTheServerStops) {
     const SimulatedClock clock;
     server->Listen(path);
     painter->work = [] { Welmo::Clock::Sleep(5'000'000); };
-    std::string end;
+    std::string outcome;
     Ref<Welmo::System::ScheduledItem> item;
     stub->ReturnNothing([&](Welmo::System::ScheduledItem*, Welmo::Exception* failure,
-                            Ardel::Any*) { end = failure != nullptr ? failure->what() : "answered"; },
+                            Ardel::Any*) { outcome = failure != nullptr ? failure->what() : "answered"; },
                         item);
     SimulatedClock::Advance(1'000'000);
     const std::int64_t start = Welmo::Clock::MonotonicMicros();
     server->Stop();
     EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 4'000'000);
     SimulatedClock::Settle();
-    EXPECT_EQ(end, "answered");
+    EXPECT_EQ(outcome, "answered");
 }
 
-TEST_F(Socket, LetsDrivenTimeStandStill) {
+TEST_F(Socket, PausesTheSimulatedClockWhileMessagesAreSent) {
     const SimulatedClock clock;
     server->Listen(path);
     painter->work = [] { Welmo::Clock::Sleep(3'000'000); };

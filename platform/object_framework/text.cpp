@@ -13,7 +13,7 @@ namespace Ardel {
 
 namespace {
 
-/// The ends of lines are written out, so that the value stays on one.
+/// Appends a string in quotation marks. Line breaks are written as escape sequences, so the text stays on one line.
 void AppendText(std::string& out, const std::string& text) {
     out += '"';
     for (const char c : text) {
@@ -34,7 +34,7 @@ void AppendNumber(std::string& out, Number number) {
     out.append(buffer, std::to_chars(buffer, buffer + sizeof(buffer), number).ptr);
 }
 
-/// A plain value where it is stored.
+/// Appends a plain value. `value` points to it, and `type` says which C++ type it has.
 void AppendPlain(std::string& out, const TypeInfo& type, const void* value) {
     switch (type.kind) {
         case KIND_BOOL:
@@ -74,7 +74,7 @@ void AppendObject(std::string& out, const DynamicData& object, bool skipUnset) {
     out += ") {";
     const char* separator = "";
     const DataObjectType* dataType = object._GetDataType();
-    if (dataType == nullptr) {  // not registered yet: nothing is known of its properties
+    if (dataType == nullptr) {  // its library isn't registered yet, so its properties are unknown
         out += "..}";
         return;
     }
@@ -109,7 +109,7 @@ void AppendItems(std::string& out, const Any* value) {
     }
 }
 
-/// A boxed value of an enumeration, or an array of them, prints through the enumeration's own functions.
+/// Appends a value of an enumeration, or the values in an array of them.
 void AppendEnum(std::string& out, const Any* value) {
     const auto* type = static_cast<const EnumType*>(value->_GetType());
     if (value->_GetShape() == Shape::Primitive) {

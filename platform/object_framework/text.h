@@ -1,4 +1,4 @@
-// Values and types as people and the log see them.
+// Formats values and types as text, for people and logs.
 #pragma once
 
 #include <string>
@@ -7,19 +7,24 @@
 
 namespace Ardel {
 
-/// The C++ class of a schema name: "kor.pexa.host.DiskMapping" gives "Kor::Pexa::Host::DiskMapping".
+/// Returns the name of the C++ class that belongs to a type. For example, "kor.pexa.host.DiskMapping" becomes
+/// "Kor::Pexa::Host::DiskMapping".
 std::string GetClassName(const TypeInfo& type);
-/// The class that holds a value of this property, or this value: "Ardel::Array<std::string>".
+/// Returns the name of the C++ class of a property's values, for example "Ardel::Array<std::string>".
 std::string DescribeType(const PropertyInfo& property);
+/// Returns the name of the value's C++ class, for example "Ardel::Array<std::string>".
 std::string DescribeClass(const Any& value);
 
-/// Marked as secret, or a wrapped data key: whoever can unwrap it has the data.
+/// Returns true if the property must not be logged. This applies to properties that are marked as secret, and to
+/// wrapped data keys, which could be used to decrypt data.
 bool IsConfidential(const PropertyInfo& property);
 
-/// One line, "(kor.pexa.host.DiskMapping) {ssd = .., nonSsd = [..]}". What is confidential shows as "<secret>".
+/// Returns a value as text, for example "(kor.pexa.host.DiskMapping) {ssd = .., nonSsd = [..]}". If `skipUnset` is
+/// true, unset properties are omitted. Confidential properties are shown as "<secret>".
 std::string FormatValue(const Any* value, bool skipUnset);
 
-/// An argument of a log line: prints the value without its unset properties, and only when the line is written.
+/// Formats a value for a log message, without its unset properties. The text is created only if the message is written
+/// to the log. The value must exist until then.
 class SkipUnsetFormatter {
 public:
     explicit SkipUnsetFormatter(const Any* value) : _value(value) {}

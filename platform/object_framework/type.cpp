@@ -62,7 +62,7 @@ const ManagedTypeInfo kManagedObjectRecord = {
 
 Type* sDynamicDataType = nullptr;
 
-/// All registered types and versions. Reading takes the lock shared; libraries may be loaded at any time.
+/// All registered types and versions. Libraries may register types at any time, so all functions use a lock.
 class Registry {
 public:
     static Registry& Instance() {
@@ -105,7 +105,7 @@ public:
         });
         if (isNew || *versions.namespaceId < 0) *versions.namespaceId = static_cast<std::int32_t>(_namespaces.size());
         _namespaces.push_back(&versions);
-        std::vector<Version*> releases;  // the tables list them newest first
+        std::vector<Version*> releases;  // newest first, like the library's table
         for (std::uint32_t i = 0; i < versions.versionCount; i++) {
             const VersionInfo& info = versions.versions[i];
             Version*& version = _versions[info.id];
@@ -126,7 +126,7 @@ public:
         const TypeInfo& info = type->GetInfo();
         if (_byName.contains(info.name) || _byName.contains(info.wireName)) {
             guard.unlock();
-            Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "Type %1 (%2) is registered already",
+            Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_ERROR, "Type %1 (%2) is already registered",
                                                         info.name, info.wireName);
             return;
         }
@@ -253,7 +253,7 @@ EnumType::EnumType(const EnumTypeInfo* record, const EnumFuncs* functions)
 
 const char* EnumType::GetTag(int value) const {
     if (value < 0 || value >= _count) {
-        ThrowRuntimeFault(std::to_string(value) + " is no value of " + GetName());
+        ThrowRuntimeFault(std::to_string(value) + " is not a value of " + GetName());
     }
     return _record.values[value];
 }
@@ -262,7 +262,7 @@ int EnumType::GetValue(std::string_view tag) const {
     for (int i = 0; i < _count; i++) {
         if (tag == _record.values[i]) return i;
     }
-    ThrowRuntimeFault("\"" + std::string(tag) + "\" is no value of " + GetName());
+    ThrowRuntimeFault("\"" + std::string(tag) + "\" is not a value of " + GetName());
 }
 
 ManagedMethod::ManagedMethod(ManagedObjectType* owner, int index, const MethodInfo* method,
@@ -297,7 +297,7 @@ ManagedMethod* ManagedObjectType::GetWsdlMethod(std::string_view wireName) const
 Welmo::Ref<Any> CreateArrayOf(const Type& itemType) {
     switch (itemType.GetKind()) {
         case KIND_ANY:
-            ThrowRuntimeFault("An array needs a type for its items");
+            ThrowRuntimeFault("An array cannot have the item type anyType");
         case KIND_DATA_OBJECT:
         case KIND_FAULT:
             return static_cast<const DataObjectType&>(itemType).CreateArray();

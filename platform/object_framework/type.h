@@ -1,4 +1,5 @@
-// The types that are registered in this process, as everybody who doesn't know their classes sees them.
+// Information about all types that are registered in this process. Code that doesn't know a type at compile time can
+// use it to create, read and change values of the type.
 #pragma once
 
 #include <atomic>
@@ -11,12 +12,12 @@
 
 namespace Ardel {
 
-/// An API version. Version objects live as long as the process.
+/// A version of the API. Version objects are never deleted.
 class Version {
 public:
     explicit Version(const VersionInfo& info) : _info(&info) {}
     const char* GetId() const { return _info->id; }
-    /// The namespace as the wire names it ("pexa").
+    /// Returns the version's namespace as it appears in messages, for example "pexa".
     const char* GetNamespace() const { return _info->wireNamespace; }
     const VersionInfo& GetInfo() const { return *_info; }
 
@@ -24,8 +25,8 @@ private:
     const VersionInfo* _info;
 };
 
-/// Type objects live as long as the process. Parents and the types of properties are looked up by their record when
-/// first asked for, so libraries may be loaded in any order.
+/// A type that is registered in this process. Type objects are never deleted. A type finds its parent and the types of
+/// its properties when they are first needed, so libraries may be loaded in any order.
 class Type {
 public:
     explicit Type(const TypeInfo& info, const TypeInfo* parent = nullptr) : _info(info), _parent(parent) {}
@@ -38,9 +39,9 @@ public:
     const char* GetVersion() const { return _info.version; }
     TypeKind GetKind() const { return _info.kind; }
     const TypeInfo& GetInfo() const { return _info; }
-    /// Null for a type without one.
+    /// Returns null if the type has no parent. Throws a RuntimeFault if the parent isn't registered.
     Type* GetParent() const;
-    /// True for the type itself and for what derives from it.
+    /// Returns true if this type is `ancestor` or derives from it.
     bool IsA(const Type* ancestor) const;
 
 private:
@@ -48,17 +49,19 @@ private:
     const TypeInfo* const _parent;
 };
 
-/// One property of a data-object type, its own or an inherited one.
+/// A property of a data object type. The type may have inherited it.
 struct Property {
     const PropertyInfo* info;
-    const DataTypeInfo* owner;  // whose accessors reach it
-    int index;                  // among the owner's own
+    const DataTypeInfo* owner;  // the type that declares the property
+    int index;                  // position among the properties that `owner` declares
 
-    /// Throws a runtime fault that names the type when no library has registered it.
+    /// Throws a RuntimeFault if the property's type isn't registered. The fault names the type.
     Type* GetType() const;
     const char* GetName() const { return info->name; }
 
-    /// The value in place, or the object referred to; null when the property is unset.
+    /// Returns a pointer to the property's value, or null if the property is unset or an empty array. For a plain
+    /// value, this is a pointer into the data object. For any other value, it points to the Any that the data object
+    /// refers to.
     void* GetPtr(const DynamicData* object) const { return owner->getPropertyPtr(object, index); }
     bool IsSet(const DynamicData* object) const { return owner->isPropertySet(object, index); }
 };
@@ -70,27 +73,29 @@ public:
     explicit DataObjectType(const DataTypeInfo& record) : Type(*record.type, record.parent), _record(record) {}
 
     const DataTypeInfo& GetRecord() const { return _record; }
-    /// All properties, inherited ones first.
+    /// Returns all properties, inherited ones first.
     const std::vector<Property>& Properties() const;
-    /// Null when there is none of that name.
+    /// Returns null if the type has no property with this name.
     const Property* Find(std::string_view name) const;
 
-    /// The value in a box, the object or the array; null when unset.
+    /// Returns the value of a property, or null if it is unset. A plain value is returned as a new Primitive.
     Welmo::Ref<Any> Get(const DynamicData* object, const Property& property) const;
-    /// Null resets an optional property. Raises the type-mismatch exception for a value of another type.
+    /// Changes a property. If `value` is null and the property is optional, it becomes unset. Throws
+    /// TypeMismatchException if the value has the wrong type.
     void Set(DynamicData* object, const Property& property, Any* value) const;
     void Reset(DynamicData* object, const Property& property) const;
 
-    /// New objects without a reference yet.
+    /// Returns a new object with a reference count of 0.
     DynamicData* Create() const { return _record.createInstance(); }
+    /// Returns a new array for objects of this type, with a reference count of 0.
     Any* CreateArray() const { return _record.createArray(); }
 
-    /// What the SOAP form needs to know of the type.
+    /// Returns the information that is needed to write objects of this type as SOAP text and to read them.
     const SoapLayout& GetSoapLayout() const;
 
 private:
     const DataTypeInfo& _record;
-    // Each is installed once and never freed.
+    // Both are created when they are first needed, and never deleted.
     mutable std::atomic<const std::vector<Property>*> _properties{nullptr};
     mutable std::atomic<const SoapLayout*> _soapLayout{nullptr};
 };
@@ -100,9 +105,9 @@ public:
     EnumType(const EnumTypeInfo* record, const EnumFuncs* functions);
 
     int GetCount() const { return _count; }
-    /// Throws a runtime fault for a number that is no value of the enumeration.
+    /// Returns the name of an enumeration value. Throws a RuntimeFault if the enumeration has no such value.
     const char* GetTag(int value) const;
-    /// Throws a runtime fault for an unknown text.
+    /// Returns the enumeration value with this name. Throws a RuntimeFault if there is none.
     int GetValue(std::string_view tag) const;
     const EnumFuncs& GetFuncs() const { return _functions; }
 
@@ -114,7 +119,7 @@ private:
 
 class ManagedObjectType;
 
-/// A method of an interface, or the reading of one of its properties.
+/// A method of an interface. Reading a property of an interface is also represented by a ManagedMethod.
 class ManagedMethod {
 public:
     ManagedMethod(ManagedObjectType* owner, int index, const MethodInfo* method, const PropertyInfo* property);
@@ -122,14 +127,14 @@ public:
     ManagedObjectType* GetOwner() const { return _owner; }
     const char* GetName() const { return _method != nullptr ? _method->name : _property->name; }
     const char* GetWireName() const { return _method != nullptr ? _method->wireName : _property->name; }
-    /// Null when none is asked for.
+    /// Returns the required privileges, or null if none are required.
     const char* GetPrivilege() const { return _method != nullptr ? _method->privilege : _property->privilege; }
     const std::vector<const PropertyInfo*>& GetParameters() const { return _parameters; }
-    /// Its type is null for a method without result.
+    /// Returns the description of the result. Its type is null if the method returns nothing.
     const PropertyInfo& GetResult() const { return _method != nullptr ? _method->result : *_property; }
     int GetIndex() const { return _index; }
     bool IsTask() const { return _method != nullptr && _method->isTask != 0; }
-    /// Null for the reading of a property.
+    /// Returns null if this object represents the reading of a property.
     const MethodInfo* GetInfo() const { return _method; }
 
 private:
@@ -145,12 +150,12 @@ public:
     explicit ManagedObjectType(const ManagedTypeInfo& record);
 
     const ManagedTypeInfo& GetRecord() const { return _record; }
-    /// In dispatch order.
+    /// Returns all methods, sorted by GetIndex().
     const std::vector<ManagedMethod*>& Methods() const { return _methods; }
     const std::vector<ManagedMethod*>& Properties() const { return _properties; }
-    /// Null when there is none of that name.
+    /// Returns the method or property with this name in messages, or null if there is none.
     ManagedMethod* GetWsdlMethod(std::string_view wireName) const;
-    /// A new client stub without a reference yet.
+    /// Returns a new client stub with a reference count of 0.
     ManagedObject* CreateStub(MoRef* ref, StubAdapter* adapter, RequestContext* context) const {
         return _record.createStub(ref, adapter, context);
     }
@@ -161,15 +166,18 @@ private:
     std::vector<ManagedMethod*> _properties;
 };
 
-/// A new array for items of this type.
+/// Returns an empty array for items of this type.
 Welmo::Ref<Any> CreateArrayOf(const Type& itemType);
 
-/// Type objects from their records. They live for ever; the loader enters them in the registry.
+/// Creates a type object from its registration record. The type is never deleted. TypeInfoLoader registers it.
 DataObjectType* CreateDataObjectType(const DataTypeInfo* record);
+/// Creates the type object of an interface from its registration record. The type is never deleted. TypeInfoLoader
+/// registers it.
 ManagedObjectType* CreateManagedObjectType(const ManagedTypeInfo* record);
 
-/// Made by each type library while it is loaded: takes the versions of its namespace and registers its types at once.
-/// A type whose name exists already is left out, with a line in the log.
+/// Registers the versions and types of a library. Each type library creates one TypeInfoLoader for each of its
+/// namespaces while it is being loaded. If a type with the same name already exists, the new type is ignored, and an
+/// error is logged.
 class TypeInfoLoader {
 public:
     TypeInfoLoader(const ArdlVersions* versions, Type** (*createTypes)(int& count));
@@ -177,20 +185,21 @@ public:
 
 class TypeRegistry {
 public:
-    /// By schema name or wire name; null when there is none.
+    /// Finds a type by its name in the schema or in messages. Returns null if there is none.
     static Type* Find(std::string_view name);
     static Type* Find(const TypeInfo& info);
     static std::vector<Type*> All();
     static Version* FindVersion(std::string_view id);
-    /// The descriptors as the libraries handed them over, in order.
+    /// Returns the version tables of all loaded libraries, in the order of their registration.
     static std::vector<const ArdlVersions*> Namespaces();
 };
 
-/// Resolves every reference between types; throws, naming the first type that is missing. May be called again.
+/// Checks that all types that other types refer to are registered. Throws a RuntimeFault that names the first missing
+/// type. May be called more than once.
 void InitializeStaticTypes();
 
 template <class T>
-struct TypeInfoOf;  // any.h
+struct TypeInfoOf;  // defined in any.h
 
 template <class T>
 EnumType* GetEnumType() {

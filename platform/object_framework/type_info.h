@@ -1,6 +1,6 @@
-// The registration records by which a library describes its types to the framework. They are constant data that the
-// framework reads in place: a list of pointers ends with a null pointer, a descriptor array with an all-zero
-// descriptor.
+// The records with which a library describes its types to the framework. They are constant, and the framework uses them
+// without copying them. A list of pointers ends with a null pointer. A list of records ends with a record that contains
+// only zeros.
 #pragma once
 
 #include <cstdint>
@@ -36,13 +36,13 @@ enum TypeKind : std::uint32_t {
     KIND_MANAGED_OBJECT = 18,
 };
 
-/// One for each type, exported under the type's record symbol.
+/// Describes a type. The type's library exports this record as a global variable.
 struct TypeInfo {
     TypeKind kind;
     std::uint32_t reserved;
-    const char* name;      // "kor.pexa.host.ConfigInfoEx"
-    const char* wireName;  // "PexaHostConfigInfoEx"
-    const char* version;   // the API version in which the type appeared
+    const char* name;      // for example "kor.pexa.host.ConfigInfoEx"
+    const char* wireName;  // for example "PexaHostConfigInfoEx"
+    const char* version;   // the API version that introduced the type
 };
 
 enum PropertyFlags : std::uint32_t {
@@ -52,7 +52,8 @@ enum PropertyFlags : std::uint32_t {
     FLAG_SECRET = 512,
 };
 
-/// A property, a parameter or a method's result. A method without result has one with a null type.
+/// Describes a property, a parameter, or the result of a method. If a method returns nothing, the type of its result is
+/// null.
 struct PropertyInfo {
     const TypeInfo* type;
     std::uint32_t flags;
@@ -66,7 +67,9 @@ struct PropertyInfo {
     bool IsSecret() const { return (flags & FLAG_SECRET) != 0; }
 };
 
-/// The accessors take the object, the index among the type's own properties, and the caller's variable.
+/// Describes a class of data objects, and contains functions that access its properties. Their arguments are the
+/// object, the position of the property among those that the class itself declares, and a pointer to the caller's
+/// variable for the value.
 struct DataTypeInfo {
     const TypeInfo* type;
     const TypeInfo* parent;
@@ -87,7 +90,8 @@ struct EnumTypeInfo {
     const char* const* values;
 };
 
-/// The operations of an enumeration's own boxes and arrays.
+/// Functions that convert values and arrays of an enumeration, for code that doesn't know the enumeration at compile
+/// time.
 struct EnumFuncs {
     int (*getValue)(const Any* box);
     Any* (*box)(int value);
@@ -127,7 +131,7 @@ struct ManagedTypeInfo {
     int (*findProperty)(const char* name, int length);
     void (*invokeMethod)(ManagedObject*, int index, const ArgumentList& arguments, Welmo::Ref<Any>& result);
     ManagedObject* (*createStub)(MoRef*, StubAdapter*, RequestContext*);
-    ManagedMethod** methodObjects;  // filled by the framework: methods, properties, null
+    ManagedMethod** methodObjects;  // the framework stores the methods here, then the properties, then null
 };
 
 enum VersionKind : std::uint32_t {
@@ -159,7 +163,8 @@ struct ProductInfo {
     const char* const* releases;
 };
 
-/// The versions of one namespace. Both lists and the release-candidate slot are filled by the framework.
+/// The API versions of a namespace. The framework fills the variables to which `namespaceId`, `officialVersions`,
+/// `internalVersions` and `rcVersion` point.
 struct ArdlVersions {
     const char* name;
     std::int32_t* namespaceId;

@@ -18,7 +18,7 @@ using Ardel::TypeRegistry;
 using testing::HasSubstr;
 using Welmo::Ref;
 
-TEST(Types, AreFoundByBothNamesAndKnowTheirTree) {
+TEST(Types, AreFoundBySchemaNameAndWireName) {
     Ardel::InitializeStaticTypes();
     Ardel::InitializeStaticTypes();
     const Ardel::DataObjectType* derived = Ardel::GetDoType<Sample::Derived>();
@@ -34,7 +34,7 @@ TEST(Types, AreFoundByBothNamesAndKnowTheirTree) {
     EXPECT_EQ(TypeRegistry::Find("sample.Painter.Brush"), Ardel::GetDoType<Sample::Painter::Brush>());
 }
 
-TEST(Types, TurnValuesOfAnEnumerationIntoTexts) {
+TEST(Types, ConvertEnumValuesToTextsAndBack) {
     const Ardel::EnumType* color = Ardel::GetEnumType<Sample::Color>();
     const Ardel::EnumFuncs& functions = color->GetFuncs();
     EXPECT_EQ(color->GetCount(), 4);
@@ -53,7 +53,7 @@ TEST(Types, TurnValuesOfAnEnumerationIntoTexts) {
     EXPECT_THROW(functions.toTexts(texts.Get(), color, back), Welmo::TypeMismatchException);
 }
 
-TEST(Types, OfInterfacesHoldTheirMethods) {
+TEST(Types, ListTheMethodsOfAnInterface) {
     const Ardel::ManagedObjectType* painter = Ardel::GetMoType<Sample::Painter>();
     const auto find = painter->GetRecord().findProperty;
     EXPECT_EQ(find("name", 4), 2);
@@ -71,13 +71,13 @@ TEST(Types, OfInterfacesHoldTheirMethods) {
     EXPECT_EQ(gSamplePainterMethodObjects[painter->Methods().size() + 3], nullptr);
 }
 
-/// Each field of a record, in its order.
+/// Returns the record as text: the name, type, flags, privilege and version.
 std::string Describe(const Ardel::PropertyInfo& info) {
     return std::string(info.name) + ' ' + info.type->name + ' ' + std::to_string(info.flags) + ' ' +
            (info.privilege != nullptr ? info.privilege : "-") + ' ' + info.version;
 }
 
-TEST(Types, KeepAllThatTheSchemaSays) {
+TEST(Types, ContainEverythingFromTheSchema) {
     const Ardel::MethodInfo& method = *Ardel::GetMoType<Sample::Painter>()->GetWsdlMethod("TakeObjects")->GetInfo();
     EXPECT_STREQ(method.name, "takeObjects");
     EXPECT_STREQ(method.privilege, "Sample.Paint");
@@ -97,10 +97,10 @@ TEST(Types, KeepAllThatTheSchemaSays) {
               "password string 512 - sample.version.extras");
 }
 
-TEST(Versions, FillEverySlot) {
+TEST(Versions, AreListedNewestFirstAndUnusedSlotsRepeatTheNewest) {
     EXPECT_STREQ(Sample::officialVersions[0]->GetId(), "sample.version.version2");
     EXPECT_STREQ(Sample::officialVersions[1]->GetId(), "sample.version.version1");
-    EXPECT_EQ(Sample::officialVersions[2], Sample::officialVersions[0]) << "no slot is null";
+    EXPECT_EQ(Sample::officialVersions[2], Sample::officialVersions[0]) << "unused slots contain the newest release";
     EXPECT_EQ(Sample::internalVersions[1], Sample::officialVersions[1]);
     EXPECT_EQ(Sample::GetRcVersion(), Sample::officialVersions[0]);
     EXPECT_GE(Sample::ardlNamespaceId, 0);
@@ -119,7 +119,7 @@ TEST(Versions, FillEverySlot) {
 const Ardel::TypeInfo kMissing = {Ardel::KIND_DATA_OBJECT, 0, "sample.Missing", "Missing", "sample.version.version1"};
 const Ardel::TypeInfo kOrphan = {Ardel::KIND_DATA_OBJECT, 0, "sample.Orphan", "Orphan", "sample.version.version1"};
 
-TEST(Types, ThatAreRegisteredTwiceOrIncompleteAreNamed) {
+TEST(Types, ReportDuplicatesAndMissingParents) {
     const Welmo::Test::LogCapture log;
     Ardel::Type* const known = TypeRegistry::Find("sample.Tag");
     const auto registerAgain = [](int& count) {

@@ -36,14 +36,15 @@ const char* GetReference(char c) {
         case '>':
             return "&gt;";
         default:
-            return "&#13;";  // a bare one would be read as the end of a line
+            return "&#13;";  // XML readers turn a plain carriage return into a line feed
     }
 }
 
-/// True for a reference, given from behind its "&", that stands for one character.
+/// Returns true if the text begins with a valid character reference, such as "lt;" or "#x20AC;". The text begins after
+/// the "&" of the reference.
 bool IsReference(std::string_view text) {
-    constexpr std::size_t kLongest = 12;
-    const std::size_t length = text.substr(0, kLongest).find(';');
+    constexpr std::size_t kMaxLength = 12;
+    const std::size_t length = text.substr(0, kMaxLength).find(';');
     if (length == std::string_view::npos) return false;
     const std::string_view name = text.substr(0, length);
     if (!name.starts_with('#')) {
@@ -56,13 +57,14 @@ bool IsReference(std::string_view text) {
     return error == std::errc() && end == digits.data() + digits.size() && IsXmlCharacter(code);
 }
 
-/// Finds a text's sections and comments, in which an "&" is no more than that.
+/// Finds the CDATA sections and comments of a text. Inside them, "&" is an ordinary character.
 class LiteralParts {
 public:
     explicit LiteralParts(std::string_view text) : _text(text) {}
 
-    /// The position lies behind the one asked for before.
-    bool Contain(std::size_t position) {
+    /// Returns true if the position is inside a section or comment. Each call needs a higher position than the one
+    /// before.
+    bool Contains(std::size_t position) {
         while (_end <= position) {
             _begin = std::min(_text.find("<!", _end), _text.size());
             const bool isSection = _text.substr(_begin).starts_with("<![");
@@ -77,8 +79,8 @@ private:
     std::size_t _end = 0;
 };
 
-/// True when no character of the block is a control character, above ASCII, or one of these. The compiler looks at all
-/// of them at once.
+/// Returns true if the next kSize characters are ASCII, and include no control character and none of kSpecial. The loop
+/// has no branches, so the compiler can check many characters at once.
 template <std::size_t kSize, char... kSpecial>
 bool IsOrdinaryBlock(const char* text) {
     unsigned char found = 0;
@@ -91,8 +93,8 @@ bool IsOrdinaryBlock(const char* text) {
     return found == 0;
 }
 
-/// Passes over ordinary blocks, and calls the function at each character of the others. It returns the character's
-/// length, 0 to end the walk, and then the answer is false.
+/// Calls `function` for the characters of the text, but skips blocks that contain only ordinary characters. `function`
+/// gets the position of a character and returns its length in bytes, or 0 to stop. Returns false if `function` stopped.
 template <std::size_t kSize, char... kSpecial, class Function>
 bool Walk(std::string_view text, Function function) {
     std::size_t i = 0;
@@ -141,7 +143,7 @@ bool AppendXmlText(std::string& out, std::string_view text) {
 bool IsXmlDocumentText(std::string_view text) {
     LiteralParts literals(text);
     return Walk<64, '&'>(text, [&](std::size_t i) -> std::size_t {
-        if (text[i] == '&') return IsReference(text.substr(i + 1)) || literals.Contain(i) ? 1 : 0;
+        if (text[i] == '&') return IsReference(text.substr(i + 1)) || literals.Contains(i) ? 1 : 0;
         switch (ClassOf(text[i])) {
             case MultiByte:
                 return MeasureMultiByte(text.substr(i));

@@ -1,4 +1,4 @@
-// Characters in XML: what a text may hold, and how the others are written.
+// Checks which characters an XML text may contain, and writes the others as references.
 #pragma once
 
 #include <string>
@@ -6,12 +6,13 @@
 
 namespace Ardel {
 
-/// Appends the text as an element's content. False, with nothing appended, when XML cannot hold it: it has a forbidden
-/// character or is not UTF-8.
+/// Appends the text as the content of an XML element. Returns false and appends nothing if XML can't contain the text,
+/// because it has a forbidden character or isn't valid UTF-8.
 bool AppendXmlText(std::string& out, std::string_view text);
 
-/// True for UTF-8 without forbidden characters, in which every reference, outside of sections and comments, is one of
-/// XML's own five or names a character that XML allows.
+/// Returns true if the text is valid UTF-8, and has no characters or references that XML forbids. References are
+/// allowed if they name a character that XML allows, or are one of the five names that XML defines, such as "&amp;". In
+/// CDATA sections and comments, references aren't checked.
 bool IsXmlDocumentText(std::string_view text);
 
 }  // namespace Ardel

@@ -1,6 +1,7 @@
-// The interpreter doesn't free everything when it ends. In a build that searches for leaks, its memory therefore comes
-// from functions that cmake/leak_suppressions.cpp names. Leaks of our own code are still found. Compile this file into
-// every program that runs an interpreter.
+// Prevents the leak sanitizer from reporting the memory of the Python interpreter, which doesn't free everything when
+// it exits. In builds with the address sanitizer, the interpreter allocates its memory through the functions below.
+// cmake/leak_suppressions.cpp names them, so the sanitizer ignores their leaks. It still finds leaks in our own code.
+// Every program that runs a Python interpreter must be built with this file.
 
 #ifdef __SANITIZE_ADDRESS__
 

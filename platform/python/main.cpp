@@ -1,4 +1,5 @@
-// The interpreter for scripts that load this build's modules: a sanitized module needs a sanitized program.
+// The Python interpreter as a program of this build. Scripts need it to load modules that were built with a sanitizer,
+// because the whole program must use the same sanitizer.
 
 #include <Python.h>
 

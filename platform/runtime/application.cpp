@@ -19,17 +19,17 @@ namespace {
 std::atomic<Application*> sApplication{nullptr};
 std::mutex sInitLock;
 
-/// What an operation frees stays with the process for the next one: getting it back from the system, page by page,
-/// takes as long as many an operation.
+/// Makes the allocator keep freed memory for the next operation. It would take longer than many operations to return
+/// the memory to the system and request it again.
 void KeepFreedMemory() {
-    constexpr int kMaxKept = 32 << 20;  // in each of the allocator's arenas
+    constexpr int kMaxKept = 32 << 20;  // in bytes, for each of the allocator's arenas
     mallopt(M_MMAP_THRESHOLD, kMaxKept);
     mallopt(M_TRIM_THRESHOLD, kMaxKept);
 }
 }  // namespace
 
 Application::Application(Config* config) : _config(config), _stopEvent(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-    if (_stopEvent < 0) throw Exception("No event to wait for the application's end");
+    if (_stopEvent < 0) throw Exception("Can't create the event that stops the application");
 }
 
 Application::~Application() { close(_stopEvent); }
@@ -40,7 +40,7 @@ void Application::Register(const std::string& name, Object* object) {
 }
 
 void Application::Unregister(const std::string& name, const Object* object) {
-    Ref<Object> released;  // goes after the lock: its end may look for other objects
+    Ref<Object> released;  // destroyed after the lock is released, because the destructor may call Find()
     std::lock_guard guard(_lock);
     const auto found = _objects.find(name);
     if (found == _objects.end()) return;
@@ -62,7 +62,7 @@ Ref<Object> Application::Find(const std::string& name) const {
 
 void Application::RequestStop() {
     constexpr unsigned kStopSeconds = 30;
-    const int error = errno;  // belongs to whom a signal interrupts
+    const int error = errno;  // a signal handler must not change errno for the code that it interrupts
     if (!_isStopping.exchange(true) && !System::Scheduler::IsSimulated()) alarm(kStopSeconds);
     const std::uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(_stopEvent, &one, sizeof(one));
@@ -71,12 +71,13 @@ void Application::RequestStop() {
 
 void Application::WaitForStop() {
     System::ExternalWait wait(System::ExternalWait::Stop);
-    constexpr int kLookForSignalsMillis = 1000;  // one that comes just before the wait doesn't interrupt it
+    // Check regularly, because a signal just before poll() doesn't interrupt it.
+    constexpr int kLookForSignalsMillis = 1000;
     pollfd event{_stopEvent, POLLIN, 0};
     while (true) {
         const int result = poll(&event, 1, kLookForSignalsMillis);
         if (result > 0 || (result < 0 && errno != EINTR)) return;
-        System::AskInterrupt();
+        System::CheckForInterrupt();
     }
 }
 
@@ -94,7 +95,7 @@ void InitApp(Config* config) {
     KeepFreedMemory();
     StartConfiguredLog(config->GetRoot()->GetSection("log"));
     auto* application = new Application(config);
-    application->IncRef();  // for ever: late threads still ask for it
+    application->IncRef();  // never destroyed, because threads may still use it while the process ends
     sApplication = application;
 }
 

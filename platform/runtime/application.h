@@ -1,4 +1,5 @@
-// The process as one application: its configuration, its log, its thread pool, and the objects that it serves by name.
+// Application: the daemon's process, with its configuration, log and thread pool, and the objects that other code can
+// find by name.
 #pragma once
 
 #include <atomic>
@@ -14,7 +15,7 @@
 
 namespace Welmo::Service {
 
-/// All members may be called by any thread.
+/// All functions can be called by any thread.
 class Application : public ObjectImpl {
 public:
     explicit Application(Config* config);
@@ -24,19 +25,22 @@ public:
     Logger* GetLogger() const { return Logger::sDefaultLogger; }
     Config* GetConfig() const { return _config.Get(); }
 
-    /// Of several objects under one name the newest is found; the others stay held until they are taken back.
+    /// Makes the object available under this name. If several objects have the same name, Find() returns the newest.
+    /// The application keeps a reference to each of them until it is unregistered.
     void Register(const std::string& name, Object* object);
-    /// Takes back this object, or the newest of that name.
+    /// Removes this object, or the newest one of that name if `object` is null.
     void Unregister(const std::string& name, const Object* object = nullptr);
-    /// Null when there is none.
+    /// Returns null if no object has this name.
     Ref<Object> Find(const std::string& name) const;
 
-    /// Ends WaitForStop, at once or later. Returns at once; may be called in a signal handler. A process that has not
-    /// ended 30 s later gets SIGALRM, unless its clock is driven.
+    /// Makes WaitForStop() return. If it hasn't been called yet, it will return at once. This function doesn't wait,
+    /// and can be called from a signal handler. If the process hasn't ended after 30 s, the signal SIGALRM ends it,
+    /// unless a simulated clock is installed.
     void RequestStop();
-    /// Handlers of signals that scripts have set run meanwhile, and may end the wait with an exception.
+    /// Waits until RequestStop() is called. Signal handlers that scripts have set can run meanwhile. If one of them
+    /// throws, this function throws the same exception.
     void WaitForStop();
-    /// Ends the pool. False when something still runs after 10 s.
+    /// Shuts the thread pool down, and flushes the log. Returns false if some work is still running after 10 s.
     bool Shutdown();
 
 private:
@@ -48,17 +52,17 @@ private:
     std::map<std::string, std::vector<Ref<Object>>> _objects;
 };
 
-/// What syslog and the log's first line say of the process.
+/// Sets the name and version of the process, for syslog and the first line of the log. `number` has no effect.
 void SetAppInfo(const std::string& name, const std::string& version, const std::string& build, int number);
 bool IsAppInitialized();
-/// Starts the log and the pool. The second call does nothing.
+/// Creates the application, and starts its log. Does nothing if it already exists.
 void InitApp(Config* config);
-/// Null before InitApp.
+/// Returns null before InitApp() was called.
 Application* GetApp();
 
 }  // namespace Welmo::Service
 
 namespace Welmo::System {
-/// Without effect: a crash is the host's to report.
+/// Does nothing, because the host reports crashes itself.
 inline void InstallErrorHandlers() {}
 }  // namespace Welmo::System

@@ -25,7 +25,7 @@ struct Pattern {
     bool operator==(const Pattern&) const = default;
 };
 
-struct Planned {
+struct PlannedFailure {
     Pattern pattern;
     CallGate::Failure what;
     int skip;
@@ -33,11 +33,11 @@ struct Planned {
 };
 
 struct Gate {
-    std::atomic<bool> listens{false};
+    std::atomic<bool> isActive{false};
     MutexValue mutex;
     ConditionVariable released;
     std::vector<std::string> calls GUARDED_BY(mutex);
-    std::vector<Planned> failures GUARDED_BY(mutex);
+    std::vector<PlannedFailure> failures GUARDED_BY(mutex);
     std::vector<std::pair<Pattern, int64_t>> delays GUARDED_BY(mutex);
     std::vector<Pattern> holds GUARDED_BY(mutex);
 
@@ -46,11 +46,12 @@ struct Gate {
         return *gate;
     }
 
-    /// The first failure whose turn it is. All that match count the call.
+    /// Returns the failure that a test has planned for this call, or status 0 if the call has to succeed. If several
+    /// planned failures match, all of them count the call, but only the first one that is due is used.
     CallGate::Failure NextFailure(std::string_view call, std::string_view subject) REQUIRES(mutex) {
         CallGate::Failure next = int64_t{0};
         bool found = false;
-        for (Planned& planned : failures) {
+        for (PlannedFailure& planned : failures) {
             if (!planned.pattern.Matches(call, subject)) continue;
             if (planned.skip > 0) {
                 --planned.skip;
@@ -68,7 +69,7 @@ struct Gate {
 
 int64_t CallGate::Enter(std::string_view call, std::string_view subject) {
     Gate& gate = Gate::Get();
-    if (!gate.listens && !Test::SimulatedClock::IsInstalled()) return 0;
+    if (!gate.isActive && !Test::SimulatedClock::IsInstalled()) return 0;
 
     Failure failure;
     int64_t delay = 0;
@@ -97,21 +98,21 @@ int64_t CallGate::Enter(std::string_view call, std::string_view subject) {
 void CallGate::Fail(std::string_view call, std::string_view subject, Failure what, int skip, int times) {
     Gate& gate = Gate::Get();
     const ScopedLock lock(gate.mutex);
-    gate.listens = true;
+    gate.isActive = true;
     gate.failures.push_back({{std::string(call), std::string(subject)}, std::move(what), skip, times});
 }
 
 void CallGate::Delay(std::string_view call, std::string_view subject, int64_t micros) {
     Gate& gate = Gate::Get();
     const ScopedLock lock(gate.mutex);
-    gate.listens = true;
+    gate.isActive = true;
     gate.delays.push_back({{std::string(call), std::string(subject)}, micros});
 }
 
 void CallGate::Hold(std::string_view call, std::string_view subject) {
     Gate& gate = Gate::Get();
     const ScopedLock lock(gate.mutex);
-    gate.listens = true;
+    gate.isActive = true;
     gate.holds.push_back({std::string(call), std::string(subject)});
 }
 
@@ -125,14 +126,14 @@ void CallGate::Release(std::string_view call, std::string_view subject) {
 std::vector<std::string> CallGate::Calls() {
     Gate& gate = Gate::Get();
     const ScopedLock lock(gate.mutex);
-    gate.listens = true;
+    gate.isActive = true;
     return gate.calls;
 }
 
 void CallGate::Reset() {
     Gate& gate = Gate::Get();
     const ScopedLock lock(gate.mutex);
-    gate.listens = true;
+    gate.isActive = true;
     gate.calls.clear();
     gate.failures.clear();
     gate.delays.clear();

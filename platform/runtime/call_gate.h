@@ -1,4 +1,3 @@
-// One place through which every platform operation passes, so that tests can see, slow down and break it.
 #pragma once
 
 #include <cstdint>
@@ -10,29 +9,32 @@
 
 namespace Welmo {
 
-/// Without a test it does nothing. It listens once a simulated clock is installed or one of the test functions was
-/// called.
+/// Every function of the platform passes this gate, so that tests can record its calls, delay them and make them fail.
+/// The gate does nothing until a test installs a simulated clock or calls one of the functions for tests.
 class CallGate {
 public:
-    /// A status to answer, or a function that throws; it may ask for the call's subject.
+    /// What a failing call does: it returns a status, or calls a function that throws. The function may take the call's
+    /// subject as its argument.
     using Failure = std::variant<int64_t, std::function<void()>, std::function<void(std::string_view subject)>>;
 
-    /// The first line of an operation: Enter("PexaInfoDisk.RemoveCapacityDisk", disk). Returns the injected status, 0
-    /// for none; throws what was injected. Waits while the call is held. The caller holds no lock.
+    /// Every function of the platform calls this first, for example Enter("PexaInfoDisk.RemoveCapacityDisk", disk).
+    /// `subject` is what the call is about, such as a disk. Returns 0, or the status that a test has set with Fail().
+    /// If the test has set a function instead, calls it, and it throws. Waits while a test delays or holds the call, so
+    /// the caller must not hold a lock.
     static int64_t Enter(std::string_view call, std::string_view subject = {});
 
-    // For tests. An empty call or subject stands for any.
+    // The functions below are for tests. An empty `call` or `subject` matches all calls or subjects.
 
-    /// Lets the next `skip` matching calls pass, then fails the `times` after them.
+    /// Lets the next `skip` matching calls succeed, and makes the following `times` matching calls fail.
     static void Fail(std::string_view call, std::string_view subject, Failure what, int skip = 0, int times = 1);
-    /// Every matching call takes that long.
+    /// Makes every matching call take `micros` microseconds longer.
     static void Delay(std::string_view call, std::string_view subject, int64_t micros);
-    /// Matching calls wait until Release with the same names.
+    /// Makes matching calls wait until Release() is called with the same arguments.
     static void Hold(std::string_view call, std::string_view subject = {});
     static void Release(std::string_view call, std::string_view subject = {});
-    /// What has entered, in order: "call" or "call subject".
+    /// Returns all calls so far in their order, each as "call" or "call subject".
     static std::vector<std::string> Calls();
-    /// Forgets calls, failures and delays, and lets go what is held.
+    /// Deletes all recorded calls, failures and delays, and releases all calls that are held.
     static void Reset();
 };
 

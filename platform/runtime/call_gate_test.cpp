@@ -14,7 +14,7 @@ using Test::SimulatedClock;
 
 constexpr int64_t kSecond = 1'000'000;
 
-TEST(CallGate, FailsTheChosenCalls) {
+TEST(CallGate, FailsOnlyMatchingCalls) {
     EXPECT_EQ(CallGate::Enter("unseen"), 0);
     CallGate::Fail("Disk.Add", "naa.1", 0xbad0003, 1, 2);
     CallGate::Fail("", "", [] { throw NotFoundException("gone"); }, 4);
@@ -28,7 +28,7 @@ TEST(CallGate, FailsTheChosenCalls) {
                                                         "Disk.Add naa.1", "Disk.Add naa.1", "Store.Open"));
 }
 
-TEST(CallGate, DelaysAndHolds) {
+TEST(CallGate, DelaysAndHoldsMatchingCalls) {
     const SimulatedClock clock;
     CallGate::Reset();
     CallGate::Delay("Disk.Add", "", 5 * kSecond);

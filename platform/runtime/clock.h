@@ -1,4 +1,4 @@
-// The process's one clock, and points in time.
+// The clock that the whole process uses, and a type for dates and times.
 #pragma once
 
 #include <compare>
@@ -12,14 +12,17 @@ namespace System {
 class Scheduler;
 }
 
-/// Every "now" and every delay. Real time, unless a Test::SimulatedClock is installed.
+/// Tells the current time, and lets threads sleep. All code uses this clock, so that tests can replace the real time
+/// with a Test::SimulatedClock.
 class Clock {
 public:
-    /// Microseconds since 1970-01-01 UTC. May jump when the host's time is set.
+    /// Returns the microseconds since 1970-01-01 00:00 UTC. The result may jump if the host's time is changed.
     static int64_t UtcMicros();
-    /// Microseconds since some moment before the process began. Never goes back: for time spans.
+    /// Returns the microseconds since a fixed moment in the past. The result never decreases, so use it to measure time
+    /// spans.
     static int64_t MonotonicMicros();
-    /// False, at once or early: the thread pool is shutting down, leave your loop.
+    /// Sleeps for the given time. Returns false if a thread pool is shutting down. The sleep ends early then, and the
+    /// caller must leave its loop.
     static bool Sleep(int64_t micros);
 
 private:
@@ -29,23 +32,24 @@ private:
 
 namespace System {
 
-/// A point in time, and the offset of the zone in which it is written.
+/// A point in time, with the offset of the time zone in which it is written as text.
 class DateTime {
 public:
     DateTime() = default;
     explicit DateTime(int64_t utcMicros, int offsetMinutes = 0)
         : _utcMicros(utcMicros), _offsetMinutes(offsetMinutes) {}
-    /// Reads what ToString writes, and any other ISO date and time: the fraction and the zone may be missing (UTC).
-    /// Digits below a microsecond are dropped. Throws Exception on anything else.
+    /// Parses an ISO date and time, such as the results of ToString(). The fraction of a second may be missing, and its
+    /// digits after the sixth are ignored. Without a time zone, the text means UTC. Throws Exception if the text has
+    /// another form.
     explicit DateTime(std::string_view text);
 
     int64_t GetUtcTime() const { return _utcMicros; }
     int GetOffsetMinutes() const { return _offsetMinutes; }
 
-    /// "2024-05-01T08:30:00Z", "2024-05-01T10:30:00.000250+02:00".
+    /// Returns a text such as "2024-05-01T08:30:00Z" or "2024-05-01T10:30:00.000250+02:00".
     std::string ToString() const;
 
-    /// By instant: the zone makes no difference.
+    /// Compares the points in time. The time zones make no difference.
     bool operator==(const DateTime& other) const { return _utcMicros == other._utcMicros; }
     std::strong_ordering operator<=>(const DateTime& other) const { return _utcMicros <=> other._utcMicros; }
 

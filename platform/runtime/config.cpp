@@ -12,15 +12,15 @@ namespace Welmo::Service {
 namespace {
 
 void LogWrongKind(const std::string& key, const std::string& value, const char* wanted) {
-    Logger::sDefaultLogger->Log(LEVEL_WARNING, "The setting %1 is %2, which is no %3; its default holds", key, value,
-                                wanted);
+    Logger::sDefaultLogger->Log(LEVEL_WARNING, "The setting %1 must be %3, but is %2. Its default is used instead.",
+                                key, value, wanted);
 }
 
 std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
 }  // namespace
 
-ConfigNode* ConfigNode::Child(const std::string& name) const {
+ConfigNode* ConfigNode::FindChild(const std::string& name) const {
     for (const auto& [childName, child] : _sections) {
         if (childName == name) return child.Get();
     }
@@ -31,28 +31,28 @@ ConfigNode* ConfigNode::GetSection(const std::string& key) const {
     const ConfigNode* node = this;
     for (std::size_t start = 0; node != nullptr && start <= key.size();) {
         const std::size_t end = std::min(key.find('/', start), key.size());
-        if (end > start) node = node->Child(key.substr(start, end - start));
+        if (end > start) node = node->FindChild(key.substr(start, end - start));
         start = end + 1;
     }
     return const_cast<ConfigNode*>(node);
 }
 
-ConfigNode* ConfigNode::Ensure(const std::string& key) {
+ConfigNode* ConfigNode::GetOrCreate(const std::string& key) {
     const std::size_t end = key.find('/');
     const std::string name = key.substr(0, end);
-    ConfigNode* child = Child(name);
+    ConfigNode* child = FindChild(name);
     if (child == nullptr) {
         child = new ConfigNode;
         _sections.emplace_back(name, child);
     }
-    return end == std::string::npos ? child : child->Ensure(key.substr(end + 1));
+    return end == std::string::npos ? child : child->GetOrCreate(key.substr(end + 1));
 }
 
 std::string ConfigNode::GetString(const std::string& key, const std::string& defaultValue) const {
     const ConfigNode* node = GetSection(key);
     if (node == nullptr) return defaultValue;
     if (node->_value.empty() && !node->_sections.empty()) {
-        LogWrongKind(key, "a section", "text");
+        LogWrongKind(key, "a section", "a text");
         return defaultValue;
     }
     return node->_value;
@@ -63,7 +63,7 @@ bool ConfigNode::GetBool(const std::string& key, bool defaultValue) const {
     if (node == nullptr) return defaultValue;
     if (node->_value == "true" || node->_value == "1") return true;
     if (node->_value == "false" || node->_value == "0") return false;
-    LogWrongKind(key, Quote(node->_value), "truth value");
+    LogWrongKind(key, Quote(node->_value), "true or false");
     return defaultValue;
 }
 
@@ -73,18 +73,18 @@ std::int64_t ConfigNode::GetInt(const std::string& key, std::int64_t defaultValu
     try {
         return StringUtil::ParseInt(node->_value);
     } catch (const Exception&) {
-        LogWrongKind(key, Quote(node->_value), "whole number");
+        LogWrongKind(key, Quote(node->_value), "a whole number");
         return defaultValue;
     }
 }
 
-void ConfigNode::Set(const std::string& key, const std::string& value) { Ensure(key)->_value = value; }
+void ConfigNode::Set(const std::string& key, const std::string& value) { GetOrCreate(key)->_value = value; }
 
 void ConfigNode::Merge(const ConfigNode* other, bool overwrite) {
     for (const auto& [name, theirs] : other->_sections) {
-        ConfigNode* mine = Child(name);
+        ConfigNode* mine = FindChild(name);
         const bool isNew = mine == nullptr;
-        if (isNew) mine = Ensure(name);
+        if (isNew) mine = GetOrCreate(name);
         if (isNew || overwrite) mine->_value = theirs->_value;
         mine->Merge(theirs.Get(), overwrite);
     }
@@ -102,7 +102,7 @@ void Config::Load() {
     const auto copy = [](const auto& self, const pugi::xml_node& element, ConfigNode* node) -> void {
         node->_value = element.text().get();
         for (const pugi::xml_node& child : element.children()) {
-            if (child.type() == pugi::node_element) self(self, child, node->Ensure(child.name()));
+            if (child.type() == pugi::node_element) self(self, child, node->GetOrCreate(child.name()));
         }
     };
     _root->_sections.clear();

@@ -1,5 +1,6 @@
-// Configuration: a tree of sections and values, read from an XML file in which an element is a section and its text the
-// value, without the blanks around it. It is filled before the application starts and only read afterwards.
+// The configuration: a tree of sections and values, usually read from an XML file. Each XML element is a section, and
+// its text is the section's value, without the white space around it. The tree is filled before the application starts,
+// and only read after that.
 #pragma once
 
 #include <string>
@@ -10,10 +11,11 @@
 
 namespace Welmo::Service {
 
-/// Keys may walk down: "log/maxFileSize". A value of the wrong kind logs a warning and keeps the default.
+/// A section of the configuration. A key can lead through several levels, such as "log/maxFileSize". If a value has the
+/// wrong type, the functions log a warning and return the default.
 class ConfigNode : public ObjectImpl {
 public:
-    /// Null when there is none.
+    /// Returns null if the section doesn't exist.
     ConfigNode* GetSection(const std::string& key) const;
     bool Has(const std::string& key) const { return GetSection(key) != nullptr; }
 
@@ -27,17 +29,18 @@ public:
     void Set(const std::string& key, std::int64_t value) { Set(key, std::to_string(value)); }
     void Set(const std::string& key, int value) { Set(key, std::to_string(value)); }
 
-    /// Adds the other tree's sections and values; what both have is replaced only when asked.
+    /// Adds all sections and values of `other`. If both trees contain the same section, its value is replaced only if
+    /// `overwrite` is true.
     void Merge(const ConfigNode* other, bool overwrite);
 
-    /// In the order of the file.
+    /// Returns the sections directly below this one, in the order of the file.
     const std::vector<std::pair<std::string, Ref<ConfigNode>>>& GetSections() const { return _sections; }
     const std::string& GetValue() const { return _value; }
 
 private:
     friend class Config;
-    ConfigNode* Child(const std::string& name) const;
-    ConfigNode* Ensure(const std::string& key);
+    ConfigNode* FindChild(const std::string& name) const;
+    ConfigNode* GetOrCreate(const std::string& key);
 
     std::string _value;
     std::vector<std::pair<std::string, Ref<ConfigNode>>> _sections;
@@ -45,10 +48,10 @@ private:
 
 class Config : public ObjectImpl {
 public:
-    /// An empty path makes a configuration that has no file.
+    /// An empty `path` means that the configuration has no file.
     explicit Config(std::string path) : _path(std::move(path)), _root(new ConfigNode) {}
 
-    /// Reads the file. Throws FileIONotFoundException when it is missing, Exception when it is no valid XML.
+    /// Reads the file. Throws FileIONotFoundException if it doesn't exist, and Exception if it isn't valid XML.
     void Load();
     ConfigNode* GetRoot() const { return _root.Get(); }
 
@@ -58,7 +61,7 @@ private:
 };
 
 Ref<Config> CreateScratchConfig();
-/// The two numbers have no effect. Nothing is read before Load.
+/// Creates a configuration that Load() will read from an XML file. The two numbers have no effect.
 Ref<Config> CreateXmlFileConfig(const std::string& path, int = -1, int = 0);
 
 }  // namespace Welmo::Service

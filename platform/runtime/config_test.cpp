@@ -20,7 +20,7 @@ namespace {
 
 using Test::LogCapture;
 
-class WithRoot : public testing::Test {
+class RootFolderTest : public testing::Test {
 protected:
     std::string Put(const std::string& path, const std::string& text) const {
         std::filesystem::create_directories(std::filesystem::path(root + path).parent_path());
@@ -32,8 +32,10 @@ protected:
     const std::string& root = folder.GetPath();
 };
 
-using Configuration = WithRoot;
-using Files = WithRoot;
+using Configuration = RootFolderTest;
+using Files = RootFolderTest;
+using LogFile = RootFolderTest;
+using ApplicationTest = RootFolderTest;
 
 TEST_F(Configuration, ReadsSectionsAndValues) {
     const auto config = Service::CreateXmlFileConfig(Put("/etc/orvanta/pexa/daemon.xml", R"(<config>
@@ -53,11 +55,11 @@ TEST_F(Configuration, ReadsSectionsAndValues) {
     EXPECT_EQ(settings.GetInt("log/maxFileNum", 5), 5);
     EXPECT_TRUE(settings.GetBool("log/level", true));
     EXPECT_EQ(settings.GetString("log", "none"), "none");
-    EXPECT_EQ(log.Count("its default holds"), 3);
+    EXPECT_EQ(log.Count("Its default is used"), 3);
     EXPECT_EQ(log.Find("log/maxFileNum").level, LEVEL_WARNING);
 }
 
-TEST_F(Configuration, MergesWithOrWithoutReplacing) {
+TEST_F(Configuration, MergeReplacesValuesOnlyIfAsked) {
     const auto mine = Service::CreateScratchConfig();
     mine->GetRoot()->Set("log/name", "pexamgmt-tools");
     const auto theirs = Service::CreateScratchConfig();
@@ -70,12 +72,12 @@ TEST_F(Configuration, MergesWithOrWithoutReplacing) {
     EXPECT_EQ(mine->GetRoot()->GetString("log/name"), "pexamgmtd");
 }
 
-TEST_F(Configuration, BrokenFilesThrow) {
+TEST_F(Configuration, ThrowsIfTheFileIsMissingOrBroken) {
     EXPECT_THROW(Service::CreateXmlFileConfig("/etc/orvanta/none.xml")->Load(), FileIONotFoundException);
     EXPECT_THROW(Service::CreateXmlFileConfig(Put("/etc/orvanta/x.xml", "<config><log>"))->Load(), Exception);
 }
 
-TEST_F(Files, OnlyTheHostsOwnTreesMove) {
+TEST_F(Files, RootPrefixAppliesOnlyToTheHostsOwnFolders) {
     for (const char* moved : {"/etc/orvanta", "/etc/orvanta/a", "/var/log/x.log", "/var/run/s", "/bvfs/volumes/1"}) {
         EXPECT_EQ(System::RealPath(moved), root + moved);
     }
@@ -84,7 +86,7 @@ TEST_F(Files, OnlyTheHostsOwnTreesMove) {
     }
 }
 
-TEST_F(Files, CallersSeePathsWithoutThePrefix) {
+TEST_F(Files, PathsInResultsAndMessagesHaveNoRootPrefix) {
     Put("/var/run/log/first", "");
     std::filesystem::create_directory_symlink("log", root + "/var/run/current");
     EXPECT_EQ(System::ReadLink("/var/run/current"), "log");
@@ -100,7 +102,7 @@ TEST_F(Files, CallersSeePathsWithoutThePrefix) {
     }
 }
 
-TEST_F(Files, ExclusiveCreationReplacesNothing) {
+TEST_F(Files, AreReplacedOnlyWithoutTheExclusiveFlag) {
     const std::string path = Put("/var/run/result.xml", "first");
     EXPECT_THROW(System::SystemFactory::CreateFileWriter(path, 1), FileIOException);
     EXPECT_EQ(System::ReadFile(path), "first");
@@ -117,7 +119,7 @@ TEST_F(Files, ExclusiveCreationReplacesNothing) {
     EXPECT_EQ(System::ReadFile(path), expected);
 }
 
-TEST_F(Files, TheLogGoesWhereTheConfigurationSays) {
+TEST_F(LogFile, RespectsTheConfiguredSizeAndNumberOfFiles) {
     const auto config = Service::CreateScratchConfig();
     config->GetRoot()->Set("log/directory", "/var/log/");
     config->GetRoot()->Set("log/name", "pexamgmtd");
@@ -139,7 +141,7 @@ TEST_F(Files, TheLogGoesWhereTheConfigurationSays) {
     EXPECT_EQ(files, 2);
 }
 
-TEST_F(Files, AFullLogGrowsWhereItsFolderCantBeWritten) {
+TEST_F(LogFile, GrowsBeyondItsLimitIfItsFolderIsReadOnly) {
     const auto config = Service::CreateScratchConfig();
     config->GetRoot()->Set("log/outputToFiles", true);
     config->GetRoot()->Set("log/maxFileSize", 400);
@@ -149,14 +151,14 @@ TEST_F(Files, AFullLogGrowsWhereItsFolderCantBeWritten) {
         ::chmod(root.c_str(), 0755) + ::chmod(folder.c_str(), 0555) + ::chmod((folder + "/log.log").c_str(), 0666), 0);
     const uid_t self = ::geteuid();
     constexpr uid_t kNobody = 65534;
-    ASSERT_EQ(::seteuid(self == 0 ? kNobody : self), 0);  // no mode keeps root out
+    ASSERT_EQ(::seteuid(self == 0 ? kNobody : self), 0);  // root may write to every folder, so become another user
     for (int i = 0; i < 20; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
     ASSERT_EQ(::seteuid(self) + ::chmod(folder.c_str(), 0755), 0);
     const std::string log = System::ReadFile("/var/log/log.log");
     for (int i = 0; i < 20; i++) EXPECT_NE(log.find("line " + std::to_string(i) + " of"), std::string::npos) << i;
 }
 
-TEST_F(Files, AnUnknownLogLevelIsAnsweredWithThoseThatCount) {
+TEST_F(Configuration, AnUnknownLogLevelIsReportedWithTheValidOnes) {
     const auto config = Service::CreateScratchConfig();
     config->GetRoot()->Set("log/level", "warn");
     LogCapture log;
@@ -165,7 +167,7 @@ TEST_F(Files, AnUnknownLogLevelIsAnsweredWithThoseThatCount) {
     EXPECT_EQ(Service::Logger::sDefaultLogger->GetLevel(), LEVEL_INFO);
 }
 
-TEST_F(Files, TheRootFolderIsTheOneThatTheSystemFinds) {
+TEST_F(Files, RootPrefixMayContainLinksAndParentFolders) {
     std::filesystem::create_directories(root + "/far/away");
     std::filesystem::create_directory_symlink("far/away", root + "/link");
     System::SetRootPrefix(root + "/link/..");
@@ -173,18 +175,18 @@ TEST_F(Files, TheRootFolderIsTheOneThatTheSystemFinds) {
     EXPECT_EQ(System::ReadFile("/var/log/x"), "found");
 }
 
-TEST_F(Files, TheApplicationEndsWhenItIsAsked) {
+TEST_F(ApplicationTest, StopsOnRequest) {
     Service::InitApp(Service::CreateScratchConfig().Get());
     Service::Application& application = *Service::GetApp();
     const System::Thread stopper("stopper", [&application] { application.RequestStop(); });
     application.WaitForStop();
-    application.WaitForStop();  // it stays so
+    application.WaitForStop();  // the request is still in effect, so this returns at once
     application.RequestStop();
-    EXPECT_GT(alarm(0), 0U);  // would end a process that doesn't by itself
+    EXPECT_GT(alarm(0), 0U);  // RequestStop() has set an alarm that ends the process if it hangs
     EXPECT_TRUE(application.Shutdown());
 }
 
-TEST_F(Files, TheNewestObjectOfANameIsServed) {
+TEST_F(ApplicationTest, FindsTheNewestObjectOfAName) {
     Service::InitApp(Service::CreateScratchConfig().Get());
     Service::Application& application = *Service::GetApp();
     const Ref<Object> older(new System::File("older"));
@@ -199,7 +201,7 @@ TEST_F(Files, TheNewestObjectOfANameIsServed) {
     EXPECT_EQ(newer->GetRefCount(), 1);
 }
 
-TEST(StringUtil, NumbersAndBase64) {
+TEST(StringUtil, ParsesNumbersAndBase64) {
     EXPECT_EQ(StringUtil::ParseInt("-9223372036854775808"), INT64_MIN);
     EXPECT_EQ(StringUtil::ParseInt("+7"), 7);
     for (const char* wrong : {"", "7 ", " 7", "0x7", "+-7", "9223372036854775808", "seven"}) {

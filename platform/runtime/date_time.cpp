@@ -13,10 +13,11 @@ namespace {
 constexpr int64_t kSecond = 1'000'000;
 constexpr int64_t kMinute = 60 * kSecond;
 constexpr int64_t kDay = 1440 * kMinute;
-// More than 64 bits of microseconds reach.
+// Larger years are rejected early. A 64-bit number of microseconds can't represent them.
 constexpr int64_t kMaxYear = 300'000;
 
-/// Of the proleptic Gregorian calendar. Years are counted from March, so that the leap day is the last.
+/// A date of the Gregorian calendar, which is also used for the centuries before it was introduced. The functions below
+/// count years from March, so that the leap day is the last day of a year.
 struct Date {
     int64_t year;
     int64_t month;
@@ -42,7 +43,7 @@ Date DateOf(int64_t daysSince1970) {
     return {yearOfEra + era * 400 + (month <= 2 ? 1 : 0), month, dayOfYear - (153 * monthFromMarch + 2) / 5 + 1};
 }
 
-/// Takes a text apart from the left. Once something was missing, IsGood stays false.
+/// Reads a text from left to right. If a part is missing or wrong, IsGood() returns false from then on.
 class Reader {
 public:
     explicit Reader(std::string_view text) : _text(text) {}
@@ -62,7 +63,7 @@ public:
         _isGood &= digits.size() >= minDigits && digits.size() <= maxDigits && value <= max;
         return _isGood ? value : 0;
     }
-    /// Digits after a point, as millionths.
+    /// Reads the digits of a decimal fraction, and returns it in millionths.
     int64_t Fraction() {
         const std::string_view digits = Digits();
         _isGood &= !digits.empty();
@@ -82,7 +83,7 @@ private:
     bool _isGood = true;
 };
 
-/// False when the text is no date and time, or lies beyond what 64 bits of microseconds reach.
+/// Returns false if the text is no date and time, or if 64 bits of microseconds can't represent it.
 bool Parse(std::string_view text, int64_t& utcMicros, int32_t& offsetMinutes) {
     Reader reader(text);
     const bool isNegative = reader.Skip('-');
@@ -112,10 +113,11 @@ bool Parse(std::string_view text, int64_t& utcMicros, int32_t& offsetMinutes) {
     if (!reader.IsGood() || date.month == 0) return false;
 
     const int64_t days = DaysSince1970(date);
-    // The 30th of February comes back as another day.
+    // For a day that doesn't exist, such as February 30, DateOf() returns another day.
     if (DateOf(days).day != date.day) return false;
     ofDay -= offsetMinutes * kMinute;
-    // Days before 1970 are counted to their end, so that the earliest moments don't overflow on the way.
+    // For days before 1970, use the end of the day instead of its start. Otherwise, the multiplication would overflow
+    // for the earliest times that 64 bits can represent.
     const int64_t whole = days < 0 ? days + 1 : days;
     const int64_t rest = days < 0 ? ofDay - kDay : ofDay;
     return !__builtin_mul_overflow(whole, kDay, &utcMicros) && !__builtin_add_overflow(utcMicros, rest, &utcMicros);

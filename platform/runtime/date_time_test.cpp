@@ -31,7 +31,7 @@ TEST(DateTime, WritesAndReadsIsoText) {
     EXPECT_EQ(DateTime("2024-05-01T08:30:00.12").GetUtcTime(), DateTime("2024-05-01T08:30:00.1200009Z").GetUtcTime());
 }
 
-TEST(DateTime, RefusesWhatIsNoDateAndTime) {
+TEST(DateTime, RejectsMalformedTexts) {
     for (const char* text :
          {"", "yesterday", "2024-05-01", "2024-02-30T00:00:00Z", "2023-02-29T00:00:00Z", "2024-13-01T00:00:00Z",
           "2024-00-01T00:00:00Z", "2024-01-00T00:00:00Z", "2024-01-01T24:00:00Z", "2024-01-01T00:60:00Z",

@@ -89,9 +89,9 @@ void LogCleanUpFailure() noexcept {
     try {
         throw;
     } catch (const std::exception& e) {
-        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "A clean-up failed: %1", e);
+        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "Cleaning up failed: %1", e);
     } catch (...) {
-        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "A clean-up failed with an unknown error");
+        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "Cleaning up failed: unknown type of exception");
     }
 }
 

@@ -1,4 +1,4 @@
-// The errors of the runtime, and the root of all others.
+// The base classes of all exceptions, and functions to report errors.
 #pragma once
 
 #include <exception>
@@ -12,20 +12,20 @@ public:
     explicit Throwable(std::string message) : _message(std::move(message)) {}
 
     const char* what() const noexcept override { return _message.c_str(); }
-    /// Where it was thrown, when that is known.
+    /// Returns the place in the code that threw the exception, or an empty text if it is unknown.
     virtual std::string Where() const { return {}; }
-    /// The class, the message and the place, for the log.
+    /// Returns the class, the message and the place of the exception, for the log.
     virtual std::string Dump() const;
-    /// A new copy of the same class; the caller owns it.
+    /// Returns a copy of the same class, which the caller must delete.
     virtual Throwable* Clone() const = 0;
-    /// Throws a copy of the same class.
+    /// Throws a copy of this exception, with the same class.
     [[noreturn]] virtual void Throw() const = 0;
 
 private:
     std::string _message;
 };
 
-/// Gives an exception class what Throwable asks for.
+/// Implements the pure virtual functions of Throwable in an exception class.
 #define WELMO_EXCEPTION(Class)                                 \
     Class* Clone() const override { return new Class(*this); } \
     [[noreturn]] void Throw() const override { throw Class(*this); }
@@ -55,7 +55,7 @@ WELMO_SIMPLE_EXCEPTION(FileIONotFoundException, FileIOException);
 
 class TypeMismatchException : public Exception {
 public:
-    /// Both as readable C++ names ("Ardel::Array<std::string>").
+    /// The arguments are the names of C++ types, such as "Ardel::Array<std::string>".
     TypeMismatchException(const std::string& expected, const std::string& actual);
     WELMO_EXCEPTION(TypeMismatchException)
 };
@@ -63,12 +63,12 @@ public:
 [[noreturn]] void ThrowTypeMismatchException(const std::type_info& expected, const std::type_info& actual);
 [[noreturn]] void ThrowTypeMismatchException(const std::string& expected, const std::string& actual);
 
-/// The class's name as one writes it.
+/// Returns the name of the type as it is written in source code.
 std::string GetReadableName(const std::type_info& type);
 
-/// Writes the line, flushes the log and aborts the process.
+/// Writes the message to standard error and to the log, and aborts the process.
 [[noreturn]] void Panic(const char* format, ...) __attribute__((format(printf, 1, 2)));
-/// Logs the line at level 4.
+/// Logs the message as a warning.
 void Warning(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 namespace Http {
@@ -79,7 +79,7 @@ enum ResponseCode : int { InternalServerError = 500 };
 
 namespace HostCtl::Lib {
 
-/// What the host's own control libraries raise: the configuration store and the kernel control.
+/// The base class of the exceptions that the configuration store and the storage kernel's functions throw.
 WELMO_SIMPLE_EXCEPTION(HostCtlException, Welmo::Exception);
 
 }  // namespace HostCtl::Lib

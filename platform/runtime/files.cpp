@@ -25,7 +25,7 @@ struct Prefix {
         if (const char* folder = std::getenv("PEXA_ROOT")) Set(folder);
     }
     void Set(const std::string& folder) {
-        // As it stands: "link/.." is the parent of the link's target.
+        // Don't simplify the path, because "link/.." means the parent of the link's target.
         path = folder.empty() ? "" : std::filesystem::absolute(folder).string();
         while (path.ends_with('/')) path.pop_back();
     }
@@ -81,7 +81,8 @@ public:
     }
     void Close() override {
         if (_file.Get() < 0) return;
-        // A second attempt would be told that all is well.
+        // Remember the error of fsync() here, because the system reports it only once. A second call would succeed,
+        // although data was lost.
         const int flushError = fsync(_file.Get()) != 0 && errno != EINVAL ? errno : 0;
         const int closeError = _file.Close() != 0 ? errno : 0;
         if (flushError != 0 || closeError != 0) {
@@ -203,7 +204,7 @@ Ref<FileReader> SystemFactory::CreateFileReader(const std::string& path) {
 void ReplaceFile(const std::string& newPath, const std::string& path) {
     const std::filesystem::path real = RealPath(path);
     if (rename(RealPath(newPath).c_str(), real.c_str()) != 0) ThrowFileError("replace", path, errno);
-    // The new file counts from here on, so a folder that can't be flushed is no failure any more.
+    // The rename has already succeeded, so ignore errors when the folder is written to disk.
     const int folder = open(real.parent_path().c_str(), O_RDONLY | O_CLOEXEC);
     if (folder >= 0) {
         fsync(folder);

@@ -1,4 +1,4 @@
-// Files of the host, and the folder under which a test or a demonstration keeps them.
+// Functions and classes for the host's files. Tests and demos can keep these files below another folder.
 #pragma once
 
 #include <optional>
@@ -14,10 +14,11 @@ WELMO_SIMPLE_EXCEPTION(FileIOExistsException, FileIOException);
 
 namespace Welmo::System {
 
-/// Moves /etc/orvanta, /var/log, /var/run and /bvfs/volumes below this folder, and nothing else. Until it is called,
-/// the variable PEXA_ROOT says so. Paths that callers see and the log shows stay without the prefix.
+/// Puts this folder in front of all paths that begin with /etc/orvanta, /var/log, /var/run or /bvfs/volumes. Other
+/// paths are unchanged. Before the first call, the environment variable PEXA_ROOT is used. Paths in arguments, results
+/// and messages never contain this folder.
 void SetRootPrefix(const std::string& folder);
-/// Where a path of the host lies on disk.
+/// Returns the path under which a file of the host is really stored, with the folder that SetRootPrefix() has set.
 std::string RealPath(const std::string& path);
 
 class File : public ObjectImpl {
@@ -26,55 +27,63 @@ public:
     const std::string& GetPath() const { return _path; }
     bool Exists() const;
     bool IsDirectory() const;
-    /// Throws FileIOException when it fails; deleting what isn't there is no failure.
+    /// Deletes the file. Does nothing if it doesn't exist. Throws FileIOException if the file can't be deleted.
     void Delete() const;
-    /// With its parents when the flag is set. False when it can't be made; a folder that exists is fine.
+    /// Creates the folder, and also its missing parent folders if `withParents` is true. Returns false if the folder
+    /// doesn't exist after that.
     bool CreateDirectory(bool withParents) const;
 
 private:
     const std::string _path;
 };
 
-/// Errors are FileIOException with the path and the reason, a missing folder or file FileIONotFoundException.
+/// Writes a file. If a call fails, it throws FileIONotFoundException for a missing file or folder, and FileIOException
+/// for all other errors. The message contains the path and the reason.
 class FileWriter : public ObjectImpl {
 public:
     virtual void Write(std::string_view bytes) = 0;
-    /// Everything written so far is on disk afterwards.
+    /// Returns after everything that was written so far has reached the disk.
     virtual void Flush() = 0;
-    /// Flushes too, and closes in any case. A writer that is dropped closes without a word.
+    /// Flushes the file and closes it. It is closed even if flushing fails. Without this call, the destructor closes
+    /// the file and ignores errors.
     virtual void Close() = 0;
 };
 
+/// Reads a file. Throws the same exceptions as FileWriter.
 class FileReader : public ObjectImpl {
 public:
-    /// At most that many bytes; empty at the end.
+    /// Returns at most `count` bytes, or an empty text at the end of the file.
     virtual std::string Read(std::size_t count) = 0;
 };
 
 namespace SystemFactory {
 inline Ref<File> CreateFile(const std::string& path) { return Ref<File>(new File(path)); }
-/// Flag 1: throws FileIOExistsException when the file exists already. Otherwise the file is emptied first.
+/// Creates a file, or empties an existing one. If `flag` is 1, throws FileIOExistsException if the file already exists.
 Ref<FileWriter> CreateFileWriter(const std::string& path, int flag = 0);
 Ref<FileReader> CreateFileReader(const std::string& path);
 }  // namespace SystemFactory
 
-/// Makes the folder of that file where it is missing, with its parents. Throws FileIOException.
+/// Creates the folder in which this file belongs, with its parent folders. Throws FileIOException if that fails.
 void CreateFolderOf(const std::string& path);
-/// Gives a closed file its final name, in place of an older file of that name. Throws FileIOException.
+/// Renames the file `newPath` to `path`, and replaces the file that has this name. Close the new file first. Throws
+/// FileIOException if the file can't be renamed.
 void ReplaceFile(const std::string& newPath, const std::string& path);
 
-/// All that the reader has left.
+/// Reads all remaining bytes.
 std::string ReadAll(FileReader& reader);
-/// The whole file.
+/// Returns the contents of the file. Throws FileIONotFoundException if it doesn't exist, and FileIOException if it
+/// can't be read.
 std::string ReadFile(const std::string& path);
-/// The target of a link; none when the path is no link.
+/// Returns the target of a symbolic link, or no value if the path isn't one.
 std::optional<std::string> ReadLink(const std::string& path);
-/// Without ".", "..", doubled slashes and links. The file may be missing.
+/// Returns the path without ".", "..", repeated slashes and symbolic links. The file doesn't have to exist.
 std::string GetCanonicalPath(const std::string& path);
 
 }  // namespace Welmo::System
 
 namespace Welmo {
-/// Gathers small writes. What is neither flushed nor closed is lost.
+/// Returns a writer that collects small pieces of up to `size` bytes, and passes them on to `writer` together. Call
+/// Flush() or Close() at the end, or the last pieces are lost. If Close() can't write the last pieces, it throws, and
+/// `writer` stays open until it is destroyed.
 Ref<System::FileWriter> CreateBufferedWriter(System::FileWriter* writer, std::size_t size = 4096);
 }  // namespace Welmo

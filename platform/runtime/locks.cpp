@@ -7,15 +7,15 @@ namespace Welmo::System {
 
 namespace {
 
-[[noreturn]] void PanicTakenTwice(const Place& second, const Place& first) {
-    Panic("A lock is taken twice by one thread: at %s:%u, held since %s:%u\n", second.file_name(), second.line(),
-          first.file_name(), first.line());
+[[noreturn]] void PanicLockedTwice(const Place& second, const Place& first) {
+    Panic("A thread locked the same lock twice: at %s:%u, after it had locked it at %s:%u\n", second.file_name(),
+          second.line(), first.file_name(), first.line());
 }
 
 }  // namespace
 
-/// What a mutex does when somebody else wants it too. The bit kWaiters is set and cleared with the scheduler's lock
-/// held.
+/// The slow path of MutexValue, for a mutex that other threads hold or wait for. The bit MutexValue::kWaiters is
+/// changed only while the scheduler's lock is held.
 struct MutexSlowPath {
     using Held = Scheduler::Held;
 
@@ -23,8 +23,12 @@ struct MutexSlowPath {
         return Scheduler::Get().FindWaiterLocked(&mutex) != nullptr ? MutexValue::kWaiters : 0;
     }
 
-    /// On the real clock a lock that is given back is free for whoever comes first, which spares running threads a
-    /// switch. Who has lost it that way once gets it handed over. On a simulated clock it is always handed over.
+    /// Waits until the calling thread holds the mutex. Returns false if the deadline passed first.
+    ///
+    /// On the real clock, an unlocked mutex is free for any thread, because a running thread can take it without a
+    /// thread switch. If a woken thread finds the mutex taken again, it goes back to the end of the queue. When its
+    /// next turn comes, the mutex is handed over to it directly. On a simulated clock, the mutex is always handed over
+    /// to the thread that has waited longest.
     static bool AcquireLocked(Held& held, MutexValue& mutex, int64_t deadline, const Place& place) {
         const uintptr_t self = ThisThreadId();
         for (bool hasLost = false;;) {
@@ -61,14 +65,15 @@ struct MutexSlowPath {
         }
         const bool handOver = next->wanted != 0 || Scheduler::IsSimulated();
         if (!handOver) mutex._state.store(0, std::memory_order_release);
-        const uintptr_t heir = next->id;
+        const uintptr_t newHolder = next->id;
         scheduler.EndWaitLocked(*next);
-        if (handOver) mutex._state.store(heir | WaitersBit(mutex), std::memory_order_release);
+        if (handOver) mutex._state.store(newHolder | WaitersBit(mutex), std::memory_order_release);
     }
 
     static bool Lock(MutexValue& mutex, int64_t deadline, const Place& place) NO_THREAD_SAFETY_ANALYSIS {
-        if (mutex.IsHeld()) PanicTakenTwice(place, mutex._place);
-        // A lock is mostly held for less time than a thread needs to fall asleep.
+        if (mutex.IsHeld()) PanicLockedTwice(place, mutex._place);
+        // Try again for a moment before sleeping, because most locks are held for less time than a thread needs to fall
+        // asleep.
         for (int i = 0; i < 100 && !Scheduler::IsSimulated(); ++i) {
             if (mutex._state.load(std::memory_order_relaxed) == 0 && mutex.TryLock(place)) return true;
         }
@@ -83,19 +88,20 @@ bool MutexValue::LockFor(int64_t micros, Place place) {
 }
 
 void MutexValue::UnlockContended() {
-    if (!IsHeld()) Panic("A lock is given back by a thread that doesn't hold it\n");
-    const auto held = Scheduler::Get().Take();
+    if (!IsHeld()) Panic("A thread unlocks a lock that it doesn't hold\n");
+    const auto held = Scheduler::Get().TakeLock();
     MutexSlowPath::ReleaseLocked(*this);
 }
 
 bool ConditionVariable::WaitUntil(MutexValue& mutex, int64_t deadline, Place place, bool endsWithSleeps) {
     if (!mutex.IsHeld())
-        Panic("A condition is waited for without its lock at %s:%u\n", place.file_name(), place.line());
+        Panic("A thread waits for a condition variable without holding its mutex, at %s:%u\n", place.file_name(),
+              place.line());
     return Scheduler::Get().Block([&](Scheduler::Held& held) {
         ++_waiters;
         MutexSlowPath::ReleaseLocked(mutex);
         const bool woken = Scheduler::Get().Park(held, {.object = this,
-                                                        .reason = "a condition",
+                                                        .reason = "a condition variable",
                                                         .deadline = deadline,
                                                         .place = place,
                                                         .endsWithSleeps = endsWithSleeps});
@@ -118,20 +124,20 @@ bool ConditionVariable::SleepFor(MutexValue& mutex, int64_t micros, Place place)
 void ConditionVariable::Signal() {
     if (_waiters == 0) return;
     Scheduler& scheduler = Scheduler::Get();
-    const auto held = scheduler.Take();
+    const auto held = scheduler.TakeLock();
     if (ThreadRecord* thread = scheduler.FindWaiterLocked(this)) scheduler.EndWaitLocked(*thread);
 }
 
 void ConditionVariable::Broadcast() {
     if (_waiters == 0) return;
-    const auto held = Scheduler::Get().Take();
+    const auto held = Scheduler::Get().TakeLock();
     Scheduler::Get().EndWaitsLocked(this);
 }
 
 void RWLock::CheckNotHeld(Place place) const {
-    if (IsHeld()) PanicTakenTwice(place, _place);
-    for (const auto& [lock, first] : Scheduler::Self().shared) {
-        if (lock == this) PanicTakenTwice(place, first);
+    if (IsHeld()) PanicLockedTwice(place, _place);
+    for (const auto& [lock, first] : Scheduler::Self().readLocks) {
+        if (lock == this) PanicLockedTwice(place, first);
     }
 }
 
@@ -142,15 +148,15 @@ void RWLock::LockShared(Place place) {
            !_state.compare_exchange_weak(state, state + kReader, std::memory_order_acquire)) {
     }
     if ((state & (kWaiters | kWriter)) != 0) LockContended(kReader, place);
-    Scheduler::Self().shared.emplace_back(this, place);
+    Scheduler::Self().readLocks.emplace_back(this, place);
 }
 
 void RWLock::UnlockShared() {
-    auto& shared = Scheduler::Self().shared;
-    if (std::erase_if(shared, [this](const auto& entry) { return entry.first == this; }) == 0) {
-        Panic("A lock is given back by a thread that doesn't hold it\n");
+    auto& readLocks = Scheduler::Self().readLocks;
+    if (std::erase_if(readLocks, [this](const auto& entry) { return entry.first == this; }) == 0) {
+        Panic("A thread unlocks a lock that it doesn't hold\n");
     }
-    if (_state.fetch_sub(kReader, std::memory_order_release) == kReader + kWaiters) HandOn();
+    if (_state.fetch_sub(kReader, std::memory_order_release) == kReader + kWaiters) HandOver();
 }
 
 void RWLock::Lock(Place place) {
@@ -162,9 +168,9 @@ void RWLock::Lock(Place place) {
 }
 
 void RWLock::Unlock() {
-    if (!IsHeld()) Panic("A lock is given back by a thread that doesn't hold it\n");
+    if (!IsHeld()) Panic("A thread unlocks a lock that it doesn't hold\n");
     _writer.store(0, std::memory_order_relaxed);
-    if (_state.fetch_sub(kWriter, std::memory_order_release) == kWriter + kWaiters) HandOn();
+    if (_state.fetch_sub(kWriter, std::memory_order_release) == kWriter + kWaiters) HandOver();
 }
 
 bool RWLock::IsHeld() const { return _writer.load(std::memory_order_relaxed) == ThisThreadId(); }
@@ -176,7 +182,7 @@ void RWLock::LockContended(uint64_t wanted, Place place) {
             const bool isFree = wanted == kWriter ? state == 0 : (state & (kWaiters | kWriter)) == 0;
             const uint64_t next = isFree ? state + wanted : state | kWaiters;
             if (!_state.compare_exchange_strong(state, next, std::memory_order_acquire)) continue;
-            // Whoever ends the wait has entered this thread as a holder.
+            // After a wait, this thread already holds the lock: HandOver() has added it to _state.
             return isFree ||
                    Scheduler::Get().Park(
                        held, {.object = this, .reason = "a reader-writer lock", .place = place, .wanted = wanted});
@@ -184,16 +190,17 @@ void RWLock::LockContended(uint64_t wanted, Place place) {
     });
 }
 
-void RWLock::HandOn() {
+void RWLock::HandOver() {
     Scheduler& scheduler = Scheduler::Get();
-    const auto held = scheduler.Take();
-    // Nobody holds the lock and kWaiters keeps everybody out, unless another thread was faster here.
+    const auto held = scheduler.TakeLock();
+    // Do nothing if a thread holds the lock again: that thread will hand it over. While _state is exactly kWaiters,
+    // nobody holds the lock, and no thread can take it without queueing.
     if (_state.load(std::memory_order_acquire) != kWaiters) return;
     uint64_t state = 0;
     ThreadRecord* next = scheduler.FindWaiterLocked(this);
     while (next != nullptr && (state == 0 || (state != kWriter && next->wanted == kReader))) {
         state += next->wanted;
-        // Entered before the thread can run.
+        // Make the thread a holder of the lock before it can run.
         _state.store(state | kWaiters, std::memory_order_release);
         scheduler.EndWaitLocked(*next);
         next = scheduler.FindWaiterLocked(this);

@@ -1,4 +1,5 @@
-// Locks and conditions. None is recursive: who takes one twice ends the process with both places instead of hanging.
+// Locks and condition variables. No lock is recursive: if a thread locks the same lock twice, the process aborts with a
+// message that names both places in the code.
 #pragma once
 
 #include <atomic>
@@ -11,13 +12,14 @@
 
 namespace Welmo::System {
 
-/// Where a lock was taken. Filled in by the compiler.
+/// The line of code that locks or waits, for error messages. Callers omit arguments of this type, and the compiler then
+/// fills in the caller's line.
 using Place = std::source_location;
 
-/// Names the calling thread while it lives. Even, and never 0.
+/// Returns a number that identifies the calling thread while it runs. The number is even and never 0.
 inline uintptr_t ThisThreadId() { return reinterpret_cast<uintptr_t>(__builtin_thread_pointer()); }
 
-/// A lock to hold as a plain member. Given back by the thread that took it.
+/// A mutex. Only the thread that locked it may unlock it.
 class CAPABILITY("mutex") MutexValue {
 public:
     constexpr MutexValue() = default;
@@ -39,12 +41,14 @@ public:
         _place = place;
         return true;
     }
-    /// False: not free within that time.
+    /// Waits for at most `micros` microseconds. Returns false if the mutex could not be locked in that time.
     bool LockFor(int64_t micros, Place place = Place::current()) TRY_ACQUIRE(true);
-    /// By the calling thread.
+    /// Returns whether the calling thread holds the mutex.
     bool IsHeld() const { return (_state.load(std::memory_order_relaxed) & ~kWaiters) == ThisThreadId(); }
 
-    /// The thread that holds it, 0 for none, and where it took it. For reports while nobody changes it.
+    /// Returns the id of the thread that holds the mutex, and the line that locked it. The id is 0 if no thread holds
+    /// the mutex. Use this only for messages: the result may be wrong if another thread locks or unlocks the mutex
+    /// meanwhile.
     std::pair<uintptr_t, Place> GetHolder() const {
         return {_state.load(std::memory_order_relaxed) & ~kWaiters, _place};
     }
@@ -57,21 +61,23 @@ private:
     void LockContended(Place place);
     void UnlockContended();
 
-    // The holder, 0 for none. With kWaiters, threads wait and the lock is given back through UnlockContended.
+    // The id of the thread that holds the mutex, or 0. The lowest bit is kWaiters: if it is set, threads are waiting
+    // for the mutex, and Unlock() must call UnlockContended().
     std::atomic<uintptr_t> _state{0};
     Place _place;
 };
 
-/// A counted lock, for classes that share or replace theirs.
+/// A reference-counted mutex, for classes that share their mutex with other objects or replace it.
 class Mutex : public ObjectImpl, public MutexValue {};
 
 class ConditionVariable : public ObjectImpl {
 public:
-    /// Gives the lock back while it waits. Returns only after Signal or Broadcast.
+    /// Unlocks the mutex, waits for Signal() or Broadcast(), and locks the mutex again. Never returns for another
+    /// reason.
     void Wait(MutexValue& mutex, Place place = Place::current()) REQUIRES(mutex);
-    /// False: the time is over.
+    /// Like Wait(), but waits for at most `micros` microseconds. Returns false if no signal came in that time.
     bool WaitFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
-    /// As WaitFor. False also, at once or early, when the thread pool is shutting down.
+    /// Like WaitFor(), but also returns false if a thread pool shuts down. The wait ends early then.
     bool SleepFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
 
     /// Wakes the thread that has waited longest.
@@ -84,14 +90,15 @@ private:
     std::atomic<int> _waiters{0};
 };
 
-/// Many readers or one writer. Readers that come after a waiting writer wait too.
+/// A lock that is held either by any number of readers or by one writer. While a writer waits, new readers wait behind
+/// it.
 class CAPABILITY("reader-writer lock") RWLock : public ObjectImpl {
 public:
     void LockShared(Place place = Place::current()) ACQUIRE_SHARED();
     void UnlockShared() RELEASE_SHARED();
     void Lock(Place place = Place::current()) ACQUIRE();
     void Unlock() RELEASE();
-    /// For writing, by the calling thread.
+    /// Returns whether the calling thread holds the lock for writing.
     bool IsHeld() const;
 
 private:
@@ -101,20 +108,21 @@ private:
 
     void CheckNotHeld(Place place) const;
     void LockContended(uint64_t wanted, Place place);
-    void HandOn();
+    void HandOver();
 
-    // kWaiters, kWriter, and kReader for each reader. With kWaiters, everybody else goes through the scheduler.
+    // The sum of kWriter if a writer holds the lock, kReader for each reader, and kWaiters if threads are waiting.
+    // While kWaiters is set, every other thread that wants the lock must wait behind them.
     std::atomic<uint64_t> _state{0};
     std::atomic<uintptr_t> _writer{0};
     Place _place;
 };
 
-/// An object that lends its lock to callers, so that several calls see one state.
+/// An object that callers can lock, so that it doesn't change between several of their calls.
 class CAPABILITY("object lock") LockableObject : public virtual Object {
 public:
     virtual void Lock(Place place = Place::current()) ACQUIRE() = 0;
     virtual void Unlock() RELEASE() = 0;
-    /// By the calling thread.
+    /// Returns whether the calling thread holds the object's lock.
     virtual bool IsHeld() const = 0;
 };
 
@@ -141,7 +149,7 @@ private:
     RWLock _lock;
 };
 
-/// Holds a lock to the end of the scope. May give it back and take it again in between.
+/// Holds a lock until the end of the scope. The lock can be released and locked again in between.
 class SCOPED_CAPABILITY ScopedLock {
 public:
     explicit ScopedLock(MutexValue& mutex, Place place = Place::current()) ACQUIRE(mutex) : _mutex(&mutex) {
@@ -177,7 +185,7 @@ private:
     bool _held = false;
 };
 
-/// Holds an RWLock or an RWLockableObjectImpl for reading.
+/// Holds an RWLock or an RWLockableObjectImpl for reading until the end of the scope.
 template <class Lockable>
 class SCOPED_CAPABILITY ScopedReadLock {
 public:
@@ -192,7 +200,7 @@ private:
     Lockable& _lock;
 };
 
-/// Holds an RWLock or an RWLockableObjectImpl for writing.
+/// Holds an RWLock or an RWLockableObjectImpl for writing until the end of the scope.
 template <class Lockable>
 class SCOPED_CAPABILITY ScopedWriteLock {
 public:
@@ -209,10 +217,10 @@ private:
 
 namespace SystemFactory {
 Ref<Mutex> CreateMutex();
-/// For locks that are taken with LockFor.
+/// Creates a mutex for callers that use LockFor(). It is the same kind of mutex that CreateMutex() returns.
 Ref<Mutex> CreateTimedMutex();
 Ref<ConditionVariable> CreateConditionVariable();
-/// All kinds behave alike.
+/// Creates a reader-writer lock. `kind` has no effect.
 Ref<RWLock> CreateRWLock(int kind);
 Ref<LockableObject> CreateLockable();
 }  // namespace SystemFactory

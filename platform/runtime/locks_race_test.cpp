@@ -1,4 +1,4 @@
-// On the real clock: what only several cores can break.
+// Tests of locks on the real clock, with several threads that run at the same time.
 #include <gtest/gtest.h>
 
 #include <deque>
@@ -11,7 +11,7 @@ namespace {
 
 using Test::RunTogether;
 
-TEST(LocksRace, AMutexLetsOneInAndForgetsNobody) {
+TEST(LocksRace, MutexAdmitsOneThreadAndWakesAllWaitingThreads) {
     MutexValue mutex;
     int64_t count = 0;
     int64_t entered = 0;
@@ -19,7 +19,7 @@ TEST(LocksRace, AMutexLetsOneInAndForgetsNobody) {
     RunTogether(6, [&](int thread) {
         for (int i = 0; i < kRounds; ++i) {
             if (thread % 3 == 0) {
-                // Some give up early: nobody else may be forgotten for it.
+                // Some threads stop waiting early. The others must still get the mutex.
                 if (!mutex.LockFor(i % 5)) continue;
             } else {
                 mutex.Lock();
@@ -33,7 +33,7 @@ TEST(LocksRace, AMutexLetsOneInAndForgetsNobody) {
     EXPECT_GE(count, 4 * kRounds);
 }
 
-TEST(LocksRace, ConditionsLoseNoSignal) {
+TEST(LocksRace, ConditionVariablesLoseNoSignal) {
     MutexValue mutex;
     ConditionVariable filled;
     ConditionVariable emptied;
@@ -66,21 +66,21 @@ TEST(LocksRace, ConditionsLoseNoSignal) {
 
 TEST(LocksRace, ReadersAndWritersExcludeEachOther) {
     const auto lock = SystemFactory::CreateRWLock(3);
-    int64_t one = 0;
-    int64_t other = 0;
+    int64_t first = 0;
+    int64_t second = 0;
     RunTogether(6, [&](int thread) {
         for (int i = 0; i < 10'000; ++i) {
             if ((thread + i) % 4 == 0) {
                 const ScopedWriteLock held(*lock);
-                ++one;
-                ++other;
+                ++first;
+                ++second;
             } else {
                 const ScopedReadLock held(*lock);
-                if (one != other) ADD_FAILURE() << one << " and " << other;
+                if (first != second) ADD_FAILURE() << first << " and " << second;
             }
         }
     });
-    EXPECT_EQ(one, 15'000);
+    EXPECT_EQ(first, 15'000);
 }
 
 }  // namespace

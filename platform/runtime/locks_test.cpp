@@ -12,9 +12,9 @@ namespace {
 
 using Test::SimulatedClock;
 
-// What the compiler's analysis would refuse.
+// The compiler would reject these faulty functions if it checked them.
 template <class First, class Second>
-void TakeTwice() NO_THREAD_SAFETY_ANALYSIS {
+void AcquireTwice() NO_THREAD_SAFETY_ANALYSIS {
     RWLockableObjectImpl object;
     const First first(object);
     const Second second(object);
@@ -26,20 +26,20 @@ void LockTwice() NO_THREAD_SAFETY_ANALYSIS {
 }
 void UnlockUnheld() NO_THREAD_SAFETY_ANALYSIS { SystemFactory::CreateMutex()->Unlock(); }
 
-TEST(LocksDeathTest, ALockTakenTwiceNamesBothPlaces) {
+TEST(LocksDeathTest, LockingTwiceReportsBothPlaces) {
     using Read = ScopedReadLock<RWLockableObjectImpl>;
     using Write = ScopedWriteLock<RWLockableObjectImpl>;
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
-    const std::string both = "locks_test.cpp:[0-9]+, held since .*locks_test.cpp:[0-9]+";
+    const std::string both = "locks_test.cpp:[0-9]+, after .*locks_test.cpp:[0-9]+";
     EXPECT_DEATH(LockTwice(), both);
-    EXPECT_DEATH((TakeTwice<Read, Read>()), both);
-    EXPECT_DEATH((TakeTwice<Read, Write>()), both);
-    EXPECT_DEATH((TakeTwice<Write, Read>()), both);
-    EXPECT_DEATH((TakeTwice<Write, Write>()), both);
-    EXPECT_DEATH(UnlockUnheld(), "doesn't hold it");
+    EXPECT_DEATH((AcquireTwice<Read, Read>()), both);
+    EXPECT_DEATH((AcquireTwice<Read, Write>()), both);
+    EXPECT_DEATH((AcquireTwice<Write, Read>()), both);
+    EXPECT_DEATH((AcquireTwice<Write, Write>()), both);
+    EXPECT_DEATH(UnlockUnheld(), "doesn't hold");
 }
 
-TEST(RWLock, LetsReadersInTogetherButNotPastAWriter) {
+TEST(RWLock, ReadersShareTheLockButWaitBehindAWaitingWriter) {
     const SimulatedClock clock;
     const auto lock = SystemFactory::CreateRWLock(3);
     std::string events;
@@ -72,7 +72,7 @@ TEST(RWLock, LetsReadersInTogetherButNotPastAWriter) {
 int gWaits = 0;
 int gDepth = 0;
 
-TEST(WaitHooks, StandAroundEveryWaitThatBlocks) {
+TEST(WaitHooks, AreCalledBeforeAndAfterEachWaitThatBlocks) {
     const SimulatedClock clock;
     SetWaitHooks([] { ++gWaits, ++gDepth; }, [] { --gDepth; });
     MutexValue mutex;
@@ -85,7 +85,7 @@ TEST(WaitHooks, StandAroundEveryWaitThatBlocks) {
         Clock::Sleep(10);
     });
     Clock::Sleep(5);
-    EXPECT_EQ(gDepth, 1);  // the holder's
+    EXPECT_EQ(gDepth, 1);  // the thread "holder" is waiting
     const ScopedLock contended(mutex);
     EXPECT_EQ(gWaits, 3);
     EXPECT_EQ(gDepth, 0);

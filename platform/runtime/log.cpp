@@ -52,7 +52,7 @@ namespace Service {
 
 namespace {
 
-/// Writes to standard error what is at least a warning, as long as nobody has configured a log.
+/// Writes warnings and errors to standard error while no other sink is registered.
 class FallbackSink : public LogSink {
 public:
     void Write(const LogLine& line) override {
@@ -65,13 +65,14 @@ struct Sinks {
         static Sinks* const sinks = new Sinks;
         return *sinks;
     }
-    std::recursive_mutex lock;  // a sink may log what it could not write
+    std::recursive_mutex lock;  // recursive, because a sink may log a message while it writes another
     std::vector<LogSink*> list;
     FallbackSink fallback;
     bool writing = false;
 };
 
-/// What a thread writes while it ends, or the process after it, has no context any more.
+/// The thread's log context has been destroyed, because the thread is ending. Messages that it still logs have no
+/// context.
 thread_local bool tContextIsGone = false;
 
 std::map<std::string, std::string>* GetContext() {
@@ -105,7 +106,7 @@ std::string FillLine(std::string_view text, const LogDetail::Argument* arguments
 struct Logger::State {
     std::string name;
     Ref<Logger> parent;
-    std::atomic<int> level{-1};  // -1: the parent's
+    std::atomic<int> level{-1};  // -1 means that the parent's level is used
 };
 
 Logger::Logger(Logger* parent, std::string name) : _state(new State{std::move(name), parent}) {}
@@ -113,7 +114,7 @@ Logger::~Logger() = default;
 
 Logger* const Logger::sDefaultLogger = [] {
     auto* logger = new Logger(nullptr, "Default");
-    logger->IncRef();  // for ever
+    logger->IncRef();  // never destroyed, because threads log until the process has ended
     logger->SetLevel(LEVEL_INFO);
     return logger;
 }();

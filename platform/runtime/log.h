@@ -1,4 +1,5 @@
-// The log. Lines are texts with numbered placeholders ("%1 is called %2 times"), rendered only when they are written.
+// The log. Messages may contain numbered placeholders, such as "%1 is called %2 times". They are filled in only if the
+// message is written.
 #pragma once
 
 #include <cstdint>
@@ -13,10 +14,10 @@
 
 namespace Welmo {
 
-/// Levels: 3 error, 4 warning, 5 info, 6 verbose, 7 trivia.
+/// Log levels, from the most important to the least important messages.
 enum LogLevel : int { LEVEL_ERROR = 3, LEVEL_WARNING = 4, LEVEL_INFO = 5, LEVEL_VERBOSE = 6, LEVEL_TRIVIA = 7 };
 
-/// How a value stands in a log line. Other types add an overload beside their declaration.
+/// These functions return a value as text for log messages. To log another type, declare an overload next to that type.
 std::string ToLogText(const char* text);
 std::string ToLogText(std::string_view text);
 std::string ToLogText(const std::string& text);
@@ -26,18 +27,19 @@ std::string ToLogText(unsigned long long value);
 std::string ToLogText(double value);
 std::string ToLogText(const void* address);
 std::string ToLogText(const std::exception& exception);
-/// "<null>" without an object.
+/// Returns "<null>" if `object` is null.
 std::string ToLogText(const Object* object);
 
 struct LogLine {
-    std::int64_t time;  // UTC microseconds
+    std::int64_t time;  // microseconds since 1970-01-01 00:00 UTC
     int level;
     std::string logger;
     std::string text;
     std::string opId;
 };
 
-/// Receives every line that is written, one at a time.
+/// Receives all messages that are written to the log, for example to store them in a file. Write() is never called by
+/// two threads at the same time.
 class LogSink {
 public:
     virtual ~LogSink() = default;
@@ -47,7 +49,7 @@ public:
 
 namespace LogDetail {
 
-/// An argument whose text is made only when a line needs it.
+/// A reference to an argument of a log message, with the function that turns it into text.
 struct Argument {
     const void* value;
     std::string (*render)(const void* value);
@@ -81,19 +83,20 @@ namespace Service {
 
 class Logger : public ObjectImpl {
 public:
-    /// A child, which follows its parent's level until it is given one.
+    /// Creates a logger. It uses the level of its parent until it gets its own. A null `parent` means the default
+    /// logger.
     static Ref<Logger> CreateLogger(Logger* parent, const std::string& name);
-    /// Never null.
+    /// The logger to which all others belong. Never null.
     static Logger* const sDefaultLogger;
 
     int GetLevel() const;
     void SetLevel(int level);
-    /// A line of a level is written when the logger's level is at least that.
+    /// Returns whether the logger writes messages of this level. It does if `level` isn't above the logger's own level.
     bool IsEnabled(int level) const { return level <= GetLevel(); }
     const std::string& GetName() const;
 
-    /// "%1" to "%9" stand for the arguments. One without an argument, and any other "%", stay as they are.
-    /// An argument that can't be shown is no failure of the caller's: the line says so.
+    /// Writes a message. "%1" to "%9" are replaced by the arguments. Placeholders without an argument, and all other
+    /// "%", are kept. If an argument can't be converted to text, the message says so, and no exception is thrown.
     template <class... Arguments>
     void Log(LogLevel level, std::string_view text, const Arguments&... arguments) const {
         if (!IsEnabled(level)) return;
@@ -111,28 +114,31 @@ private:
     const std::unique_ptr<State> _state;
 };
 
-/// A child of the default logger; null when there is no log to write to.
+/// Creates a logger whose parent is the default logger. Check the result, because other implementations of the platform
+/// may return null.
 Ref<Logger> CreateLogger(const std::string& name);
 
-/// Sets a value of the calling thread's log context and returns the one before. "opID" is printed in every line.
+/// Sets a value in the calling thread's log context, and returns the old value. The value of "opID" appears in every
+/// line that the thread logs.
 std::string SetLogContext(const std::string& key, const std::string& value);
-/// Empty when it was not set.
+/// Returns a value of the calling thread's log context, or an empty text if it isn't set.
 std::string GetLogContext(const std::string& key);
-/// What each line calls the process; its name otherwise. Set it before InitApp.
+/// Sets the name of the process in log lines. The default is the name from SetAppInfo(). Call this before InitApp().
 void SetLoggerIdentifier(const std::string& text);
-/// Accepted without effect.
+/// Has no effect.
 void SetUsingLogFastPath(bool use);
-/// Sinks are borrowed: remove one before it goes.
+/// Adds a receiver of log messages. The caller still owns `sink`, and must remove it before it is destroyed.
 void AddSink(LogSink* sink);
 void RemoveSink(LogSink* sink);
 void FlushLog();
 
 }  // namespace Service
 
-/// Writes a ready line to the default logger. For libraries that log through a plain function.
+/// Writes a message without placeholders to the default logger. This is a plain function, so that libraries can take a
+/// pointer to it.
 void BaseLogFunc(int level, const char* text);
 
-/// The text with its placeholders filled, as the log does it.
+/// Replaces the placeholders of a text, in the same way as Logger::Log().
 std::string FormatText(std::string_view text, const LogDetail::Argument* arguments, std::size_t count);
 template <class... Arguments>
 std::string Format(std::string_view text, const Arguments&... arguments) {

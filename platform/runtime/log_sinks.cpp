@@ -22,7 +22,7 @@ namespace Welmo {
 
 namespace {
 
-/// Told before the application starts, only read afterwards.
+/// The name and version of the process. They are set before the application starts, and only read after that.
 struct ProcessInfo {
     static ProcessInfo& Instance() {
         static auto* const info = new ProcessInfo;
@@ -50,7 +50,7 @@ const LevelName& FindLevel(int level) {
     return kLevels[std::size(kLevels) - 1];
 }
 
-/// The lines after the first are indented: no text can pass for a line of the log's own.
+/// Indents all lines after the first, so that a message can't contain a line that looks like another message.
 std::string Indent(const std::string& text) {
     std::string indented;
     for (const char c : text) {
@@ -60,8 +60,8 @@ std::string Indent(const std::string& text) {
     return indented;
 }
 
-/// A file that makes room for itself, as long as its folder can be written: where a full file can't be renamed, the
-/// library would empty it. There it grows.
+/// A log file that is replaced by a new one when it is full. If its folder isn't writable, the full file just grows:
+/// spdlog can't rename it there, and would delete its contents.
 class LogFile : public spdlog::sinks::base_sink<std::mutex> {
 public:
     LogFile(std::string path, std::size_t maxSize, std::size_t maxFiles)
@@ -88,7 +88,7 @@ private:
     std::unique_ptr<spdlog::sinks::sink> _appending;
 };
 
-/// A line through one of the library's sinks, in our form.
+/// Formats a message, and passes it on to a sink of spdlog.
 class OutputSink : public LogSink {
 public:
     explicit OutputSink(std::shared_ptr<spdlog::sinks::sink> sink) : _sink(std::move(sink)) {
@@ -104,8 +104,8 @@ public:
         const spdlog::details::log_msg message("", level.sinkLevel, text);
         try {
             _sink->log(message);
-            _sink->flush();                  // the last lines before a crash are those that matter
-        } catch (const std::exception& e) {  // a full disk: the line still reaches somebody
+            _sink->flush();                  // flush each message, because the last ones before a crash matter most
+        } catch (const std::exception& e) {  // for example if the disk is full
             std::fprintf(stderr, "%s (%s)\n", text.c_str(), e.what());
         }
     }
@@ -126,12 +126,14 @@ int ReadLevel(const Service::ConfigNode& section) {
         std::string names;
         for (const LevelName& known : kLevels) names += std::string(names.empty() ? "" : ", ") + known.name;
         Service::Logger::sDefaultLogger->Log(
-            LEVEL_WARNING, "The setting log/level is \"%1\", which is no level (%2); info holds", text, names);
+            LEVEL_WARNING,
+            "The setting log/level is \"%1\", but must be one of these: %2. The level \"info\" is used instead.", text,
+            names);
         return LEVEL_INFO;
     }
 }
 
-/// The default where the setting is no number above 0.
+/// Returns the default if the setting is missing or isn't a number above 0.
 std::size_t ReadSize(const Service::ConfigNode& section, const std::string& key, std::size_t defaultValue) {
     const std::int64_t value = section.GetInt(key, static_cast<std::int64_t>(defaultValue));
     return value > 0 ? static_cast<std::size_t>(value) : defaultValue;
@@ -141,11 +143,11 @@ void OpenFile(const Service::ConfigNode& section) {
     const std::string folder = section.GetString("directory", "/var/log/");
     const std::string path = folder + (folder.ends_with('/') ? "" : "/") + section.GetString("name", "log") + ".log";
     try {
-        // The library counts the files beside the current one.
+        // spdlog doesn't count the current file, but the setting does.
         Service::AddSink(new OutputSink(std::make_shared<LogFile>(
             System::RealPath(path), ReadSize(section, "maxFileSize", 524288), ReadSize(section, "maxFileNum", 5) - 1)));
     } catch (const std::exception& e) {
-        std::fprintf(stderr, "No log in %s: %s\n", path.c_str(), e.what());
+        std::fprintf(stderr, "Can't open the log file %s: %s\n", path.c_str(), e.what());
     }
 }
 
@@ -164,7 +166,7 @@ void SetAppInfo(const std::string& name, const std::string& version, const std::
 void StartConfiguredLog(const ConfigNode* section) {
     if (section == nullptr) return;
     Logger::sDefaultLogger->SetLevel(ReadLevel(*section));
-    // The sinks live as long as the process: late threads still write.
+    // The sinks are never deleted, because threads may log until the process has ended.
     const ProcessInfo& info = ProcessInfo::Instance();
     if (section->GetBool("outputToFiles", false)) OpenFile(*section);
     if (section->GetBool("outputToSyslog", false)) {

@@ -1,4 +1,4 @@
-// Where the log goes: files, syslog, the console, or a test's memory.
+// The destinations of the log: files, syslog, the console, or the memory of a test.
 #pragma once
 
 #include <mutex>
@@ -11,16 +11,19 @@
 
 namespace Welmo::Service {
 
-/// Opens the sinks that the section asks for ("directory", "name", "level", "outputToFiles", "outputToSyslog",
-/// "outputToConsole", "maxFileSize" in bytes, "maxFileNum" with the current one). Without a section, warnings go to
-/// standard error. A file that can't be opened is no reason not to start: the reason goes to standard error.
+/// Starts to write the log to the destinations that a section of the configuration file lists. The log of a process
+/// without such a section contains only warnings and errors, and goes to standard error. If the log file can't be
+/// opened, the reason is written to standard error, and the process continues.
+///
+/// The section's settings are "level", "outputToFiles", "outputToSyslog", "outputToConsole", "directory", "name",
+/// "maxFileSize" (in bytes) and "maxFileNum" (including the current file).
 void StartConfiguredLog(const ConfigNode* section);
 
 }  // namespace Welmo::Service
 
 namespace Welmo::Test {
 
-/// Keeps every line written while it lives.
+/// Records all messages that are logged while this object exists.
 class LogCapture : public LogSink {
 public:
     LogCapture() { Service::AddSink(this); }
@@ -31,9 +34,9 @@ public:
     void Write(const LogLine& line) override;
 
     std::vector<LogLine> Lines() const;
-    /// The first line that contains the text; its text is empty when there is none.
+    /// Returns the first message that contains `text`, or an empty one if there is none.
     LogLine Find(std::string_view text) const;
-    /// How many lines contain it.
+    /// Returns the number of messages that contain `text`.
     int Count(std::string_view text) const;
     void Clear();
 

@@ -14,7 +14,7 @@ using Test::LogCapture;
 
 using Service::Logger;
 
-/// Fails on the lines that are about a full disk.
+/// Throws when it has to write the message "lost", and logs a message itself when it writes any other.
 class FailingSink : public LogSink {
 public:
     FailingSink() { Service::AddSink(this); }
@@ -27,8 +27,8 @@ public:
     int written = 0;
 };
 
-struct Unshowable {
-    friend std::string ToLogText(const Unshowable&) { throw Exception("gone"); }
+struct ThrowingArgument {
+    friend std::string ToLogText(const ThrowingArgument&) { throw Exception("gone"); }
 };
 
 struct Counting {
@@ -50,13 +50,13 @@ TEST(Log, FillsPlaceholders) {
                                         "two before one", "<null> <null>"}));
 }
 
-TEST(Log, ArgumentsAreRenderedOnlyForLinesThatAreWritten) {
+TEST(Log, ConvertsArgumentsOnlyForMessagesThatAreWritten) {
     LogCapture log;
     const Ref<Logger> child = Logger::CreateLogger(Logger::sDefaultLogger, "Disks");
     int rendered = 0;
     child->Log(LEVEL_VERBOSE, "%1", Counting{&rendered});
     EXPECT_EQ(rendered, 0);
-    Logger::sDefaultLogger->SetLevel(LEVEL_VERBOSE);  // the child follows
+    Logger::sDefaultLogger->SetLevel(LEVEL_VERBOSE);  // also changes the level of the child
     child->Log(LEVEL_VERBOSE, "%1", Counting{&rendered});
     EXPECT_EQ(rendered, 1);
     child->SetLevel(LEVEL_ERROR);
@@ -66,7 +66,7 @@ TEST(Log, ArgumentsAreRenderedOnlyForLinesThatAreWritten) {
     EXPECT_EQ(log.Lines()[0].logger, "Disks");
 }
 
-TEST(Log, LinesCarryTheOperationId) {
+TEST(Log, AddsTheOperationIdToMessages) {
     LogCapture log;
     EXPECT_EQ(Service::SetLogContext("opID", "req-1"), "");
     Logger::sDefaultLogger->Log(LEVEL_INFO, "inside");
@@ -76,30 +76,31 @@ TEST(Log, LinesCarryTheOperationId) {
     EXPECT_EQ(log.Find("outside").opId, "");
 }
 
-TEST(Log, FailuresInsideALineStopNeitherTheCallerNorTheLog) {
+TEST(Log, ContinuesIfASinkOrAnArgumentThrows) {
     FailingSink failing;
     LogCapture log;
     Logger::sDefaultLogger->Log(LEVEL_INFO, "lost");
-    Logger::sDefaultLogger->Log(LEVEL_INFO, "disk %1", Unshowable());
+    Logger::sDefaultLogger->Log(LEVEL_INFO, "disk %1", ThrowingArgument());
     EXPECT_EQ(failing.written, 1);
     ASSERT_EQ(log.Lines().size(), 2U);
     EXPECT_EQ(log.Lines()[1].text, "disk %1 (an argument can't be shown: gone)");
 }
 
-TEST(Log, ThreadsThatEndStillWrite) {
+TEST(Log, WritesMessagesOfThreadsThatAreEnding) {
     LogCapture log;
     struct LateLine {
         ~LateLine() { Logger::sDefaultLogger->Log(LEVEL_INFO, "late"); }
     };
     System::Thread("ends", [] {
-        static thread_local const LateLine made;  // before the thread's log context, so it goes after it
+        // Created before the thread's log context, and therefore destroyed after it.
+        static thread_local const LateLine made;
         [[maybe_unused]] const void* use = &made;
         Service::SetLogContext("opID", "req-1");
     }).Join();
     EXPECT_EQ(log.Count("late"), 1);
 }
 
-TEST(OnExit, KeepsWhatACleanUpThrows) {
+TEST(OnExit, LogsExceptionsInsteadOfPassingThemOn) {
     LogCapture log;
     {
         const OnExit first([] { throw Exception("still mounted"); });
@@ -111,7 +112,7 @@ TEST(OnExit, KeepsWhatACleanUpThrows) {
     EXPECT_EQ(log.Lines().size(), 2U);
 }
 
-/// Counts how many of its kind live.
+/// Counts its living instances.
 class Part : public ObjectImpl {
 public:
     Part() { sLiving++; }
@@ -121,7 +122,7 @@ public:
 };
 int Part::sLiving = 0;
 
-TEST(Objects, LiveAsLongAsTheyAreHeld) {
+TEST(Objects, AreDestroyedWithTheirLastReference) {
     Ref<Part> part(new Part);
     EXPECT_EQ(Ref<Part>(new Part(*part))->GetRefCount(), 1);
     Ref<Object> moved = std::move(part);
@@ -139,7 +140,7 @@ TEST(Objects, LiveAsLongAsTheyAreHeld) {
     EXPECT_EQ(Part::sLiving, 0);
 }
 
-TEST(Exceptions, KeepTheirClassWhenTheyAreCopiedAndThrown) {
+TEST(Exceptions, KeepTheirClassWhenTheyAreCopiedOrThrown) {
     const std::unique_ptr<Throwable> copy(FileIONotFoundException("gone").Clone());
     EXPECT_THROW(copy->Throw(), FileIONotFoundException);
     try {

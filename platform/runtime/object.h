@@ -1,4 +1,4 @@
-// Counted objects and the handles that keep them.
+// Reference-counted objects, and smart pointers to them.
 #pragma once
 
 #include <atomic>
@@ -11,11 +11,11 @@
 
 namespace Welmo {
 
-/// The interface of an object that lives as long as somebody holds a reference. Everything derives from it virtually.
+/// The interface of all reference-counted objects. Classes derive from it virtually.
 class Object {
 public:
     virtual void IncRef() const = 0;
-    /// The last one destroys the object.
+    /// Releases a reference. Destroys the object if this was the last one.
     virtual void DecRef() const = 0;
     virtual std::string ToString() const = 0;
     virtual std::int32_t GetRefCount() const = 0;
@@ -24,7 +24,8 @@ protected:
     virtual ~Object() = default;
 };
 
-/// Counts its references from 0: the first holder takes the first one. A copy starts at 0.
+/// Implements reference counting. The count starts at 0, so the first Ref makes it 1. The count of a copy starts at 0,
+/// too.
 class ObjectImpl : public virtual Object {
 public:
     ObjectImpl() = default;
@@ -35,7 +36,7 @@ public:
     void DecRef() const override {
         if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
     }
-    /// The class and the address, where a class has nothing better to say.
+    /// Returns the name of the class and the object's address. Classes override this if they have a better description.
     std::string ToString() const override;
     std::int32_t GetRefCount() const override { return _references.load(std::memory_order_relaxed); }
 
@@ -46,8 +47,11 @@ private:
     mutable std::atomic<std::int32_t> _references{0};
 };
 
-/// The same for values, which exist in great numbers: counting is no virtual call, and the first and the last
-/// reference, which nobody else can see, take no atomic arithmetic. The virtual table, then the count.
+/// A base class for small reference-counted values that exist in large numbers. It is faster than ObjectImpl: its
+/// functions aren't virtual, and the first and the last reference need no atomic arithmetic, because no other thread
+/// can see the object then.
+///
+/// In memory, the pointer to the virtual table comes first, then the count.
 class Counted {
 public:
     void IncRef() const {
@@ -75,7 +79,7 @@ private:
     mutable std::atomic<std::int32_t> _references{0};
 };
 
-/// Holds one reference to a counted object, or none.
+/// A smart pointer to a reference-counted object. May be null.
 template <class T>
 class Ref {
 public:
@@ -99,7 +103,7 @@ public:
         if (_object != nullptr) _object->DecRef();
     }
 
-    /// Takes the new object before it drops the old one.
+    /// References the new object before it releases the old one, because the old one may own the new one.
     Ref& operator=(const Ref& other) {  // NOLINT(bugprone-unhandled-self-assignment)
         Ref(other).Swap(*this);
         return *this;
@@ -128,7 +132,8 @@ private:
     T* _object = nullptr;
 };
 
-/// A slot that several threads fill and read without a lock. What it holds stays until Take or the slot's end.
+/// A pointer that several threads can set and read without a lock. It keeps a reference to its object until Take() is
+/// called or this pointer is destroyed.
 template <class T>
 class AtomicRef {
 public:
@@ -138,16 +143,17 @@ public:
     ~AtomicRef() { Take(); }
 
     T* Get() const { return _object.load(std::memory_order_acquire); }
-    /// The object that the slot holds afterwards: this one, or that of a thread that was faster, and then this one is
-    /// released.
+    /// Stores `object` if no object is stored yet. Returns the object that is stored afterward. If another thread was
+    /// faster, this is that thread's object, and `object` is released.
     T* InstallIfEmpty(T* object) {
         Ref<T> offered(object);
         T* held = nullptr;
         if (!_object.compare_exchange_strong(held, object, std::memory_order_acq_rel)) return held;
-        if (object != nullptr) object->IncRef();  // the slot's own reference
+        if (object != nullptr) object->IncRef();  // the reference that this pointer keeps
         return object;
     }
-    /// Empties the slot.
+    /// Returns the stored object, and makes this pointer null. Plain pointers that Get() has returned may become
+    /// invalid.
     Ref<T> Take() {
         T* object = _object.exchange(nullptr, std::memory_order_acq_rel);
         Ref<T> taken(object);
@@ -159,7 +165,8 @@ private:
     std::atomic<T*> _object{nullptr};
 };
 
-/// Guards one member for a moment. Nothing is called while it is held.
+/// A very small lock, for a few lines that read or change a single member. Those lines must not call functions that may
+/// block or use the same lock.
 class AtomicGuard {
 public:
     using Slot = std::atomic_flag;

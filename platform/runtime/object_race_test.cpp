@@ -25,7 +25,7 @@ public:
     static inline std::atomic<int> sLiving{0};
 };
 
-TEST(ObjectRace, OneOfferedObjectIsInstalled) {
+TEST(ObjectRace, AtomicRefKeepsOnlyTheFirstInstalledObject) {
     std::vector<AtomicRef<Part>> slots(kRounds);
     std::vector<std::vector<Part*>> seen(kThreads);
     RunTogether(kThreads, [&](int thread) {
@@ -40,7 +40,7 @@ TEST(ObjectRace, OneOfferedObjectIsInstalled) {
     EXPECT_EQ(Part::sLiving, 0);
 }
 
-TEST(ObjectRace, AGuardedReferenceIsReadAndReplaced) {
+TEST(ObjectRace, AtomicGuardProtectsAReference) {
     AtomicGuard::Slot guard;
     Ref<Part> shared(new Part);
     RunTogether(kThreads, [&](int thread) {
@@ -57,7 +57,7 @@ TEST(ObjectRace, AGuardedReferenceIsReadAndReplaced) {
     EXPECT_EQ(Part::sLiving, 1);
 }
 
-TEST(ObjectRace, SinksComeAndGoWhileLinesAreWritten) {
+TEST(ObjectRace, LogSinksAreAddedAndRemovedWhileThreadsLog) {
     LogCapture all;
     RunTogether(kThreads, [](int thread) {
         for (int i = 0; i < kRounds / 10; i++) {

@@ -4,10 +4,10 @@
 
 namespace Welmo {
 
-/// Logs, at level 4, what a clean-up threw. Called inside a handler.
+/// Logs the current exception as a warning. Must be called in a catch block.
 void LogCleanUpFailure() noexcept;
 
-/// Runs the function at the end of the scope. What it throws is logged and goes no further.
+/// Calls the function at the end of the scope. If it throws, the exception is logged and not passed on.
 template <class Function>
 class [[nodiscard]] OnExit {
 public:
@@ -23,7 +23,7 @@ public:
     OnExit(const OnExit&) = delete;
     OnExit& operator=(const OnExit&) = delete;
 
-    /// The function will not run.
+    /// Cancels the call of the function.
     void Dismiss() { _armed = false; }
 
 private:

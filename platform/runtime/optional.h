@@ -6,7 +6,8 @@
 
 namespace Welmo {
 
-/// A value, then a one-byte flag that tells whether it counts. Unsetting leaves the value where it is.
+/// A value that may be missing. In memory, the value comes first, then a flag of one byte that says whether it is set.
+/// Unset() only clears the flag, so GetValue() still returns the old value.
 template <class T>
 class Optional {
 public:
@@ -22,7 +23,8 @@ public:
     }
     void Unset() { _isSet = false; }
 
-    explicit operator bool() const = delete;  // an optional boolean would be read wrongly
+    /// Deleted, because `if (option)` would look like a test of an Optional<bool>'s value.
+    explicit operator bool() const = delete;
     bool operator==(const Optional& other) const {
         return _isSet == other._isSet && (!_isSet || _value == other._value);
     }
@@ -32,7 +34,7 @@ private:
     bool _isSet = false;
 };
 
-/// One byte: 0 false, 1 true, 255 unset.
+/// An optional truth value in a single byte: 0 means false, 1 means true, and 255 means that no value is set.
 template <>
 class Optional<bool> {
 public:
@@ -40,7 +42,7 @@ public:
     Optional(bool value) : _state(value ? 1 : 0) {}  // NOLINT(google-explicit-constructor)
 
     bool IsSet() const { return _state >= 0; }
-    /// False while it is unset.
+    /// Returns false if no value is set.
     bool GetValue() const { return _state > 0; }
     bool GetValueOr(bool other) const { return IsSet() ? _state > 0 : other; }
     void SetValue(bool value) { _state = value ? 1 : 0; }

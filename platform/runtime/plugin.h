@@ -7,21 +7,23 @@
 
 namespace Welmo::Service {
 
-/// A service that a library brings into the process. The three steps run one after the other, each once.
+/// A service that a shared library adds to the process. The process calls InitPlugin(), StartPlugin() and StopPlugin()
+/// in this order, each once.
 class Plugin : public virtual Object {
 public:
     virtual std::string GetName() const = 0;
     virtual std::uint32_t GetMajorVersion() const = 0;
     virtual std::uint32_t GetMinorVersion() const = 0;
-    /// After a failure, which it throws, the plug-in is left out.
+    /// Throws if the plug-in can't be used. The process then continues without it.
     virtual void InitPlugin() = 0;
     virtual void StartPlugin() = 0;
-    /// False when something of the service goes on.
+    /// Returns false if a part of the service is still running.
     virtual bool StopPlugin() = 0;
 };
 
-/// What a plug-in's library exports, with C linkage, as its name followed by "PluginEntry". It makes the plug-in, with
-/// one reference for the caller. The first two arguments have no meaning yet.
+/// A function that creates a plug-in. The plug-in's library exports it with C linkage, and its name is the plug-in's
+/// name followed by "PluginEntry". The caller must release one reference to the plug-in. The first two arguments have
+/// no meaning.
 using PluginEntry = void(void*, void*, Plugin** plugin);
 
 }  // namespace Welmo::Service

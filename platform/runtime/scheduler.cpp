@@ -30,7 +30,7 @@ std::string NameOfThisThread() {
 
 }  // namespace
 
-/// Takes the thread off the list when everything else of it is gone.
+/// Deletes the thread's record after all other thread-local objects of the thread have been destroyed.
 struct ThreadEnd {
     ~ThreadEnd() {
         tHasEnded = true;
@@ -53,7 +53,7 @@ ThreadRecord& Scheduler::Self() {
     if (tSelf == nullptr) {
         auto* thread = new ThreadRecord;
         thread->name = NameOfThisThread();
-        thread->free = tHasEnded;
+        thread->ignoresTurns = tHasEnded;
         {
             Scheduler& scheduler = Get();
             const Held held(scheduler._mutex);
@@ -67,7 +67,8 @@ ThreadRecord& Scheduler::Self() {
 void Scheduler::Adopt(ThreadRecord* thread) {
     thread->id = ThisThreadId();
     tSelf = thread;
-    // Made first in a thread of the runtime, hence destroyed last.
+    // Threads that the runtime starts create this object before all other thread-local objects, so it is destroyed
+    // last.
     if (!tHasEnded) static thread_local const ThreadEnd end;
 }
 
@@ -95,40 +96,40 @@ void Scheduler::SetHooks(void (*before)(), void (*after)(), void (*interrupted)(
     _interrupted.store(interrupted, std::memory_order_release);
 }
 
-ThreadRecord* Scheduler::LeavePlaceLocked(ThreadRecord& self) {
-    if (self.employer == nullptr || self.rests) return nullptr;
-    self.rests = true;
-    return self.employer->OnBlockedLocked();
+ThreadRecord* Scheduler::MarkBlockedLocked(ThreadRecord& self) {
+    if (self.pool == nullptr || self.isCountedAsBlocked) return nullptr;
+    self.isCountedAsBlocked = true;
+    return self.pool->OnBlockedLocked();
 }
 
-void Scheduler::TakePlaceLocked(ThreadRecord& thread) {
-    if (!thread.rests || thread.isInForeignCode) return;
-    thread.rests = false;
-    thread.employer->OnResumedLocked();
+void Scheduler::MarkUnblockedLocked(ThreadRecord& thread) {
+    if (!thread.isCountedAsBlocked || thread.isInForeignCode) return;
+    thread.isCountedAsBlocked = false;
+    thread.pool->OnResumedLocked();
 }
 
-void Scheduler::StartSuccessor(Held& held, const ThreadRecord& self, ThreadRecord* successor) {
-    if (successor == nullptr) return;
+void Scheduler::StartReplacement(Held& held, const ThreadRecord& self, ThreadRecord* replacement) {
+    if (replacement == nullptr) return;
     held.unlock();
-    self.employer->Start(successor);
+    self.pool->Start(replacement);
     held.lock();
 }
 
-void Scheduler::Rest(Held& held, ThreadRecord& self) {
-    self.isNewReader = false;
-    ThreadRecord* const successor = LeavePlaceLocked(self);
+void Scheduler::GiveUpTurn(Held& held, ThreadRecord& self) {
+    self.mayBeRequestReader = false;
+    ThreadRecord* const replacement = MarkBlockedLocked(self);
     if (_running == &self) _running = nullptr;
     DispatchLocked();
-    StartSuccessor(held, self, successor);
+    StartReplacement(held, self, replacement);
 }
 
 void Scheduler::MakeReadyLocked(ThreadRecord& thread) {
-    TakePlaceLocked(thread);
-    if (IsSimulated() && !thread.free) {
+    MarkUnblockedLocked(thread);
+    if (IsSimulated() && !thread.ignoresTurns) {
         _ready.push_back(&thread);
         DispatchLocked();
     } else {
-        thread.go = true;
+        thread.mayRun = true;
         thread.wake.notify_one();
     }
 }
@@ -136,7 +137,7 @@ void Scheduler::MakeReadyLocked(ThreadRecord& thread) {
 bool Scheduler::Park(Held& held, const Wait& wait) {
     if (wait.endsWithSleeps && _sleepsEnded > 0) return false;
     ThreadRecord& self = *tSelf;
-    const bool wasOutside = std::exchange(self.isOutside, false);
+    const bool wasOutside = std::exchange(self.isInExternalWait, false);
     self.waitsFor = wait.object;
     self.reason = wait.reason;
     self.place = wait.place;
@@ -147,12 +148,13 @@ bool Scheduler::Park(Held& held, const Wait& wait) {
     self.wanted = wait.wanted;
     self.endsWithSleeps = wait.endsWithSleeps;
     self.timedOut = false;
-    self.go = false;
+    self.mayRun = false;
     _parked.emplace_back(wait.object, &self);
 
-    Rest(held, self);
-    while (!self.go) {
-        // The clock may change hands meanwhile; whoever does that wakes all who wait.
+    GiveUpTurn(held, self);
+    while (!self.mayRun) {
+        // A simulated clock ends this wait itself. If the clock is removed before that, Uninstall() wakes all waiting
+        // threads, and they wait here for the rest of their time.
         if (self.waitsFor == nullptr || self.deadline == kNever || IsSimulated()) {
             self.wake.wait(held);
             continue;
@@ -166,8 +168,8 @@ bool Scheduler::Park(Held& held, const Wait& wait) {
         }
     }
     if (wasOutside) {
-        self.isOutside = true;
-        Rest(held, self);
+        self.isInExternalWait = true;
+        GiveUpTurn(held, self);
     }
     return !self.timedOut;
 }
@@ -196,7 +198,8 @@ void Scheduler::EndWaitsLocked(const void* object) {
 bool Scheduler::Sleep(int64_t micros) {
     return Block([&](Held& held) {
         return _sleepsEnded == 0 &&
-               !Park(held, {.object = &_sleepsEnded, .reason = "a time", .deadline = DeadlineAfter(micros)});
+               !Park(held,
+                     {.object = &_sleepsEnded, .reason = "the end of its sleep", .deadline = DeadlineAfter(micros)});
     });
 }
 
@@ -209,58 +212,59 @@ void Scheduler::EndSleepsLocked() {
     }
 }
 
-bool Scheduler::EnterOutside(ExternalWait::Kind kind) {
+bool Scheduler::BeginExternalWait(ExternalWait::Kind kind) {
     ThreadRecord& self = Self();
-    if (self.isOutside) return false;
+    if (self.isInExternalWait) return false;
     CallHook(_beforeWait);
-    self.outside = kind;
-    // On the real clock only an employer wants to know: calls over sockets come by here often.
-    if (!IsSimulated() && self.employer == nullptr) return true;
+    self.externalWaitKind = kind;
+    // On the real clock, only a thread pool needs to know about this wait. Return early, because every call over a
+    // socket comes through here.
+    if (!IsSimulated() && self.pool == nullptr) return true;
     Held held(_mutex);
-    self.isOutside = true;
+    self.isInExternalWait = true;
     self.since = Clock::MonotonicMicros();
-    if (kind == ExternalWait::ClientRequest) self.answers = false;
-    Rest(held, self);
+    if (kind == ExternalWait::ClientRequest) self.isHandlingRequest = false;
+    GiveUpTurn(held, self);
     return true;
 }
 
-void Scheduler::LeaveOutside() {
+void Scheduler::EndExternalWait() {
     ThreadRecord& self = Self();
-    if (IsSimulated() || self.isOutside) {
+    if (IsSimulated() || self.isInExternalWait) {
         Held held(_mutex);
-        self.isOutside = false;
-        if (self.outside == ExternalWait::ClientRequest) self.answers = true;
+        self.isInExternalWait = false;
+        if (self.externalWaitKind == ExternalWait::ClientRequest) self.isHandlingRequest = true;
         if (_running != &self) {
-            self.go = false;
+            self.mayRun = false;
             MakeReadyLocked(self);
-            self.wake.wait(held, [&self] { return self.go; });
+            self.wake.wait(held, [&self] { return self.mayRun; });
         }
     }
     CallHook(_afterWait);
 }
 
-bool Scheduler::EnterForeign() {
+bool Scheduler::EnterForeignCode() {
     ThreadRecord& self = Self();
-    if (self.employer == nullptr || self.isInForeignCode) return false;
+    if (self.pool == nullptr || self.isInForeignCode) return false;
     Held held(_mutex);
     self.isInForeignCode = true;
-    StartSuccessor(held, self, LeavePlaceLocked(self));
+    StartReplacement(held, self, MarkBlockedLocked(self));
     return true;
 }
 
-void Scheduler::LeaveForeign() {
+void Scheduler::LeaveForeignCode() {
     ThreadRecord& self = Self();
     const Held held(_mutex);
     self.isInForeignCode = false;
-    TakePlaceLocked(self);
+    MarkUnblockedLocked(self);
 }
 
-ThreadRecord* Scheduler::PrepareThreadLocked(const std::string& name, Employer* employer) {
+ThreadRecord* Scheduler::PrepareThreadLocked(const std::string& name, WorkerPool* pool) {
     auto* thread = new ThreadRecord;
     thread->name = name;
-    thread->employer = employer;
-    thread->go = false;
-    thread->isNewReader = employer == nullptr;
+    thread->pool = pool;
+    thread->mayRun = false;
+    thread->mayBeRequestReader = pool == nullptr;
     _threads.push_back(thread);
     MakeReadyLocked(*thread);
     return thread;
@@ -273,7 +277,7 @@ std::thread Scheduler::StartThread(ThreadRecord* thread, std::function<void()> f
             pthread_setname_np(pthread_self(), thread->name.substr(0, 15).c_str());
             {
                 Held held(_mutex);
-                thread->wake.wait(held, [thread] { return thread->go; });
+                thread->wake.wait(held, [thread] { return thread->mayRun; });
             }
             function();
         });

@@ -1,5 +1,5 @@
-// The one place where threads of the runtime wait, on the real clock and on a driven one. For the runtime's own
-// sources.
+// The scheduler, in which all threads wait: for locks, condition variables, sleeps and timers. It also decides which
+// thread runs next on a simulated clock. Only files of this folder include this header.
 #pragma once
 
 #include <atomic>
@@ -25,48 +25,53 @@ class MutexValue;
 class RWLock;
 struct ThreadRecord;
 
-/// What a thread does, as text that is made only when someone reads it.
+/// The name of the work that a thread does. The text is put together only when it is needed.
 struct WorkName {
     std::string text;
-    /// The type of the work's function, which tells where it was written. May be null.
+    /// The type of the function that does the work. Its name shows where in the code the function is. May be null.
     const std::type_info* function = nullptr;
 
     std::string ToText() const;
 };
 
-/// RunGuarded for work whose name is seldom read.
+/// Does the same as RunGuarded(), but doesn't need the name as text unless the function throws.
 void RunWork(const WorkName& name, const std::function<void()>& function);
 
-/// Told when one of its threads stops and starts working. Called with the scheduler's lock held.
-class Employer {
+/// The scheduler's view of a thread pool. The scheduler tells the pool when one of its threads starts or stops waiting,
+/// so that the pool can use another thread meanwhile. Functions that end in "Locked" are called with the scheduler's
+/// lock held.
+class WorkerPool {
 public:
-    /// May answer a new thread that takes over; the caller starts it once the lock is free.
+    /// Called when a thread of the pool starts to wait. May return a new thread to replace it. The caller then passes
+    /// that thread to Start(), after it has released the lock.
     virtual ThreadRecord* OnBlockedLocked() = 0;
     virtual void OnResumedLocked() = 0;
     virtual void Start(ThreadRecord* thread) = 0;
 
 protected:
-    ~Employer() = default;
+    ~WorkerPool() = default;
 };
 
-/// What the scheduler knows of one thread. Guarded by its lock, but for `shared`, which only the thread itself uses.
+/// The scheduler's data about one thread. The scheduler's lock guards all of it except `readLocks`, which only the
+/// thread itself uses.
 struct ThreadRecord {
     std::string name;
     uintptr_t id = 0;
-    /// What it works on, the innermost.
+    /// The work that the thread does. If work runs inside other work, this is the innermost.
     std::atomic<const WorkName*> work = nullptr;
-    Employer* employer = nullptr;
-    /// The employer doesn't count it as working.
-    bool rests = false;
-    /// In code that may hang: it rests there also while it doesn't wait.
+    WorkerPool* pool = nullptr;
+    /// The pool has been told that this thread is waiting.
+    bool isCountedAsBlocked = false;
+    /// The thread is in a ForeignCode scope. The pool then counts it as waiting, even while it runs.
     bool isInForeignCode = false;
     std::condition_variable wake;
-    /// May run. False while it waits, and on a simulated clock until its turn comes.
-    bool go = true;
-    /// Takes no turns: it met the runtime after its own end had begun.
-    bool free = false;
+    /// The thread may run. False while it waits, and on a simulated clock until it gets its turn.
+    bool mayRun = true;
+    /// The thread runs without waiting for its turn, because it is ending. Its first record was already deleted, and
+    /// then it used the runtime again.
+    bool ignoresTurns = false;
 
-    /// Null when it isn't parked.
+    /// The object that the thread waits for, such as a lock. Null unless the thread is in Park().
     const void* waitsFor = nullptr;
     const char* reason = "";
     std::source_location place;
@@ -74,27 +79,29 @@ struct ThreadRecord {
     int64_t since = 0;
     int64_t deadline = 0;
     uint64_t order = 0;
-    /// Of a reader-writer lock: what to add to its state.
+    /// For a reader-writer lock: the number to add to the lock's state when the thread gets the lock. For a mutex: 1 if
+    /// the mutex must be handed over to this thread.
     uint64_t wanted = 0;
     bool endsWithSleeps = false;
     bool timedOut = false;
 
-    bool isOutside = false;
-    ExternalWait::Kind outside = ExternalWait::Response;
-    /// Works on a question that it has read.
-    bool answers = false;
-    /// Has not waited yet: perhaps it was made to read one.
-    bool isNewReader = false;
+    bool isInExternalWait = false;
+    ExternalWait::Kind externalWaitKind = ExternalWait::Response;
+    /// The thread has read a request, and hasn't begun to wait for the next one.
+    bool isHandlingRequest = false;
+    /// The thread is new and hasn't waited yet. It may have been created to read a request.
+    bool mayBeRequestReader = false;
 
-    /// The reader-writer locks it holds for reading, and where it took them.
-    std::vector<std::pair<const RWLock*, std::source_location>> shared;
+    /// The reader-writer locks that the thread holds for reading, and the lines that locked them.
+    std::vector<std::pair<const RWLock*, std::source_location>> readLocks;
 };
 
 class Scheduler {
 public:
+    /// The scheduler's lock, while it is held. Functions with such an argument may release it and lock it again.
     using Held = std::unique_lock<std::mutex>;
     static constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
-    /// The order of a wait that ends after all others of the same moment.
+    /// The value of ThreadRecord::order for a thread that wakes up after all other threads with the same deadline.
     static constexpr uint64_t kLast = std::numeric_limits<uint64_t>::max();
 
     struct Wait {
@@ -102,72 +109,80 @@ public:
         const char* reason;
         int64_t deadline = kNever;
         std::source_location place = {};
-        /// 0: the next.
+        /// Of several waits with the same deadline, the one with the lowest order ends first. 0 puts this wait behind
+        /// all earlier ones.
         uint64_t order = 0;
         const MutexValue* mutex = nullptr;
         uint64_t wanted = 0;
-        /// Times out, at once or early, when sleeps end.
+        /// The wait also times out when a thread pool shuts down, or at once if one is shutting down already.
         bool endsWithSleeps = false;
     };
 
-    /// Never destroyed.
+    /// Returns the process's only scheduler. It is never destroyed.
     static Scheduler& Get();
-    /// The calling thread's record. Not with the lock held.
+    /// Returns the calling thread's record, and creates it if necessary. The caller must not hold the scheduler's lock.
     static ThreadRecord& Self();
-    /// The monotonic time in that many microseconds; kNever when there is no such time.
+    /// Returns the monotonic time in `micros` microseconds from now, or kNever if that is beyond the range of the type.
     static int64_t DeadlineAfter(int64_t micros);
     static bool IsSimulated() { return sSimulated.load(std::memory_order_acquire); }
 
-    Held Take() {
+    Held TakeLock() {
         Self();
         return Held(_mutex);
     }
-    /// Runs the function with the lock held and the wait hooks around it: for whatever parks the calling thread.
+    /// Calls `function` with the scheduler's lock held. Calls the hooks of SetWaitHooks() before and after it, without
+    /// the lock. Code that calls Park() must do so inside this function. Only the thread pool's own loops need no
+    /// hooks.
     template <class Function>
     auto Block(const Function& function) {
         CallHook(_beforeWait);
         auto result = [&] {
-            Held held = Take();
+            Held held = TakeLock();
             return function(held);
         }();
         CallHook(_afterWait);
         return result;
     }
     void SetHooks(void (*before)(), void (*after)(), void (*interrupted)());
-    void AskInterrupt() { CallHook(_interrupted); }
+    void CheckForInterrupt() { CallHook(_interrupted); }
 
-    /// Waits until someone ends the wait. False: the deadline did. The lock is free meanwhile.
+    /// Blocks the calling thread until another thread ends the wait. Returns false if the deadline passed first. The
+    /// scheduler's lock is released during the wait.
     bool Park(Held& held, const Wait& wait);
-    /// The thread that has waited longest for the object, or the shortest time. Null: none does.
+    /// Returns the thread that has waited longest for `object`, or with `newest`, the one that began to wait last.
+    /// Returns null if no thread waits for it.
     ThreadRecord* FindWaiterLocked(const void* object, bool newest = false) const;
     void EndWaitLocked(ThreadRecord& thread, bool timedOut = false);
     void EndWaitsLocked(const void* object);
     uint64_t NextOrderLocked() { return ++_order; }
 
-    /// As Clock::Sleep.
+    /// Implements Clock::Sleep().
     bool Sleep(int64_t micros);
-    /// Sleeps end and no new ones begin, until AllowSleepsLocked was called as often.
+    /// Ends all sleeps. New ones end at once, until AllowSleepsLocked() has been called as often as this function.
     void EndSleepsLocked();
     void AllowSleepsLocked() { --_sleepsEnded; }
 
-    /// False: the thread is outside already.
-    bool EnterOutside(ExternalWait::Kind kind);
-    void LeaveOutside();
-    /// False: the thread is in foreign code already, or has no employer.
-    bool EnterForeign();
-    void LeaveForeign();
+    /// Returns false if the thread is already in an external wait. EndExternalWait() must not be called then.
+    bool BeginExternalWait(ExternalWait::Kind kind);
+    void EndExternalWait();
+    /// Returns false if the thread is already in foreign code or belongs to no pool. LeaveForeignCode() must not be
+    /// called then.
+    bool EnterForeignCode();
+    void LeaveForeignCode();
 
-    /// A thread that is to start. On a simulated clock it has its turn from now on.
-    ThreadRecord* PrepareThreadLocked(const std::string& name, Employer* employer);
-    /// Starts it. Throws std::system_error when the host gives no thread; the record is gone then.
+    /// Creates the record of a thread that StartThread() will start. On a simulated clock, this also queues the thread
+    /// for its first turn.
+    ThreadRecord* PrepareThreadLocked(const std::string& name, WorkerPool* pool);
+    /// Starts a prepared thread. If the host can't create a thread, deletes the record and throws std::system_error.
     std::thread StartThread(ThreadRecord* thread, std::function<void()> function);
 
-    // The simulated clock.
+    // These functions belong to the simulated clock.
     void Install(int64_t utcMicros);
     void Uninstall();
-    /// Ends the process with a report when nothing has moved for that long. Returns once `end` is set and signalled.
-    void Watch(int64_t patience, const bool& end, std::condition_variable& ended);
-    void SetLocked(bool& flag, std::condition_variable& condition);
+    /// Aborts the process with a report about all threads if none makes progress for `timeout` microseconds of real
+    /// time. Returns after `end` was set and `ended` was notified.
+    void Watch(int64_t timeout, const bool& end, std::condition_variable& ended);
+    void SetFlagAndNotify(bool& flag, std::condition_variable& condition);
 
 private:
     friend class Welmo::Clock;
@@ -180,32 +195,40 @@ private:
 
     static void Adopt(ThreadRecord* thread);
     void Forget(ThreadRecord* thread);
-    /// Others take the thread's turn and its place with the employer.
-    void Rest(Held& held, ThreadRecord& self);
-    /// Others take its place with the employer. Null, or a thread to start once the lock is free.
-    static ThreadRecord* LeavePlaceLocked(ThreadRecord& self);
-    static void TakePlaceLocked(ThreadRecord& thread);
-    static void StartSuccessor(Held& held, const ThreadRecord& self, ThreadRecord* successor);
-    /// It may go on: at once, or on a simulated clock when its turn comes.
+    /// Marks the calling thread as waiting, so that other threads can run. On a simulated clock, the next thread
+    /// continues. If the thread belongs to a thread pool, the pool may start another thread in its place.
+    void GiveUpTurn(Held& held, ThreadRecord& self);
+    /// Tells the thread's pool that the thread waits. Returns null, or a replacement to start after the lock is
+    /// released.
+    static ThreadRecord* MarkBlockedLocked(ThreadRecord& self);
+    static void MarkUnblockedLocked(ThreadRecord& thread);
+    static void StartReplacement(Held& held, const ThreadRecord& self, ThreadRecord* replacement);
+    /// Lets the thread run: at once on the real clock, or when its turn comes on a simulated clock.
     void MakeReadyLocked(ThreadRecord& thread);
 
-    /// Gives the turn to the next thread if nobody has it, and moves time when all wait.
+    /// Lets the next ready thread run if no thread is running. If all threads wait, advances the time to the next
+    /// deadline. Does nothing on the real clock.
     void DispatchLocked();
     void GiveTurnLocked();
-    /// A thread waits for an answer of this process, and no thread is at work on one. Whoever is to read the question
-    /// or the answer will be ready in a moment; others wait for that, or their order would be a matter of luck.
-    bool IsMessageOnItsWayLocked() const;
-    /// Not while a thread still does what it had begun on the real clock.
+    /// Returns whether a request or a response between two threads of this process has been sent, but not read yet. The
+    /// thread that reads it becomes ready at an unpredictable moment of real time. No other thread may run until then,
+    /// or the order of events would differ from run to run.
+    bool IsMessageInTransitLocked() const;
+    /// Returns whether the simulated time may advance. It may not while a thread waits for another process, or still
+    /// runs code that it began on the real clock. While a thread waits for the request to stop the program, the time
+    /// advances only during SimulatedClock::Advance().
     bool CanAdvanceLocked() const;
     void MoveTimeLocked(int64_t to);
     std::string DescribeLocked(const ThreadRecord& thread) const;
     [[noreturn]] void FailLocked(const std::string& why) const;
 
     static std::atomic<bool> sSimulated;
-    /// The monotonic time of the simulated clock, and what to add for its UTC time.
+    /// The monotonic time of the simulated clock, in microseconds.
     static std::atomic<int64_t> sNow;
+    /// The number of microseconds to add to sNow to get the simulated UTC time.
     static std::atomic<int64_t> sUtcOffset;
-    /// What simulated clocks have added to the monotonic time so far.
+    /// The microseconds by which earlier simulated clocks have moved the monotonic time forward. The real clock adds
+    /// them, so that its time never decreases.
     static std::atomic<int64_t> sAdded;
 
     std::mutex _mutex;
@@ -213,16 +236,23 @@ private:
     std::atomic<void (*)()> _afterWait{nullptr};
     std::atomic<void (*)()> _interrupted{nullptr};
     std::vector<ThreadRecord*> _threads;
-    /// In the order in which they began to wait, with what they wait for.
+    /// All threads that are in Park(), with the object that each waits for. The thread that has waited longest comes
+    /// first.
     std::vector<std::pair<const void*, ThreadRecord*>> _parked;
     uint64_t _order = 0;
+    /// How many more times EndSleepsLocked() was called than AllowSleepsLocked(). Threads can sleep only while this is
+    /// 0.
     int _sleepsEnded = 0;
 
-    // Only on a simulated clock: threads that wait for their turn, the one that has it, the one that made the clock,
-    // and how often something moved.
+    // The following members are used only on a simulated clock.
+
+    /// Threads that are ready and wait for their turn.
     std::deque<ThreadRecord*> _ready;
+    /// The thread that has the turn.
     ThreadRecord* _running = nullptr;
+    /// The thread that created the clock.
     ThreadRecord* _owner = nullptr;
+    /// Counts turns and time steps, so that Watch() notices when nothing happens any more.
     uint64_t _moves = 0;
 };
 

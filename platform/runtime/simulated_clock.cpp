@@ -39,8 +39,8 @@ int64_t ProcessWorkMicros() {
 void Scheduler::Install(int64_t utcMicros) {
     ThreadRecord& self = Self();
     const Held held(_mutex);
-    if (IsSimulated()) Panic("A simulated clock is installed already\n");
-    // Whole seconds, so that whoever rounds a time gets the same in every run.
+    if (IsSimulated()) Panic("A simulated clock is already installed\n");
+    // Start at a whole second, so that code which rounds times gets the same results in every run.
     const int64_t now = (Clock::MonotonicMicros() / kSecond + 1) * kSecond;
     sNow = now;
     sUtcOffset = utcMicros - now;
@@ -55,7 +55,7 @@ void Scheduler::Uninstall() {
     sSimulated = false;
     _running = nullptr;
     _owner = nullptr;
-    for (ThreadRecord* thread : _ready) thread->go = true;
+    for (ThreadRecord* thread : _ready) thread->mayRun = true;
     _ready.clear();
     for (ThreadRecord* thread : _threads) thread->wake.notify_one();
 }
@@ -64,12 +64,12 @@ void Scheduler::GiveTurnLocked() {
     _running = _ready.front();
     _ready.pop_front();
     ++_moves;
-    _running->go = true;
+    _running->mayRun = true;
     _running->wake.notify_one();
 }
 
 void Scheduler::DispatchLocked() {
-    while (IsSimulated() && _running == nullptr && !IsMessageOnItsWayLocked()) {
+    while (IsSimulated() && _running == nullptr && !IsMessageInTransitLocked()) {
         if (!_ready.empty()) return GiveTurnLocked();
         ThreadRecord* next = nullptr;
         for (const auto& [object, thread] : _parked) {
@@ -85,12 +85,12 @@ void Scheduler::DispatchLocked() {
     }
 }
 
-bool Scheduler::IsMessageOnItsWayLocked() const {
+bool Scheduler::IsMessageInTransitLocked() const {
     int asked = 0;
     int answering = 0;
     for (const ThreadRecord* thread : _threads) {
-        if (thread->isOutside && thread->outside == ExternalWait::OwnResponse) ++asked;
-        if (thread->answers || thread->isNewReader) ++answering;
+        if (thread->isInExternalWait && thread->externalWaitKind == ExternalWait::OwnResponse) ++asked;
+        if (thread->isHandlingRequest || thread->mayBeRequestReader) ++answering;
     }
     return asked > answering;
 }
@@ -100,10 +100,11 @@ bool Scheduler::CanAdvanceLocked() const {
     bool advanced = false;
     for (const ThreadRecord* thread : _threads) {
         if (thread->waitsFor != nullptr && thread->order == kLast) advanced = true;
-        if (thread->waitsFor == nullptr && thread->go && !thread->free && !thread->isOutside) return false;
-        if (!thread->isOutside) continue;
-        if (thread->outside == ExternalWait::Response) return false;
-        if (thread->outside == ExternalWait::Stop) stopped = true;
+        if (thread->waitsFor == nullptr && thread->mayRun && !thread->ignoresTurns && !thread->isInExternalWait)
+            return false;
+        if (!thread->isInExternalWait) continue;
+        if (thread->externalWaitKind == ExternalWait::Response) return false;
+        if (thread->externalWaitKind == ExternalWait::Stop) stopped = true;
     }
     return !stopped || advanced;
 }
@@ -113,14 +114,14 @@ void Scheduler::MoveTimeLocked(int64_t to) {
     if (to <= sNow) return;
     sNow = to;
     if (_owner == nullptr || to - _owner->since <= kDay) return;
-    if (_owner->isOutside ? _owner->outside == ExternalWait::OwnResponse
-                          : _owner->waitsFor != nullptr && _owner->order != kLast) {
-        FailLocked("A wait lasts more than 24 hours of the simulated clock.");
+    if (_owner->isInExternalWait ? _owner->externalWaitKind == ExternalWait::OwnResponse
+                                 : _owner->waitsFor != nullptr && _owner->order != kLast) {
+        FailLocked("The thread that created the simulated clock has waited for more than 24 simulated hours.");
     }
 }
 
-void Scheduler::Watch(int64_t patience, const bool& end, std::condition_variable& ended) {
-    const int64_t interval = std::min(patience, kSecond / 5);
+void Scheduler::Watch(int64_t timeout, const bool& end, std::condition_variable& ended) {
+    const int64_t interval = std::min(timeout, kSecond / 5);
     Held held(_mutex);
     uint64_t moves = _moves;
     int64_t work = ProcessWorkMicros();
@@ -128,35 +129,38 @@ void Scheduler::Watch(int64_t patience, const bool& end, std::condition_variable
     while (!ended.wait_for(held, std::chrono::microseconds(interval), [&end] { return end; })) {
         const bool worked = ProcessWorkMicros() - work > interval / 100;
         const bool idles = _running == nullptr && std::any_of(_threads.begin(), _threads.end(), [](const auto* thread) {
-                               return thread->isOutside && thread->outside == ExternalWait::Stop;
+                               return thread->isInExternalWait && thread->externalWaitKind == ExternalWait::Stop;
                            });
         quiet = moves == _moves && !worked && !idles ? quiet + interval : 0;
-        if (quiet >= patience) {
-            FailLocked("Nothing has moved for " + Seconds(patience) +
-                       " of real time. Is a standard lock held over a wait of the runtime, or does a wait on something "
-                       "else lack its OutsideWait?");
+        if (quiet >= timeout) {
+            FailLocked(
+                "No thread has made progress for " + Seconds(timeout) +
+                " of real time. Usually, a thread holds a standard mutex while it waits in the runtime, or a wait "
+                "that the runtime can't see has no ExternalWait.");
         }
-        // The message needs another thread before it can be read.
+        // DispatchLocked() runs no other thread while a message is on its way between two threads. The thread that has
+        // to read the message may itself wait for one of the ready threads. If nothing has happened for a while,
+        // therefore let the next ready thread run anyway.
         if (moves == _moves && _running == nullptr && !_ready.empty()) GiveTurnLocked();
         moves = _moves;
         work = ProcessWorkMicros();
     }
 }
 
-void Scheduler::SetLocked(bool& flag, std::condition_variable& condition) {
+void Scheduler::SetFlagAndNotify(bool& flag, std::condition_variable& condition) {
     const Held held(_mutex);
     flag = true;
     condition.notify_all();
 }
 
 std::string Scheduler::DescribeLocked(const ThreadRecord& thread) const {
-    static constexpr const char* kOutside[] = {"an answer from outside", "an answer of this process", "a question",
-                                               "the program's end"};
+    static constexpr const char* kExternalWaits[] = {"a response from another process", "a response from this process",
+                                                     "a client's request", "the request to stop the program"};
     std::string text = "  " + thread.name;
     if (const WorkName* work = thread.work) text += ", in " + work->ToText();
-    if (&thread == _running) return text + ": has the turn";
-    if (thread.isOutside) return text + ": waits for " + kOutside[thread.outside];
-    if (thread.waitsFor == nullptr) return text + (thread.go ? ": runs outside the clock" : ": ready");
+    if (&thread == _running) return text + ": running";
+    if (thread.isInExternalWait) return text + ": waits for " + kExternalWaits[thread.externalWaitKind];
+    if (thread.waitsFor == nullptr) return text + (thread.mayRun ? ": runs without having the turn" : ": ready to run");
     text += std::string(": waits for ") + thread.reason;
     if (thread.place.line() != 0) text += " at " + ToText(thread.place);
     if (thread.deadline != kNever) text += ", " + Seconds(thread.deadline - sNow) + " left";
@@ -165,7 +169,7 @@ std::string Scheduler::DescribeLocked(const ThreadRecord& thread) const {
         const auto found = std::find_if(_threads.begin(), _threads.end(),
                                         [id = holder](const ThreadRecord* other) { return other->id == id; });
         text +=
-            ", held by " + (found != _threads.end() ? (*found)->name : "another thread") + " since " + ToText(place);
+            ", which " + (found != _threads.end() ? (*found)->name : "another thread") + " locked at " + ToText(place);
     }
     return text;
 }
@@ -173,7 +177,7 @@ std::string Scheduler::DescribeLocked(const ThreadRecord& thread) const {
 void Scheduler::FailLocked(const std::string& why) const {
     std::string text = why + "\n";
     for (const ThreadRecord* thread : _threads) text += DescribeLocked(*thread) + "\n";
-    // Not through the log: a thread may be stuck in it.
+    // Don't use the log here, because a thread may hold its lock.
     std::fputs(text.c_str(), stderr);
     std::abort();
 }
@@ -197,7 +201,7 @@ SimulatedClock::SimulatedClock(int64_t startUtcMicros, int64_t timeoutMicros) : 
 }
 
 SimulatedClock::~SimulatedClock() {
-    Scheduler::Get().SetLocked(_watch->end, _watch->ended);
+    Scheduler::Get().SetFlagAndNotify(_watch->end, _watch->ended);
     _watch->thread.join();
     Scheduler::Get().Uninstall();
 }
@@ -207,7 +211,7 @@ void SimulatedClock::Advance(int64_t micros) {
     Scheduler& scheduler = Scheduler::Get();
     scheduler.Block([&](Scheduler::Held& held) {
         return scheduler.Park(held, {.object = &scheduler,
-                                     .reason = "the others",
+                                     .reason = "the simulated time to pass",
                                      .deadline = Scheduler::DeadlineAfter(micros),
                                      .order = Scheduler::kLast});
     });

@@ -1,4 +1,4 @@
-// A clock that tests drive.
+// A simulated clock for tests, which can let hours pass within milliseconds.
 #pragma once
 
 #include <cstdint>
@@ -6,29 +6,36 @@
 
 namespace Welmo::Test {
 
-/// While it lives, one thread runs at a time and the order of events is the same in every run. The thread that made it
-/// runs until it waits; then the others do, in the order in which they became ready. When all of them wait, time jumps
-/// to the next deadline. A blocking operation is simply called: schedule before it what shall happen meanwhile.
+/// Replaces the real clock while this object exists. Only one thread runs at a time then, and events happen in the same
+/// order in every run:
+/// - The thread that created the clock runs until it waits.
+/// - Then the other threads run, in the order in which they became ready.
+/// - When all threads wait, the time jumps to the next deadline.
 ///
-/// The process ends with a list of all threads, their work and what they wait for
-/// - when nothing moves for 10 s of real time: usually a standard lock is held over a wait of the runtime, or a wait
-///   that the runtime cannot see lacks its ExternalWait,
-/// - when the thread that made the clock has waited for more than 24 driven hours.
+/// Tests can therefore simply call an operation that blocks. Whatever has to happen during that call must be scheduled
+/// before it.
+///
+/// The process aborts with a list of all threads, their work and what they wait for
+/// - if no thread makes progress for 10 s of real time. Usually, a thread then holds a standard mutex while it waits in
+///   the runtime, or a wait that the runtime can't see has no ExternalWait.
+/// - if the thread that created the clock waits for more than 24 simulated hours. Calls of Advance() may take longer.
 class SimulatedClock {
 public:
-    /// 2024-01-01 00:00 UTC.
+    /// 2024-01-01 00:00 UTC
     static constexpr int64_t kDefaultStart = 1'704'067'200'000'000;
     static constexpr int64_t kTimeout = 10'000'000;
 
     explicit SimulatedClock(int64_t startUtcMicros = kDefaultStart, int64_t timeoutMicros = kTimeout);
-    /// The real clock goes on; threads that wait keep what is left of their time.
+    /// Switches back to the real clock. Threads that are still waiting wait for the rest of their time on that clock.
     ~SimulatedClock();
     SimulatedClock(const SimulatedClock&) = delete;
     SimulatedClock& operator=(const SimulatedClock&) = delete;
 
-    /// Lets the others run until all of them wait. Time stands still.
+    /// Runs the other threads until all of them wait. The time doesn't advance.
     static void Settle() { Advance(0); }
-    /// Lets that much time pass. All deadlines within it are served in their order, new ones too.
+    /// Advances the time by `micros` microseconds, and runs everything that is due in that time, in the order of the
+    /// deadlines. This includes deadlines that are only set meanwhile. Throws InvalidStateException if no simulated
+    /// clock exists.
     static void Advance(int64_t micros);
 
     static bool IsInstalled();

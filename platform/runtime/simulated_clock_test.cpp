@@ -25,11 +25,12 @@ using testing::ElementsAre;
 
 constexpr int64_t kSecond = 1'000'000;
 
-/// What happened, with the driven second. Needs no lock: one thread runs at a time.
+/// Records events with the simulated second in which they happened. Needs no lock, because only one thread runs at a
+/// time.
 class Events {
 public:
-    void Add(const std::string& what) {
-        _list.push_back(std::to_string((Clock::MonotonicMicros() - _start) / kSecond) + " " + what);
+    void Add(const std::string& event) {
+        _list.push_back(std::to_string((Clock::MonotonicMicros() - _start) / kSecond) + " " + event);
     }
     std::vector<std::string> Take() { return std::exchange(_list, {}); }
 
@@ -40,9 +41,9 @@ private:
 
 class SimulatedClockTest : public testing::Test {
 protected:
-    void After(int64_t seconds, const std::string& what) {
+    void After(int64_t seconds, const std::string& event) {
         Ref<ScheduledItem> item;
-        pool.ScheduleTimer<void>([this, what](ScheduledItem*) { events.Add(what); }, seconds * kSecond, item);
+        pool.ScheduleTimer<void>([this, event](ScheduledItem*) { events.Add(event); }, seconds * kSecond, item);
     }
 
     SimulatedClock clock;
@@ -50,7 +51,7 @@ protected:
     ThreadPool pool;
 };
 
-TEST_F(SimulatedClockTest, RunsTheOthersOnlyWhileTheTestWaits) {
+TEST_F(SimulatedClockTest, RunsOtherThreadsOnlyWhileTheTestWaits) {
     EXPECT_EQ(Clock::UtcMicros(), SimulatedClock::kDefaultStart);
     pool.Post([this] {
         events.Add("first begins");
@@ -67,7 +68,7 @@ TEST_F(SimulatedClockTest, RunsTheOthersOnlyWhileTheTestWaits) {
     EXPECT_EQ(Clock::UtcMicros(), SimulatedClock::kDefaultStart + 2 * kSecond);
 }
 
-TEST_F(SimulatedClockTest, ServesDeadlinesInOrderNewOnesToo) {
+TEST_F(SimulatedClockTest, HandlesOldAndNewDeadlinesInTheirOrder) {
     int beats = 0;
     std::function<void(ScheduledItem*)> beat = [&](ScheduledItem*) {
         ++beats;
@@ -79,7 +80,7 @@ TEST_F(SimulatedClockTest, ServesDeadlinesInOrderNewOnesToo) {
     clock.Advance(300 * kSecond);
     EXPECT_EQ(beats, 30);
 
-    // At the same moment the order is that in which they were asked for, whether timer or sleep.
+    // Timers and sleeps that end at the same moment end in the order in which they were started.
     events = Events();
     After(5, "timer 1");
     const Thread sleeper("sleeper", [&] {
@@ -95,7 +96,7 @@ TEST_F(SimulatedClockTest, ServesDeadlinesInOrderNewOnesToo) {
                 ElementsAre("3 earlier", "5 timer 1", "5 sleeper", "5 posted at the last moment", "5 timer 2"));
 }
 
-TEST_F(SimulatedClockTest, GoesOnByItselfWhileABlockingOperationWaits) {
+TEST_F(SimulatedClockTest, AdvancesByItselfWhileTheTestIsBlocked) {
     MutexValue mutex;
     System::ConditionVariable changed;
     bool isCanceled = false;
@@ -118,12 +119,12 @@ TEST_F(SimulatedClockTest, GoesOnByItselfWhileABlockingOperationWaits) {
     EXPECT_THAT(events.Take(), ElementsAre("4 time over", "10 cancel", "10 removal ends"));
 }
 
-TEST_F(SimulatedClockTest, HandsLocksOnInTheOrderOfArrival) {
+TEST_F(SimulatedClockTest, GivesALockToWaitingThreadsInOrder) {
     const auto mutex = System::SystemFactory::CreateTimedMutex();
-    const auto work = [&](const std::string& name, int64_t patience) {
-        if (!mutex->LockFor(patience * kSecond)) return events.Add(name + " refused");
+    const auto work = [&](const std::string& name, int64_t timeout) {
+        if (!mutex->LockFor(timeout * kSecond)) return events.Add(name + " refused");
         events.Add(name + " begins");
-        Clock::Sleep(100 * kSecond);  // held over a timed wait
+        Clock::Sleep(100 * kSecond);  // the lock is held during this sleep
         mutex->Unlock();
         events.Add(name + " ends");
     };
@@ -138,50 +139,50 @@ TEST_F(SimulatedClockTest, HandsLocksOnInTheOrderOfArrival) {
                                            "200 second ends", "200 first again begins", "300 first again ends"));
 }
 
-/// Two pipes and a thread that answers what comes through the first one.
+/// A thread that receives requests of one byte through a pipe, and sends responses through another one.
 class Server {
 public:
     explicit Server(std::function<void(char)> handle) : _handle(std::move(handle)) {
-        if (pipe(_question) + pipe(_answer) != 0) throw Exception("no pipes");
+        if (pipe(_request) + pipe(_response) != 0) throw Exception("no pipes");
     }
-    ~Server() { close(_question[1]); }
+    ~Server() { close(_request[1]); }
 
-    void Ask(char what) const {
-        EXPECT_EQ(write(_question[1], &what, 1), 1);
+    void SendRequest(char byte) const {
+        EXPECT_EQ(write(_request[1], &byte, 1), 1);
         const ExternalWait wait(ExternalWait::OwnResponse);
-        EXPECT_EQ(read(_answer[0], &what, 1), 1);
+        EXPECT_EQ(read(_response[0], &byte, 1), 1);
     }
 
 private:
-    void Serve() const {
+    void HandleRequests() const {
         for (char byte = 0;;) {
             {
                 const ExternalWait wait(ExternalWait::ClientRequest);
-                if (read(_question[0], &byte, 1) != 1) return;
+                if (read(_request[0], &byte, 1) != 1) return;
             }
             _handle(byte);
-            if (write(_answer[1], &byte, 1) != 1) return;
+            if (write(_response[1], &byte, 1) != 1) return;
         }
     }
 
     const std::function<void(char)> _handle;
-    int _question[2] = {};
-    int _answer[2] = {};
-    const Thread _thread{"server", [this] { Serve(); }};
+    int _request[2] = {};
+    int _response[2] = {};
+    const Thread _thread{"server", [this] { HandleRequests(); }};
 };
 
-TEST_F(SimulatedClockTest, TimePassesWhileAThreadOfThisProcessAnswers) {
+TEST_F(SimulatedClockTest, AdvancesWhileAThreadOfThisProcessHandlesARequest) {
     After(2, "timer");
-    const Server server([&](char what) {
-        events.Add(std::string("handles ") + what);
+    const Server server([&](char byte) {
+        events.Add(std::string("handles ") + byte);
         Clock::Sleep(3 * kSecond);
     });
-    server.Ask('a');
+    server.SendRequest('a');
     events.Add("answered");
     EXPECT_THAT(events.Take(), ElementsAre("0 handles a", "2 timer", "3 answered"));
 }
 
-TEST_F(SimulatedClockTest, MessagesKeepTheirPlaceInTheOrderOfEvents) {
+TEST_F(SimulatedClockTest, RequestsBetweenThreadsDontChangeTheOrderOfEvents) {
     const Server server([&](char) {
         pool.Post([&] {
             events.Add("first");
@@ -190,14 +191,14 @@ TEST_F(SimulatedClockTest, MessagesKeepTheirPlaceInTheOrderOfEvents) {
         });
     });
     for (int i = 0; i < 100; ++i) {
-        server.Ask('a');
+        server.SendRequest('a');
         events.Add("answered");
         clock.Settle();
         ASSERT_THAT(events.Take(), ElementsAre("0 first", "0 answered", "0 second"));
     }
 }
 
-TEST_F(SimulatedClockTest, StandsStillForAnswersFromOutside) {
+TEST_F(SimulatedClockTest, DoesNotAdvanceWhileAnotherProcessResponds) {
     int answer[2];
     ASSERT_EQ(pipe(answer), 0);
     After(1, "late");
@@ -214,7 +215,7 @@ TEST_F(SimulatedClockTest, StandsStillForAnswersFromOutside) {
     EXPECT_THAT(events.Take(), ElementsAre("0 runs meanwhile"));
 }
 
-TEST(SimulatedClockReport, NamesWhoWaitsForWhat) {
+TEST(SimulatedClockReport, ListsAllThreadsAndWhatTheyWaitFor) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_DEATH(
         {
@@ -231,12 +232,13 @@ TEST(SimulatedClockReport, NamesWhoWaitsForWhat) {
             clock.Settle();
             const std::lock_guard stuck(foreign);
         },
-        "Nothing has moved for 0.05 s(.|\n)*main: has the turn\n(.|\n)*in DiskTask .*: waits for a time, 1 s left\n"
-        "(.|\n)*waits for a lock at .*simulated_clock_test.cpp:[0-9]+, held by worker 1 since "
+        "No thread has made progress for 0.05 s(.|\n)*main: running\n"
+        "(.|\n)*in DiskTask .*: waits for the end of its sleep, 1 s left\n"
+        "(.|\n)*waits for a lock at .*simulated_clock_test.cpp:[0-9]+, which worker 1 locked at "
         ".*simulated_clock_test.cpp");
 }
 
-TEST(SimulatedClockReport, EndsAWaitWithoutEnd) {
+TEST(SimulatedClockReport, AbortsAWaitThatNeverEnds) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_DEATH(
         {
@@ -250,7 +252,7 @@ TEST(SimulatedClockReport, EndsAWaitWithoutEnd) {
             const ScopedLock lock(mutex);
             never.Wait(mutex);
         },
-        "more than 24 hours(.|\n)*main: waits for a condition at");
+        "more than 24 simulated hours(.|\n)*main: waits for a condition variable at");
 }
 
 }  // namespace

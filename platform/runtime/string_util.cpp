@@ -27,7 +27,7 @@ std::int64_t ParseInt(std::string_view text) {
     std::int64_t value = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
     if (error != std::errc() || end != digits.data() + digits.size() || digits.empty() || text.starts_with("+-")) {
-        throw Exception("\"" + std::string(text) + "\" is no whole number");
+        throw Exception("\"" + std::string(text) + "\" is not a whole number");
     }
     return value;
 }
@@ -74,16 +74,16 @@ std::string Base64Decode(std::string_view text) {
     for (const char c : text) {
         if (c == ' ' || c == '\n' || c == '\r' || c == '\t') continue;
         const int value = c == '=' ? 0 : kValues[static_cast<unsigned char>(c)];
-        if (value < 0 || (padding > 0 && c != '=')) throw Exception("The text is no Base64");
+        if (value < 0 || (padding > 0 && c != '=')) throw Exception("The text is not valid Base64");
         if (c == '=') padding++;
         group = group << 6 | static_cast<std::uint32_t>(value);
         if (++digits < 4) continue;
-        if (padding > 2) throw Exception("The text is no Base64");
+        if (padding > 2) throw Exception("The text is not valid Base64");
         for (int k = 0; k < 3 - padding; k++) bytes += static_cast<char>(group >> (16 - 8 * k));
         group = 0;
         digits = 0;
     }
-    if (digits != 0) throw Exception("The text is no Base64");
+    if (digits != 0) throw Exception("The text is not valid Base64");
     return bytes;
 }
 

@@ -7,16 +7,17 @@
 
 namespace Welmo::StringUtil {
 
-/// A whole number in decimal digits, with an optional sign. Throws Exception on anything else.
+/// Parses a whole decimal number with an optional sign. Throws Exception if the text is anything else.
 std::int64_t ParseInt(std::string_view text);
 
 bool IsXmlCharacter(std::uint32_t code);
-/// The length of the character at the start of the text, whose first byte is beyond ASCII; 0 when it isn't whole UTF-8
-/// or XML can't hold it.
+/// Returns the length in bytes of the first character of `text`, which must be UTF-8 and start with a character outside
+/// ASCII. Returns 0 if that character is incomplete, invalid, or not allowed in XML.
 std::size_t MeasureMultiByte(std::string_view text);
 
 std::string Base64Encode(std::string_view bytes);
-/// Blanks and line ends are passed over. Throws Exception on other characters and on a wrong length.
+/// Decodes Base64, and ignores spaces, tabs and line breaks. Throws Exception if the text contains other characters or
+/// has a wrong length.
 std::string Base64Decode(std::string_view text);
 
 }  // namespace Welmo::StringUtil

@@ -11,7 +11,7 @@
 namespace Welmo::System {
 
 namespace {
-int sForkCount = 0;  // written only where a process begins, with one thread
+int sForkCount = 0;  // needs no lock, because it changes only right after a fork, when the new process has one thread
 [[maybe_unused]] const int sIsCounting = ::pthread_atfork(nullptr, nullptr, [] { sForkCount++; });
 }  // namespace
 
@@ -23,21 +23,21 @@ struct Thread::State : ObjectImpl {
 Thread::Thread(const std::string& name, std::function<void()> function) : _state(new State) {
     Scheduler& scheduler = Scheduler::Get();
     ThreadRecord* thread = [&] {
-        const auto held = scheduler.Take();
+        const auto held = scheduler.TakeLock();
         return scheduler.PrepareThreadLocked(name, nullptr);
     }();
     _state->thread = scheduler.StartThread(thread, [name, state = _state, function = std::move(function)]() mutable {
-        // Also when the thread is forced to end.
+        // This code is in a destructor, because it must run even if the thread is forced to end.
         const struct End {
             ~End() {
-                const auto held = Scheduler::Get().Take();
+                const auto held = Scheduler::Get().TakeLock();
                 state.hasEnded = true;
                 Scheduler::Get().EndWaitsLocked(&state);
             }
             State& state;
         } end{*state.Get()};
         RunGuarded(name, function);
-        // What the function holds goes before whoever waits for its end goes on.
+        // Destroy the function and all that it holds before Join() returns in another thread.
         function = nullptr;
     });
 }
@@ -53,7 +53,8 @@ Thread::~Thread() {
 void Thread::Join() {
     if (!_state->thread.joinable()) return;
     Scheduler::Get().Block([&](Scheduler::Held& held) {
-        return _state->hasEnded || Scheduler::Get().Park(held, {.object = _state.Get(), .reason = "a thread's end"});
+        return _state->hasEnded ||
+               Scheduler::Get().Park(held, {.object = _state.Get(), .reason = "the end of a thread"});
     });
     _state->thread.join();
 }
@@ -74,7 +75,7 @@ void RunWork(const WorkName& name, const std::function<void()>& function) {
         Service::Logger::sDefaultLogger->Log(LEVEL_ERROR, "Unhandled exception in %1: %2", name.ToText(), error);
     } catch (...) {
         Service::Logger::sDefaultLogger->Log(LEVEL_ERROR, "Unhandled exception in %1: %2", name.ToText(),
-                                             "of an unknown kind");
+                                             "an unknown type of exception");
     }
 }
 
@@ -82,20 +83,20 @@ void RunGuarded(const std::string& name, const std::function<void()>& function) 
 
 int GetForkCount() { return sForkCount; }
 
-ExternalWait::ExternalWait(Kind kind) : _isOutermost(Scheduler::Get().EnterOutside(kind)) {}
+ExternalWait::ExternalWait(Kind kind) : _isOutermost(Scheduler::Get().BeginExternalWait(kind)) {}
 ExternalWait::~ExternalWait() noexcept(false) {
-    if (_isOutermost) Scheduler::Get().LeaveOutside();
+    if (_isOutermost) Scheduler::Get().EndExternalWait();
 }
 
-ForeignCode::ForeignCode() : _isOutermost(Scheduler::Get().EnterForeign()) {}
+ForeignCode::ForeignCode() : _isOutermost(Scheduler::Get().EnterForeignCode()) {}
 ForeignCode::~ForeignCode() {
-    if (_isOutermost) Scheduler::Get().LeaveForeign();
+    if (_isOutermost) Scheduler::Get().LeaveForeignCode();
 }
 
 void SetWaitHooks(void (*before)(), void (*after)(), void (*interrupted)()) {
     Scheduler::Get().SetHooks(before, after, interrupted);
 }
 
-void AskInterrupt() { Scheduler::Get().AskInterrupt(); }
+void CheckForInterrupt() { Scheduler::Get().CheckForInterrupt(); }
 
 }  // namespace Welmo::System

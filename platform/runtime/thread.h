@@ -1,4 +1,4 @@
-// Named threads, the edge at which their failures end, and waits that the runtime does not see.
+// Threads, and scopes that tell the runtime about waits that it can't see.
 #pragma once
 
 #include <functional>
@@ -8,17 +8,17 @@
 
 namespace Welmo::System {
 
-/// A thread of its own, for work that lasts as long as its owner. Short work goes to the ThreadPool.
+/// A thread for work that lasts as long as the object that owns the thread. Use ThreadPool for short work.
 class Thread {
 public:
-    /// Starts at once. What the function throws is logged.
+    /// Starts the thread at once. If `function` throws, the exception is logged.
     Thread(const std::string& name, std::function<void()> function);
-    /// Waits for the function's end. A thread that destroys its own object goes on without it.
+    /// Waits until the function has ended. If the thread itself destroys this object, the thread continues on its own.
     ~Thread();
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
 
-    /// Returns when the function has ended. Once is enough, twice does no harm.
+    /// Waits until the function has ended. May be called more than once.
     void Join();
 
 private:
@@ -26,27 +26,32 @@ private:
     const Ref<State> _state;
 };
 
-/// Runs the function at the edge of a work item, a callback or a request: whatever it throws is logged and goes no
-/// further. The forced end of a thread passes.
+/// Runs the function. If it throws, the exception is logged with `name`, and isn't passed on to the caller. The only
+/// exception that is passed on is the one with which the C library ends a thread.
 void RunGuarded(const std::string& name, const std::function<void()>& function);
 
-/// Another number in a forked process than in the one that it comes from. Costs nothing, unlike asking for the id.
+/// Returns the number of forks between this process and the first one that loaded this library. Code that remembers the
+/// number can find out later whether it runs in a forked process. This is faster than asking for the process id.
 int GetForkCount();
 
-/// Scope for a wait that the runtime cannot see: on a socket, another process, a foreign lock.
-/// On the real clock it only tells the pool that the thread is not at work. Within another one it does nothing.
-/// On a simulated clock the code inside the scope runs beside the others: let it do nothing but wait.
+/// A scope for a wait that the runtime can't see, such as a wait for a socket, another process or a foreign lock. A
+/// scope inside another one has no effect.
+/// - On the real clock, the scope tells the thread pool that this thread is waiting, so that the pool can use another
+///   thread.
+/// - On a simulated clock, code inside the scope runs at the same time as other threads. It must therefore do nothing
+///   but wait.
 class ExternalWait {
 public:
     enum Kind {
-        /// Something that will come soon, from another process. A simulated clock stands still meanwhile.
+        /// A response from another process, which will come soon. A simulated clock doesn't advance until then.
         Response,
-        /// An answer that a thread of this process will give once it has read the question. A simulated clock stands
-        /// still until that thread has done so, and then goes on with it.
+        /// A response from another thread of this process. A simulated clock pauses while the request or the response
+        /// is on its way, and runs normally while the other thread handles the request.
         OwnResponse,
-        /// The next question. The thread takes no part in the simulated clock until it has come.
+        /// The next request of a client. A simulated clock ignores the thread until the request has come.
         ClientRequest,
-        /// The program's end. A simulated clock moves only by Advance.
+        /// The request to stop the program. During this wait, a simulated clock advances only if a test calls
+        /// Advance().
         Stop,
     };
 
@@ -59,9 +64,9 @@ private:
     const bool _isOutermost;
 };
 
-/// Scope for foreign code, such as a script, that may hang where the runtime cannot see it. The pool counts the thread
-/// as waiting, and grows when there is work. On a simulated clock the thread keeps its turn. Scopes may lie within each
-/// other.
+/// A scope for code that may block where the runtime can't see it, such as a script. Scopes may be nested.
+/// - The thread pool counts the thread as waiting, so it can use another thread if there is more work.
+/// - On a simulated clock, the thread keeps its turn: no other thread runs until this one waits in the runtime.
 class ForeignCode {
 public:
     ForeignCode();
@@ -73,11 +78,13 @@ private:
     const bool _isOutermost;
 };
 
-/// Two functions to call around every wait that may block the calling thread, in that thread, and one for AskInterrupt.
-/// They must not wait in the runtime themselves. Null for none.
+/// Sets functions that the runtime calls in threads that have to wait. `before` and `after` run before and after each
+/// wait that may block. `interrupted` runs when CheckForInterrupt() is called. Each of them may be null, and none may
+/// wait in the runtime itself.
 void SetWaitHooks(void (*before)(), void (*after)(), void (*interrupted)() = nullptr);
 
-/// Called when a signal may have interrupted a wait on something outside. Throws when the wait is to end for it.
-void AskInterrupt();
+/// Call this if a signal may have interrupted an external wait. Throws if the program's signal handler wants the wait
+/// to end.
+void CheckForInterrupt();
 
 }  // namespace Welmo::System

@@ -28,7 +28,8 @@ thread_local const std::string* tQueueName = nullptr;
 
 class Queue;
 
-/// One piece of work. Guarded by the scheduler's lock; once started, the function belongs to its thread.
+/// One piece of work. The scheduler's lock guards all of it, except that after the start, `function` belongs to the
+/// thread that runs it.
 class Item : public ScheduledItem {
 public:
     enum State { Waiting, Queued, Started, Dropped };
@@ -37,7 +38,8 @@ public:
     Item(const std::shared_ptr<PoolState>& pool, Queue* queue, std::function<void()> work);
 
     bool Cancel() override;
-    /// The function is handed out, so that what it holds goes without the lock.
+    /// Marks the item as dropped, and returns its function. The caller destroys the function after it has released the
+    /// lock, because that may destroy other objects.
     Function DropLocked() {
         state = Dropped;
         return std::exchange(function, nullptr);
@@ -46,7 +48,7 @@ public:
 
     const std::weak_ptr<PoolState> pool;
     const Ref<Queue> queue;
-    /// Of the work as it was given.
+    /// The type of the function that was posted, for messages.
     const std::type_info& type;
     Function function;
     State state = Queued;
@@ -72,19 +74,20 @@ private:
 
 }  // namespace
 
-/// Guarded by the scheduler's lock. Its threads share it, so that it outlives them.
-struct PoolState final : Employer, std::enable_shared_from_this<PoolState> {
+/// The state of a thread pool, guarded by the scheduler's lock. The pool's threads keep a reference to it, so it lives
+/// at least as long as they do.
+struct PoolState final : WorkerPool, std::enable_shared_from_this<PoolState> {
     ThreadRecord* OnBlockedLocked() override;
-    void OnResumedLocked() override { ++working; }
+    void OnResumedLocked() override { ++unblockedThreads; }
     void Start(ThreadRecord* thread) override;
 
     void Add(const Ref<Item>& item, int64_t micros);
     bool Shutdown();
 
-    /// Null, or a thread to start once the lock is free.
+    /// Lets the item run as soon as its queue allows it. Returns null, or a thread to start after the lock is released.
     ThreadRecord* EnqueueLocked(const Ref<Item>& item);
-    ThreadRecord* CallWorkerLocked();
-    ThreadRecord* NewWorkerLocked();
+    ThreadRecord* WakeOrCreateWorkerLocked();
+    ThreadRecord* CreateWorkerLocked();
     void Work();
     void RunItem(Held& held, const Ref<Item>& item);
     void ServeTimers();
@@ -94,11 +97,11 @@ struct PoolState final : Employer, std::enable_shared_from_this<PoolState> {
     std::map<std::string, Ref<Queue>> queues;
     std::vector<Ref<Item>> running;
     int threads = 0;
-    int made = 0;
-    /// Threads that don't wait.
-    int working = 0;
-    /// Threads that were woken or made for an item and have not looked for it yet.
-    size_t called = 0;
+    int createdThreads = 0;
+    /// The number of threads that aren't waiting.
+    int unblockedThreads = 0;
+    /// The number of threads that were woken or created for an item, and haven't begun to look for it yet.
+    size_t startingWorkers = 0;
     bool servesTimers = false;
     bool stopping = false;
 };
@@ -118,7 +121,7 @@ bool Item::Cancel() {
     const auto owner = pool.lock();
     Function dropped;
     Ref<Item> timer;
-    const auto held = Scheduler::Get().Take();
+    const auto held = Scheduler::Get().TakeLock();
     if (state == Started) return false;
     if (state == Waiting) {
         const auto entry = owner->timers.find(due);
@@ -130,27 +133,27 @@ bool Item::Cancel() {
 }
 
 ThreadRecord* PoolState::OnBlockedLocked() {
-    --working;
-    return items.size() > called ? CallWorkerLocked() : nullptr;
+    --unblockedThreads;
+    return items.size() > startingWorkers ? WakeOrCreateWorkerLocked() : nullptr;
 }
 
-ThreadRecord* PoolState::CallWorkerLocked() {
+ThreadRecord* PoolState::WakeOrCreateWorkerLocked() {
     Scheduler& scheduler = Scheduler::Get();
     if (ThreadRecord* idle = scheduler.FindWaiterLocked(this, true)) {
-        ++called;
+        ++startingWorkers;
         scheduler.EndWaitLocked(*idle);
         return nullptr;
     }
-    // The order of events on a simulated clock is the same on every machine.
+    // On a simulated clock, ignore the number of processor cores, so that events have the same order on every machine.
     const int cores = Scheduler::IsSimulated() ? 0 : static_cast<int>(std::thread::hardware_concurrency());
-    return working < std::max(kMinThreads, cores) ? NewWorkerLocked() : nullptr;
+    return unblockedThreads < std::max(kMinThreads, cores) ? CreateWorkerLocked() : nullptr;
 }
 
-ThreadRecord* PoolState::NewWorkerLocked() {
+ThreadRecord* PoolState::CreateWorkerLocked() {
     ++threads;
-    ++working;
-    ++called;
-    return Scheduler::Get().PrepareThreadLocked("worker " + std::to_string(++made), this);
+    ++unblockedThreads;
+    ++startingWorkers;
+    return Scheduler::Get().PrepareThreadLocked("worker " + std::to_string(++createdThreads), this);
 }
 
 void PoolState::Start(ThreadRecord* thread) {
@@ -159,13 +162,13 @@ void PoolState::Start(ThreadRecord* thread) {
         Scheduler::Get().StartThread(thread, [self = shared_from_this()] { self->Work(); }).detach();
     } catch (const std::system_error& error) {
         const bool isAlone = [&] {
-            const auto held = Scheduler::Get().Take();
-            --working;
-            --called;
+            const auto held = Scheduler::Get().TakeLock();
+            --unblockedThreads;
+            --startingWorkers;
             return --threads == 0;
         }();
         if (isAlone) throw;
-        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "The thread pool cannot grow: %1", error);
+        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "The thread pool can't create another thread: %1", error);
     }
 }
 
@@ -179,15 +182,16 @@ ThreadRecord* PoolState::EnqueueLocked(const Ref<Item>& item) {
         ++queue->active;
     }
     items.push_back(item);
-    return CallWorkerLocked();
+    return WakeOrCreateWorkerLocked();
 }
 
 void PoolState::Add(const Ref<Item>& item, int64_t micros) {
     Scheduler& scheduler = Scheduler::Get();
-    auto held = scheduler.Take();
+    auto held = scheduler.TakeLock();
     if (micros > 0 && threads == 0 && !stopping) {
-        // With a worker from the start, a timer that is due never lacks a thread.
-        ThreadRecord* worker = NewWorkerLocked();
+        // Start the first worker now, so that there is a thread when the timer is due, even if the host can't create
+        // one then.
+        ThreadRecord* worker = CreateWorkerLocked();
         held.unlock();
         Start(worker);
         held.lock();
@@ -225,12 +229,13 @@ void PoolState::Add(const Ref<Item>& item, int64_t micros) {
 
 void PoolState::ServeTimers() {
     Scheduler& scheduler = Scheduler::Get();
-    auto held = scheduler.Take();
+    auto held = scheduler.TakeLock();
     while (!stopping) {
         Scheduler::Wait wait{.object = &timers, .reason = "the next timer"};
         if (!timers.empty()) std::tie(wait.deadline, wait.order) = timers.begin()->first;
         if (scheduler.Park(held, wait)) continue;
-        // One at a time on a simulated clock, because sleeps of the same moment may have their place in between.
+        // On a simulated clock, start only one item at a time, because a sleep with the same deadline may have to end
+        // before the next item.
         while (!timers.empty() && timers.begin()->first.first <= Clock::MonotonicMicros()) {
             const Ref<Item> item = timers.begin()->second;
             timers.erase(timers.begin());
@@ -247,20 +252,20 @@ void PoolState::ServeTimers() {
 
 void PoolState::Work() {
     Scheduler& scheduler = Scheduler::Get();
-    auto held = scheduler.Take();
-    // Also when the thread is forced to end.
+    auto held = scheduler.TakeLock();
+    // This code is in a destructor, because it must run even if the thread is forced to end.
     const struct End {
         ~End() {
             if (!held.owns_lock()) held.lock();
             --pool.threads;
-            --pool.working;
+            --pool.unblockedThreads;
             Scheduler::Get().EndWaitsLocked(&pool.threads);
         }
         PoolState& pool;
         Held& held;
     } end{*this, held};
 
-    --called;
+    --startingWorkers;
     while (!stopping || !items.empty()) {
         if (!items.empty()) {
             Ref<Item> item;
@@ -269,10 +274,11 @@ void PoolState::Work() {
             RunItem(held, item);
             continue;
         }
-        // The last one stays, so that work which is due never lacks a thread.
+        // The last thread never ends by itself, so that there is always one for new work, even if the host can't create
+        // another.
         const int64_t deadline = threads > 1 ? Scheduler::DeadlineAfter(kIdleTime) : Scheduler::kNever;
         if (scheduler.Park(held, {.object = this, .reason = "work", .deadline = deadline})) {
-            if (!stopping) --called;
+            if (!stopping) --startingWorkers;
         } else if (items.empty() && threads > 1) {
             break;
         }
@@ -306,7 +312,7 @@ bool PoolState::Shutdown() {
     std::vector<Function> dropped;
     decltype(queues) droppedQueues;
     {
-        const auto held = scheduler.Take();
+        const auto held = scheduler.TakeLock();
         const auto drop = [&dropped](const Ref<Item>& item) { dropped.push_back(item->DropLocked()); };
         if (!stopping) {
             stopping = true;
@@ -328,17 +334,20 @@ bool PoolState::Shutdown() {
     std::vector<std::string> left;
     const bool hasEnded = scheduler.Block([&](Held& held) {
         const int64_t deadline = Scheduler::DeadlineAfter(kShutdownTime);
-        // Called by one of its own items, it doesn't wait for that one.
-        const int own = Scheduler::Self().employer == this ? 1 : 0;
+        // If one of the pool's own threads calls this function, don't wait for that thread.
+        const int own = Scheduler::Self().pool == this ? 1 : 0;
         while (threads > own || servesTimers) {
-            if (scheduler.Park(held, {.object = &threads, .reason = "the pool's end", .deadline = deadline})) continue;
+            if (scheduler.Park(
+                    held, {.object = &threads, .reason = "the threads of a thread pool to end", .deadline = deadline}))
+                continue;
             for (const auto& item : running) left.push_back(item->Name().ToText());
             return false;
         }
         return true;
     });
     for (const std::string& name : left) {
-        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "Still running after the thread pool's end: %1", name);
+        Service::Logger::sDefaultLogger->Log(LEVEL_WARNING, "Still running after the thread pool was shut down: %1",
+                                             name);
     }
     return hasEnded;
 }
@@ -357,7 +366,7 @@ ThreadPool::ThreadPool() : _state(std::make_shared<PoolState>()) {}
 
 ThreadPool::~ThreadPool() {
     if (!Shutdown()) return;
-    const auto held = Scheduler::Get().Take();
+    const auto held = Scheduler::Get().TakeLock();
     Scheduler::Get().AllowSleepsLocked();
 }
 
@@ -378,7 +387,7 @@ void ThreadPool::Schedule(std::function<void(ScheduledItem*)> function, int64_t 
 }
 
 Ref<WorkQueue> ThreadPool::GetWorkQueue(const WorkQueueSpec& spec) {
-    const auto held = Scheduler::Get().Take();
+    const auto held = Scheduler::Get().TakeLock();
     Ref<Queue> queue = _state->stopping ? Ref<Queue>() : _state->queues[spec.name];
     if (!queue) queue = Ref<Queue>(new Queue(_state, spec));
     if (!_state->stopping) _state->queues[spec.name] = queue;

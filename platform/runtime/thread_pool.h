@@ -1,4 +1,4 @@
-// The pool that runs short work, its queues and its timers.
+// A thread pool for short work, with queues and timers.
 #pragma once
 
 #include <cstdint>
@@ -12,57 +12,62 @@ namespace Welmo::System {
 
 struct PoolState;
 
-/// Work that was scheduled. Dropping the reference does not cancel it.
+/// Work that was posted or scheduled. The work runs even if nobody keeps a reference to this object.
 class ScheduledItem : public ObjectImpl {
 public:
-    /// True: the run had not started and never will. Does not wait for a run that has started.
+    /// Prevents the work from starting, and returns true. If the work has already started, returns false at once and
+    /// doesn't wait for its end.
     virtual bool Cancel() = 0;
 };
 
 struct WorkQueueSpec {
     std::string name;
-    /// Without effect.
+    /// Has no effect.
     int capacity = 16;
-    /// How many of the queue's items run at once.
+    /// The maximum number of the queue's items that run at the same time.
     int concurrency = 1;
 };
 
-/// Work that starts in the order in which it was posted, a few items at once.
+/// Starts its items in the order in which they were posted, and runs only a limited number at the same time.
 class WorkQueue : public ObjectImpl {
 public:
-    /// Throws InvalidStateException once the pool shuts down.
+    /// Adds an item to the queue. Throws InvalidStateException if the pool is shutting down or was shut down.
     virtual void Post(std::function<void()> function) = 0;
-    /// The item joins the queue when the time is over.
+    /// Adds an item to the queue after `micros` microseconds. Throws InvalidStateException like Post().
     virtual Ref<ScheduledItem> PostAfter(std::function<void()> function, int64_t micros) = 0;
 
-    /// The name of the queue whose item the calling thread runs, or "".
+    /// Returns the name of the queue whose item the calling thread is running, or "" if there is none.
     static std::string Current();
 };
 
-/// Runs work on threads that it adds while the others wait. Nothing runs inside a call that posts it, and nothing that
-/// an item throws goes further than the log.
+/// Runs work on threads of its own, and adds threads while existing ones wait. A posted function never runs inside the
+/// call that posts it. If a function throws, the exception is logged.
 class ThreadPool {
 public:
     ThreadPool();
-    /// Shuts down. Items that are still running then keep what they need of the pool.
+    /// Shuts the pool down, and waits up to 10 s for running functions. Functions that take longer continue safely
+    /// after the pool has been destroyed.
     ~ThreadPool();
     ThreadPool(const ThreadPool&) = delete;
     ThreadPool& operator=(const ThreadPool&) = delete;
 
-    /// Throws InvalidStateException once the pool shuts down, as do all calls that add work.
+    /// Runs the function as soon as a thread is free. All functions that add work throw InvalidStateException if the
+    /// pool is shutting down or was shut down.
     void Post(std::function<void()> function);
 
-    /// Runs the function once after that time, at once for 0 or less. The item is stored before the function can start.
+    /// Runs the function once after `micros` microseconds, or as soon as possible if `micros` is 0 or less. Sets `item`
+    /// before the function can start.
     template <class Result>
     void ScheduleTimer(std::function<Result(ScheduledItem*)> function, int64_t micros, Ref<ScheduledItem>& item) {
         Schedule(std::move(function), micros, item);
     }
 
-    /// The queue of that name, made with these numbers if it is new.
+    /// Returns the queue with the name `spec.name`. Creates it if it doesn't exist, and uses the rest of `spec` only
+    /// then.
     Ref<WorkQueue> GetWorkQueue(const WorkQueueSpec& spec);
 
-    /// Drops what has not started, ends sleeps, and waits up to 10 s for what runs. False: something still does, and
-    /// its name was logged.
+    /// Drops all work that hasn't started, ends all sleeps, and waits up to 10 s for running work. Returns false if
+    /// some work is still running then, and logs its name.
     bool Shutdown();
 
 private:

@@ -1,4 +1,4 @@
-// On the real clock: what only several cores can break.
+// Tests of the thread pool on the real clock, with several threads that run at the same time.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -18,7 +18,7 @@ using Test::RunTogether;
 
 constexpr int64_t kSecond = 1'000'000;
 
-/// Counts what ends, and waits for it.
+/// Waits until End() has been called a given number of times.
 class Countdown {
 public:
     explicit Countdown(int count) : _left(count) {}
@@ -37,12 +37,12 @@ private:
     int _left GUARDED_BY(_mutex);
 };
 
-TEST(ThreadPoolRace, GrowsWhileWorkWaitsAndOnlyThen) {
+TEST(ThreadPoolRace, AddsThreadsOnlyWhileItemsWait) {
     ThreadPool pool;
     constexpr int kItems = 100;
     Countdown arrived(kItems);
     Countdown ended(kItems);
-    // None can end before the last has started.
+    // No item can end before all have started, so the pool needs a thread for each.
     for (int i = 0; i < kItems; ++i) {
         pool.Post([&] {
             arrived.End();
@@ -53,13 +53,13 @@ TEST(ThreadPoolRace, GrowsWhileWorkWaitsAndOnlyThen) {
     ended.Wait();
 
     std::atomic<int> running = 0;
-    std::atomic<int> most = 0;
+    std::atomic<int> maxRunning = 0;
     Countdown busy(kItems);
     ThreadPool other;
     for (int i = 0; i < kItems; ++i) {
         other.Post([&] {
             const int now = ++running;
-            for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) {
+            for (int seen = maxRunning; seen < now && !maxRunning.compare_exchange_weak(seen, now);) {
             }
             for (int work = 0; work < 20'000 && running > 0; ++work) {
             }
@@ -68,11 +68,12 @@ TEST(ThreadPoolRace, GrowsWhileWorkWaitsAndOnlyThen) {
         });
     }
     busy.Wait();
-    // Who ends its count may still wait for the countdown's lock while another starts.
-    EXPECT_LE(most, std::max(4U, std::thread::hardware_concurrency()) + 1);
+    // Allow one more, because an item that has called End() may still wait for the countdown's lock while the next one
+    // starts.
+    EXPECT_LE(maxRunning, std::max(4U, std::thread::hardware_concurrency()) + 1);
 }
 
-TEST(ThreadPoolRace, EachItemRunsOnceOrIsCancelled) {
+TEST(ThreadPoolRace, RunsOrCancelsEachItemOnce) {
     for (int round = 0; round < 20; ++round) {
         auto pool = std::make_unique<ThreadPool>();
         std::atomic<int> ran = 0;
@@ -88,7 +89,7 @@ TEST(ThreadPoolRace, EachItemRunsOnceOrIsCancelled) {
         });
         Countdown last(2);
         for (const char* name : {"queue 0", "queue 1"}) {
-            // Timers may be due after it, but none is later than that.
+            // This item is due after all others in its queue.
             pool->GetWorkQueue({name})->PostAfter([&] { last.End(); }, 1000);
         }
         last.Wait();
@@ -97,7 +98,7 @@ TEST(ThreadPoolRace, EachItemRunsOnceOrIsCancelled) {
     }
 }
 
-TEST(ThreadPoolRace, ShutdownMeetsPostsAndSleeps) {
+TEST(ThreadPoolRace, ShutsDownWhileThreadsPostAndSleep) {
     for (int round = 0; round < 50; ++round) {
         ThreadPool pool;
         Countdown asleep(3);

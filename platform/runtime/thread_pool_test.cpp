@@ -20,13 +20,13 @@ using testing::ElementsAre;
 
 constexpr int64_t kSecond = 1'000'000;
 
-/// A line of the log of this level and with such a text.
+/// Matches a log message with this level and text.
 template <class Text>
 auto Line(int level, const Text& text) {
     return testing::AllOf(testing::Field(&LogLine::level, level), testing::Field(&LogLine::text, text));
 }
 
-TEST(ThreadPool, QueuesStartInOrderAndAFewAtOnce) {
+TEST(ThreadPool, QueuesStartItemsInOrderAndLimitHowManyRun) {
     const SimulatedClock clock;
     ThreadPool pool;
     std::string events;
@@ -50,7 +50,7 @@ TEST(ThreadPool, QueuesStartInOrderAndAFewAtOnce) {
     EXPECT_EQ(WorkQueue::Current(), "");
 }
 
-TEST(ThreadPool, CancelTellsWhetherTheWorkIsPrevented) {
+TEST(ThreadPool, CancelReturnsWhetherTheWorkWasPrevented) {
     const SimulatedClock clock;
     ThreadPool pool;
     const auto queue = pool.GetWorkQueue({"queue"});
@@ -70,12 +70,12 @@ TEST(ThreadPool, CancelTellsWhetherTheWorkIsPrevented) {
     SimulatedClock::Advance(10 * kSecond);
     EXPECT_EQ(runs, 1);
     EXPECT_FALSE(first->Cancel());
-    queue->Post(work);  // a cancelled item doesn't keep its place
+    queue->Post(work);  // the canceled item no longer blocks the queue
     SimulatedClock::Settle();
     EXPECT_EQ(runs, 2);
 }
 
-TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
+TEST(ThreadPool, QueuesLogExceptionsAndContinue) {
     const SimulatedClock clock;
     const LogCapture log;
     ThreadPool pool;
@@ -92,7 +92,7 @@ TEST(ThreadPool, WhatEscapesIsLoggedAndTheQueueGoesOn) {
                     Line(LEVEL_ERROR, testing::StartsWith("Unhandled exception in DiskTask"))));
 }
 
-TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
+TEST(ThreadPool, ShutdownLogsItemsThatAreStillRunning) {
     const SimulatedClock clock;
     const LogCapture log;
     ThreadPool pool;
@@ -101,13 +101,13 @@ TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
     pool.Post([&] {
         while (Clock::Sleep(kSecond)) {
         }
-        events.emplace_back("the loop is left");
+        events.emplace_back("the loop has ended");
         EXPECT_THROW(pool.Post([] {}), InvalidStateException);
     });
     const auto stuck = SystemFactory::CreateMutex();
     stuck->Lock();
     queue->Post([&] { const ScopedLock lock(stuck); });
-    // What is dropped gives back what it held.
+    // The pool must destroy the functions of dropped items, and release the objects that they hold.
     const auto dropped = SystemFactory::CreateMutex();
     queue->Post([dropped, &events] { events.emplace_back("never"); });
     const auto timer = queue->PostAfter([dropped] {}, kSecond * 60);
@@ -116,10 +116,10 @@ TEST(ThreadPool, ShutdownEndsEverythingOrNamesIt) {
     const int64_t start = Clock::MonotonicMicros();
     EXPECT_FALSE(pool.Shutdown());
     EXPECT_EQ(Clock::MonotonicMicros() - start, 10 * kSecond);
-    EXPECT_THAT(
-        log.Lines(),
-        ElementsAre(Line(LEVEL_WARNING, testing::StartsWith("Still running after the thread pool's end: DiskTask"))));
-    EXPECT_THAT(events, ElementsAre("the loop is left"));
+    EXPECT_THAT(log.Lines(),
+                ElementsAre(Line(LEVEL_WARNING,
+                                 testing::StartsWith("Still running after the thread pool was shut down: DiskTask"))));
+    EXPECT_THAT(events, ElementsAre("the loop has ended"));
     EXPECT_EQ(dropped->GetRefCount(), 1);
     EXPECT_TRUE(timer->Cancel());
     EXPECT_THROW(queue->Post([] {}), InvalidStateException);

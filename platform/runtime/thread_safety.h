@@ -1,4 +1,5 @@
-// Names for clang's lock annotations: what a member is guarded by, what a function takes, expects or gives back.
+// Short names for Clang's thread-safety annotations. They declare which lock guards a variable, and which locks a
+// function acquires, requires or releases. Other compilers ignore them.
 #pragma once
 
 #if defined(__clang__)

@@ -7,40 +7,41 @@
 
 namespace SimulatedHost {
 
-void Actor::Follow(const Host& state) {
+void Actor::ScheduleSteps(const Host& state) {
     Steps steps = _list(state);
-    for (const auto& [node, step] : steps) {
-        const auto known = _scheduled.find(node);
-        if (known == _scheduled.end() || known->second.writing != step.writing) Schedule(node, step);
+    for (const auto& [name, step] : steps) {
+        const auto known = _scheduled.find(name);
+        if (known == _scheduled.end() || known->second.revision != step.revision) Schedule(name, step);
     }
     _scheduled = std::move(steps);
 }
 
-void Actor::Schedule(const std::string& node, const Step& step) {
+void Actor::Schedule(const std::string& name, const Step& step) {
     auto* application = Welmo::Service::GetApp();
     if (application == nullptr) return;
     try {
         Welmo::Ref<Welmo::System::ScheduledItem> timer;
         application->GetThreadPool()->ScheduleTimer<void>(
-            [this, node, writing = step.writing](auto*) { TakeStep(node, writing); }, step.micros, timer);
-    } catch (const Welmo::InvalidStateException&) {  // the process ends; the host's next owner goes on
+            [this, name, revision = step.revision](auto*) { TakeStep(name, revision); }, step.delayMicros, timer);
+    } catch (const Welmo::InvalidStateException&) {
+        // The process is shutting down. The next owner of the state continues the work.
     }
 }
 
-void Actor::TakeStep(const std::string& node, uint64_t writing) {
+void Actor::TakeStep(const std::string& name, uint64_t revision) {
     const auto isDue = [&](const Host& state) {
         const Steps steps = _list(state);
-        const auto step = steps.find(node);
-        return step != steps.end() && step->second.writing == writing;
+        const auto step = steps.find(name);
+        return step != steps.end() && step->second.revision == revision;
     };
     try {
         if (!isDue(*_world.Read())) return;
         const int64_t failure = Welmo::CallGate::Enter("Actor", _entryType);
         _world.Apply([&](Host& state) {
-            if (isDue(state)) _take(state, node, static_cast<KELM_ReturnStatus>(failure));
+            if (isDue(state)) _take(state, name, static_cast<KELM_ReturnStatus>(failure));
         });
     } catch (...) {
-        Schedule(node, {writing, 1'000'000});
+        Schedule(name, {revision, 1'000'000});
         throw;
     }
 }

@@ -1,4 +1,4 @@
-// What the storage kernel does by itself about entries of the directory, step by step.
+// Simulates the work that the storage kernel does in the background, such as evacuating and resynchronizing data.
 #pragma once
 
 #include <cstdint>
@@ -12,36 +12,40 @@ namespace SimulatedHost {
 
 class World;
 
+/// The next step of some background work.
 struct Step {
-    uint64_t writing;  // of the entry, which it goes on from
-    int64_t micros;    // after that writing
+    uint64_t revision;    // identifies the state from which the step continues
+    int64_t delayMicros;  // how long to wait after that state was reached
 };
-/// By the node that takes it, or by another name for the work.
+/// Maps the name of each piece of work to its next step. The name is often the uuid of the node that does the work.
 using Steps = std::map<std::string, Step>;
 
-/// Takes steps when they are due, on the application's pool. It remembers nothing that isn't in the state, so that the
-/// host's next owner goes on where this one was killed. Each step passes the call gate as "Actor" with the entries'
-/// type as subject. One that fails otherwise is logged and repeated.
+/// Performs one kind of background work, step by step, on the application's thread pool. All progress is stored in the
+/// host's state. If this process is killed, the state's next owner therefore continues the work. Each step first calls
+/// `CallGate::Enter("Actor", entryType)`, so that tests can hold the step or make it fail. A step that throws an
+/// exception is logged and repeated.
 class Actor {
 public:
-    /// What is to be done now.
+    /// Returns the next step of each operation that is active in `state`.
     using List = Steps (*)(const Host& state);
-    /// Does what the list has under this name, and what it goes on from is then another; with a failure, that is the
-    /// outcome, or it throws, and the step is repeated.
-    using Take = void (*)(Host& state, const std::string& node, KELM_ReturnStatus failure);
+    /// Performs the next step of the work with this name, and changes the state so that the following step has another
+    /// `revision`. If a test injected a failure, `failure` isn't KELM_OK. The function then either ends the work with
+    /// this failure, or throws an exception to repeat the step.
+    using Take = void (*)(Host& state, const std::string& name, KELM_ReturnStatus failure);
 
-    /// The world must live as long as the process.
+    /// `world` must exist until the process exits.
     Actor(World& world, const char* entryType, List list, Take take)
         : _world(world), _entryType(entryType), _list(list), _take(take) {}
     Actor(const Actor&) = delete;
     Actor& operator=(const Actor&) = delete;
 
-    /// Called with one state after the other. Throws nothing.
-    void Follow(const Host& state);
+    /// Schedules the next steps of all active operations. Must be called after each change of the host's state, with
+    /// the new state. Doesn't throw.
+    void ScheduleSteps(const Host& state);
 
 private:
-    void Schedule(const std::string& node, const Step& step);
-    void TakeStep(const std::string& node, uint64_t writing);
+    void Schedule(const std::string& name, const Step& step);
+    void TakeStep(const std::string& name, uint64_t revision);
 
     World& _world;
     const char* const _entryType;

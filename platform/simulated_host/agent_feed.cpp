@@ -66,7 +66,7 @@ void AgentFeed::SetCrypto(const HostAgent::HostCrypto& state) {
 
 void AgentFeed::Rescan() {}
 
-void AgentFeed::SetChangeHandler(std::function<void(bool haveDevicesMoved)> handler) {
+void AgentFeed::SetChangeHandler(std::function<void(bool haveDevicesChanged)> handler) {
     World::Get().SetDeviceHandler(std::move(handler));
 }
 
@@ -74,10 +74,10 @@ void AgentFeed::SetChangeHandler(std::function<void(bool haveDevicesMoved)> hand
 
 HostAgent::Inventory& HostAgent::GetHostInventory() {
     static Inventory* const inventory = [] {
-        // The process that shows the host's disks to others is the one that manages them.
+        // The process that runs the host agent also manages the host's disks, so it must own the host's state.
         if (!SimulatedHost::World::Get().Own()) {
             Welmo::Service::Logger::sDefaultLogger->Log(
-                Welmo::LEVEL_WARNING, "Another process manages this host's disks: here they can't be changed");
+                Welmo::LEVEL_WARNING, "Another process manages this host's disks, so this process can't change them");
         }
         SimulatedHost::RegisterControls();
         return new SimulatedHost::AgentFeed;

@@ -1,4 +1,4 @@
-// The simulated host's disks, as the host agent sees them.
+// Reports the simulated host's disks, datastores and settings to the host agent.
 #pragma once
 
 #include "platform/host_agent/inventory.h"
@@ -12,9 +12,9 @@ public:
     std::map<std::string, std::string> Options() override;
     HostAgent::HostCrypto GetCrypto() override;
     void SetCrypto(const HostAgent::HostCrypto& state) override;
-    /// Without effect: Luns always shows the present disks.
+    /// Does nothing, because Luns() always returns the disks that are present now.
     void Rescan() override;
-    void SetChangeHandler(std::function<void(bool haveDevicesMoved)> handler) override;
+    void SetChangeHandler(std::function<void(bool haveDevicesChanged)> handler) override;
 };
 
 }  // namespace SimulatedHost

@@ -15,16 +15,17 @@ uint8_t FindType(const std::string& name) {
     for (uint8_t type = 1; type < 128; ++type) {
         if (name == QuilmEntryTypeToString(type)) return type;
     }
-    throw Welmo::Exception("There are no entries of type " + name);
+    throw Welmo::Exception("Unknown entry type: " + name);
 }
 
 PEXAUUID ReadUuid(const std::string& text) {
     PEXAUUID uuid{};
-    if (!PexaUuidFromText(text, uuid)) throw Welmo::Exception("There can be no uuid " + text);
+    if (!PexaUuidFromText(text, uuid)) throw Welmo::Exception("Invalid uuid: " + text);
     return uuid;
 }
 
-/// Type, uuid and owner of an entry, and its cluster: this host's first one unless it is given.
+/// Reads the arguments that identify a directory entry. Returns the uuid of its cluster, and a header with its type,
+/// uuid and owner. The default cluster is this host's first one.
 std::pair<PEXAUUID, QUILMEntryHeader> TakeHeader(Arguments& arguments) {
     QUILMEntryHeader header{};
     header.typeByte = FindType(arguments.TakeText("type"));
@@ -76,7 +77,7 @@ void PutEntry(Arguments& arguments) {
 void RemoveEntry(Arguments& arguments) {
     const auto [cluster, header] = TakeHeader(arguments);
     World::Get().Apply([&](Host& state) {
-        if (!DeleteEntry(state, cluster, header)) throw Welmo::Exception("There is no such entry");
+        if (!DeleteEntry(state, cluster, header)) throw Welmo::Exception("The entry doesn't exist");
     });
 }
 

@@ -20,7 +20,7 @@ Cluster* FindCluster(Host& state, const std::string& uuid) {
     return const_cast<Cluster*>(FindCluster(std::as_const(state), uuid));
 }
 
-/// The host uses the cluster, whether or not it is a node.
+/// Returns true if this host uses the cluster's storage. The host may be a node of the cluster, but doesn't have to be.
 bool IsUsed(const Host& state, const Cluster& cluster) {
     const auto isServerNode = [&](const UnicastAgent& agent) {
         return agent.type >= 3 && agent.type <= 6 && agent.cluster == cluster.uuid;
@@ -34,7 +34,7 @@ void DropNode(Host& state, Cluster& cluster, const std::string& uuid) {
     LeaveEntriesBehind(state, cluster, uuid);
     std::erase_if(cluster.nodes, [&](const Node& node) { return node.uuid == uuid; });
     ++cluster.accessGeneration;
-    ForgetUnusedClusters(state);
+    RemoveUnusedClusters(state);
 }
 
 const Node* FindLivingDataNode(const Cluster& cluster, int skip) {
@@ -50,24 +50,24 @@ void CheckClusters(const Host& state) {
     const auto require = [](bool condition, const std::string& complaint) {
         if (!condition) throw PexaCtlException(complaint);
     };
-    require(state.personality <= 2, "There is no personality " + std::to_string(state.personality));
+    require(state.personality <= 2, "Unknown personality: " + std::to_string(state.personality));
     std::set<std::string> clusters;
     size_t memberships = 0;
     bool isDataNode = false;
     for (const Cluster& cluster : state.clusters) {
-        require(clusters.insert(cluster.uuid).second, "There are two clusters " + cluster.uuid);
+        require(clusters.insert(cluster.uuid).second, "Two clusters have the uuid " + cluster.uuid);
         std::set<std::string> names;
         for (const Node& node : cluster.nodes) {
-            require(node.type <= METADATA_NODE, "There are no nodes of type " + std::to_string(node.type));
+            require(node.type <= METADATA_NODE, "Unknown node type: " + std::to_string(node.type));
             require(node.uuid == state.nodeUuid || !node.name.empty(), "A node has no name");
-            require(names.insert(node.uuid).second, "There are two nodes " + node.name);
+            require(names.insert(node.uuid).second, "Two nodes of a cluster have the uuid " + node.uuid);
         }
         if (const Node* self = FindSelf(state, cluster)) {
             ++memberships;
             isDataNode |= self->type == DATA_NODE;
         }
     }
-    require(memberships < 2 || !isDataNode, "Only a witness or metadata node can be in several clusters");
+    require(memberships < 2 || !isDataNode, "Only a witness or a metadata node can be in several clusters");
 }
 
 std::string MakeUuid(const std::string& text) {
@@ -183,14 +183,14 @@ std::vector<Disk> ListDisks(const Node& neighbor) {
     return disks;
 }
 
-Cluster& MakeCluster(Host& state, const std::string& uuid) {
+Cluster& GetOrCreateCluster(Host& state, const std::string& uuid) {
     PEXAUUID value;
-    if (!PexaUuidFromText(uuid, value) || value.IsZero()) throw PexaCtlException("There can be no cluster " + uuid);
+    if (!PexaUuidFromText(uuid, value) || value.IsZero()) throw PexaCtlException("Invalid cluster uuid: " + uuid);
     if (Cluster* known = FindCluster(state, uuid)) return *known;
     return state.clusters.emplace_back(Cluster{.uuid = PexaUuidToText(value)});
 }
 
-void ForgetUnusedClusters(Host& state) {
+void RemoveUnusedClusters(Host& state) {
     std::erase_if(state.clusters, [&](const Cluster& cluster) {
         if (!cluster.nodes.empty() || IsUsed(state, cluster)) return false;
         std::erase_if(state.entries, [&](const WrittenEntry& entry) { return entry.cluster == cluster.uuid; });
@@ -200,10 +200,10 @@ void ForgetUnusedClusters(Host& state) {
 
 void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const std::string& preferredFaultDomain,
                  uint32_t personality) {
-    if (FindSelf(state, MakeCluster(state, uuid)) != nullptr) {
-        throw PexaCtlException("The host is in cluster " + uuid + " already");
+    if (FindSelf(state, GetOrCreateCluster(state, uuid)) != nullptr) {
+        throw PexaCtlException("The host is already in cluster " + uuid);
     }
-    // Clusters stand in the order in which this host joined them.
+    // The clusters are sorted by the time at which this host joined them, so move this one to the end.
     const auto joined = std::ranges::find(state.clusters, uuid, &Cluster::uuid);
     std::rotate(joined, joined + 1, state.clusters.end());
     Cluster& cluster = state.clusters.back();
@@ -212,7 +212,7 @@ void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const 
     if (!preferredFaultDomain.empty()) cluster.preferredFaultDomain = preferredFaultDomain;
     cluster.nodes.push_back({.uuid = state.nodeUuid, .type = nodeType});
     ++cluster.accessGeneration;
-    TakeEntriesBack(state, cluster, state.nodeUuid);
+    RestoreEntries(state, cluster, state.nodeUuid);
     state.servicesRunning = true;
 }
 
@@ -226,22 +226,22 @@ void LeaveCluster(Host& state, const std::string& uuid) {
 }
 
 void JoinAsClient(Host& state, const std::string& uuid) {
-    MakeCluster(state, uuid).client = true;
+    GetOrCreateCluster(state, uuid).client = true;
     state.mode = "Mode_Compute";
 }
 
 void LeaveAsClient(Host& state) {
     for (Cluster& cluster : state.clusters) cluster.client = false;
-    ForgetUnusedClusters(state);
+    RemoveUnusedClusters(state);
     state.mode = "Mode_None";
 }
 
 void AddNode(Host& state, const std::string& uuid, Node node) {
     if (node.uuid.empty()) node.uuid = MakeUuid("node " + node.name);
-    Cluster& cluster = MakeCluster(state, uuid);
+    Cluster& cluster = GetOrCreateCluster(state, uuid);
     cluster.nodes.push_back(node);
     ++cluster.accessGeneration;
-    TakeEntriesBack(state, cluster, node.uuid);
+    RestoreEntries(state, cluster, node.uuid);
 }
 
 Node& GetNeighbor(Host& state, const std::string& name) {
@@ -250,7 +250,7 @@ Node& GetNeighbor(Host& state, const std::string& name) {
             if (node.name == name && node.uuid != state.nodeUuid) return node;
         }
     }
-    throw PexaCtlException("There is no neighbour " + name);
+    throw PexaCtlException("There is no neighbor host with the name " + name);
 }
 
 void RemoveNode(Host& state, const std::string& name) {
@@ -266,7 +266,7 @@ void ChangeNode(Host& state, const std::string& name, const std::function<void(N
     const bool wasAlive = node.alive;
     change(node);
     if (node.alive == wasAlive) return;
-    // Each node that comes, goes, dies or returns raises the access generation.
+    // The access generation increases not only when a node joins or leaves, but also when it dies or returns.
     for (Cluster& cluster : state.clusters) {
         if (std::ranges::find(cluster.nodes, node.uuid, &Node::uuid) != cluster.nodes.end()) ++cluster.accessGeneration;
     }

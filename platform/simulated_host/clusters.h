@@ -1,5 +1,4 @@
-// The clusters that the simulated host knows, its neighbours in them, and the datastores that come with them. Functions
-// without side effects beyond the state they are given.
+// The clusters that the simulated host knows, and their nodes. The functions change only the state that they are given.
 #pragma once
 
 #include <functional>
@@ -12,61 +11,70 @@
 
 namespace SimulatedHost {
 
+/// Throws PexaCtlException if the clusters are inconsistent.
 void CheckClusters(const Host& state);
 
-/// A uuid made from a text: the same text gives the same one.
+/// Generates a uuid from a text. The same text always gives the same uuid.
 std::string MakeUuid(const std::string& text);
-/// Zero for a text that is none.
+/// Parses a uuid. Returns the zero uuid if the text is malformed.
 PEXAUUID ToUuid(const std::string& text);
 
 const Cluster* FindCluster(const Host& state, const std::string& uuid);
-/// This host's node of the cluster; null for none.
+/// Returns this host's node in the cluster, or null if the host isn't one of the cluster's nodes.
 const Node* FindSelf(const Host& state, const Cluster& cluster);
-/// The clusters that this host is a node of, then those that it is a client of: as its mode says, by a datastore, or
-/// while it knows their nodes. The first one is its first cluster.
+/// Lists the clusters that this host is a node of, followed by those whose storage it only uses. The first of them is
+/// called the host's first cluster. The host uses a cluster's storage if it is a compute client of the cluster, mounts
+/// one of its datastores, or has some of its nodes in `Host::agents`.
 std::vector<const Cluster*> ListClusters(const Host& state);
-/// Null for none.
+/// Returns the first cluster of ListClusters(), or null if there is none.
 const Cluster* GetFirstCluster(const Host& state);
-/// The first cluster that this host is a node of; null for none.
+/// Returns the first cluster that this host is a node of, or null if there is none.
 const Cluster* GetOwnCluster(const Host& state);
-/// The cluster of this uuid, or the first one for an empty uuid, that this host is a node of. Null for none.
+/// Returns the cluster with this uuid if the host is one of its nodes, otherwise null. An empty uuid means the first
+/// cluster that the host is a node of.
 const Cluster* FindOwnCluster(const Host& state, const std::string& uuid);
-/// The same; throws PexaCtlException for none.
+/// Like FindOwnCluster(), but throws PexaCtlException instead of returning null.
 const Cluster& RequireOwnCluster(const Host& state, const std::string& uuid);
 Cluster& RequireOwnCluster(Host& state, const std::string& uuid);
-/// Its part in a cluster that ListClusters has.
+/// Returns this host's role in a cluster. A host that isn't a node of the cluster is its client.
 NodeType GetNodeType(const Host& state, const Cluster& cluster);
-/// Its part in its first cluster; a data node without one.
+/// Returns this host's role in the first cluster that it is a node of, or DATA_NODE if there is none.
 NodeType GetNodeType(const Host& state);
 
-/// The first living data node, and the second one; null for none.
+/// Returns the node that leads the cluster: the first living data node. Returns null if there is none.
 const Node* GetLeader(const Cluster& cluster);
+/// Returns the second living data node, or null if there is none.
 const Node* GetBackup(const Cluster& cluster);
 
-/// The node with its name and fault domain, also when it is this host.
+/// Returns a copy of the node that always contains the name and the fault domain. In a cluster's list of nodes, these
+/// are missing for this host.
 Node Describe(const Host& state, const Node& node);
-/// The fault domain's id: made from its name, without one the node's uuid.
+/// Returns the id of a node's fault domain, which is generated from the fault domain's name. If the node has no fault
+/// domain, the id is the node's uuid. Pass a result of Describe(), because a cluster's list of nodes doesn't contain
+/// this host's fault domain.
 std::string GetFaultDomainId(const Node& described);
-/// A neighbor's disks, the cache disk first.
+/// Lists the disks of another host, beginning with its cache disk.
 std::vector<Disk> ListDisks(const Node& neighbor);
 
-// Changes. They throw PexaCtlException, and the state is then to be dropped.
+// The next functions change the state. If one throws PexaCtlException, the state may be partly changed, so discard it.
 
-/// The cluster of this uuid, made when there is none.
-Cluster& MakeCluster(Host& state, const std::string& uuid);
-/// Those without nodes that the host is no client of.
-void ForgetUnusedClusters(Host& state);
-/// This host becomes the last node; an unknown cluster is made. The personality counts for a host without one.
+/// Returns the cluster with this uuid. Creates the cluster if it doesn't exist.
+Cluster& GetOrCreateCluster(Host& state, const std::string& uuid);
+/// Deletes the clusters that have no nodes and whose storage this host doesn't use.
+void RemoveUnusedClusters(Host& state);
+/// Adds this host to the cluster as its last node. Creates the cluster if it doesn't exist. The personality is used
+/// only if the host doesn't have one yet.
 void JoinCluster(Host& state, const std::string& uuid, uint32_t nodeType, const std::string& preferredFaultDomain,
                  uint32_t personality);
 void LeaveCluster(Host& state, const std::string& uuid);
 void JoinAsClient(Host& state, const std::string& uuid);
 void LeaveAsClient(Host& state);
 
-/// Adds a neighbor, if need be with its cluster.
+/// Adds another host to a cluster. Creates the cluster if it doesn't exist.
 void AddNode(Host& state, const std::string& cluster, Node node);
 void RemoveNode(Host& state, const std::string& name);
-/// The neighbor of this name, to be changed by `change`. That it dies or returns is seen here.
+/// Calls `change` to change the neighbor host with this name. If the neighbor dies or returns, this also increases the
+/// access generation of its cluster.
 void ChangeNode(Host& state, const std::string& name, const std::function<void(Node& node)>& change);
 Node& GetNeighbor(Host& state, const std::string& name);
 

@@ -36,7 +36,8 @@ protected:
     static void SetAlive(const char* name, bool alive) {
         Change([&](Host& state) { ChangeNode(state, name, [&](Node& node) { node.alive = alive; }); });
     }
-    /// The entries of this type that the directory has: "a", "b", with a "!" when they aren't healthy.
+    /// Returns the owner of each directory entry of this type: "a" for this host, "b" for its neighbor. A "!" marks
+    /// entries that aren't healthy, for example "b!".
     static std::vector<std::string> Owners(uint8_t type) {
         std::vector<std::string> owners;
         QuilmQuery query{};
@@ -56,7 +57,7 @@ protected:
     const Welmo::Test::RootFolder _root;
 };
 
-TEST_F(ClusterTest, ShowsItsMembersAndDisksInTheDirectory) {
+TEST_F(ClusterTest, PublishesMembersAndDisksInTheDirectory) {
     Join(kC);
     AddB();
     Change([](Host& state) { FormatGroup(state, "naa.ssd0", {"naa.cap0"}); });
@@ -77,7 +78,7 @@ TEST_F(ClusterTest, ShowsItsMembersAndDisksInTheDirectory) {
     EXPECT_THAT(Owners(QUILM_TYPE_HOSTNAME), ElementsAre("a", "b"));
 }
 
-TEST_F(ClusterTest, LeadersFollowTheOrderOfJoiningAmongTheLiving) {
+TEST_F(ClusterTest, LeaderIsTheFirstLivingNodeThatJoined) {
     AddB();
     Join(kC);
     EXPECT_THAT(Owners(QUILM_TYPE_QUILM_MASTER), ElementsAre("b"));
@@ -87,7 +88,7 @@ TEST_F(ClusterTest, LeadersFollowTheOrderOfJoiningAmongTheLiving) {
     EXPECT_THAT(Owners(QUILM_TYPE_QUILM_MASTER), ElementsAre("b"));
 }
 
-TEST_F(ClusterTest, RefusesMembershipsThatCanNotBe) {
+TEST_F(ClusterTest, RejectsInvalidMemberships) {
     EXPECT_THROW(Join("00000000-0000-0000-0000-000000000000"), PexaCtlException);
     EXPECT_THROW(Leave(kC), PexaCtlException);
     Join(kC);
@@ -103,7 +104,7 @@ TEST_F(ClusterTest, RefusesMembershipsThatCanNotBe) {
     EXPECT_FALSE(World::Get().Read()->servicesRunning);
 }
 
-/// Writes through the directory, as the product does.
+/// Writes a NODE_FITNESS entry through the directory's API, as the product does.
 KELM_ReturnStatus Write(uint32_t fitness) {
     const std::vector<uint8_t> payload = MakePayload(QuilmNodeFitness{fitness});
     std::vector<uint8_t> bytes(sizeof(QUILMEntryHeader) + payload.size());
@@ -115,16 +116,16 @@ KELM_ReturnStatus Write(uint32_t fitness) {
     return QUILM_UpdateEntry(&header, nullptr, nullptr);
 }
 
-TEST_F(ClusterTest, KeepsWhatNodesWriteUntilTheHostRestartsOrTheKernelWritesAnew) {
+TEST_F(ClusterTest, KeepsWrittenEntriesUntilARebootOrANewEntryFromTheKernel) {
     EXPECT_EQ(Write(1), KELM_SHUTTING_DOWN);
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Join(kC);
     EXPECT_EQ(Write(1), KELM_OK);
-    EXPECT_EQ(Write(1), KELM_OK) << "a new revision";
+    EXPECT_EQ(Write(1), KELM_OK) << "Writing the same entry again must create a new revision";
     EXPECT_EQ(World::Get().Read()->entries.size(), 1U);
     EXPECT_THAT(Owners(QUILM_TYPE_NODE_FITNESS), ElementsAre("a"));
 
-    // The kernel's own entry: deleted, it stays away until the kernel writes another one.
+    // The kernel writes the HOSTNAME entry. If the entry is deleted, it is missing until the kernel writes a new one.
     QUILMEntryHeader header{};
     header.uuid = header.owner = kThisHostUuid;
     header.typeByte = QUILM_TYPE_HOSTNAME;

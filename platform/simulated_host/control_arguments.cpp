@@ -13,7 +13,7 @@ json::value ToJson(const Ardel::Any* value) {
     if (const auto* flag = dynamic_cast<const Ardel::Primitive<bool>*>(value)) return flag->GetValue();
     if (const auto* number = dynamic_cast<const Ardel::Primitive<long>*>(value)) return number->GetValue();
     if (const auto* number = dynamic_cast<const Ardel::Primitive<int>*>(value)) return number->GetValue();
-    throw Welmo::Exception("Controls take texts, whole numbers and booleans");
+    throw Welmo::Exception("The arguments of controls must be strings, integers or booleans");
 }
 
 }  // namespace
@@ -36,7 +36,7 @@ void RegisterQuery(const std::string& name, const std::set<std::string>& known,
         try {
             for (const auto& argument : given) {
                 if (!known.empty() && !known.contains(argument.first)) {
-                    throw Welmo::Exception(name + " takes no " + argument.first);
+                    throw Welmo::Exception("Control " + name + " has no argument " + argument.first);
                 }
             }
             Arguments arguments(given);

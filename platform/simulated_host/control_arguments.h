@@ -1,4 +1,4 @@
-// How the controls are written: functions of their arguments as JSON.
+// Helpers for implementing controls, the functions with which scenario scripts change the simulated host.
 #pragma once
 
 #include <boost/json.hpp>
@@ -11,7 +11,8 @@
 
 namespace SimulatedHost {
 
-/// The arguments of one call. Each is taken out when it is read.
+/// The arguments of one call of a control, converted to JSON. Each Take method also removes the argument that it
+/// returns, so that TakeRest() returns only the others.
 class Arguments {
 public:
     explicit Arguments(const PyCppArdel::ControlArguments& arguments);
@@ -33,15 +34,15 @@ private:
 
 using ControlResult = Welmo::Ref<Ardel::Any>;
 
-/// Enters a control with these arguments, or with any when none are named. Every failure reaches the script as an
-/// exception of the runtime.
+/// Registers a control that returns a value to the script. `known` contains the names of its arguments. If it is empty,
+/// the control accepts any argument. If the control throws a std::exception, the script receives a Welmo::Exception.
 void RegisterQuery(const std::string& name, const std::set<std::string>& known,
                    const std::function<ControlResult(Arguments&)>& control);
-/// The same without an answer.
+/// Like RegisterQuery(), but for a control that returns nothing.
 void RegisterControl(const std::string& name, const std::set<std::string>& known,
                      const std::function<void(Arguments&)>& control);
 
-/// The names of a structure's fields, and more.
+/// Returns the names in `more` and the names of all fields of the structure T.
 template <Record T>
 std::set<std::string> FieldNames(std::set<std::string> more) {
     T any;

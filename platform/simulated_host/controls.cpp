@@ -48,7 +48,7 @@ void Set(Arguments& arguments) {
             name.find_first_not_of("0123456789", kFeature.size()) == name.npos) {
             return ReadFields(value, state.switches[name]);
         }
-        throw Welmo::Exception("There is no setting " + name);
+        throw Welmo::Exception("Unknown setting: " + name);
     });
 }
 
@@ -94,12 +94,13 @@ void Fail(Arguments& arguments) {
             dynamic_cast<Ardel::FaultBase&>(*fault).Raise();
         };
     } else {
-        throw Welmo::Exception("There is no exception or fault " + what);
+        throw Welmo::Exception("Unknown exception or fault: " + what);
     }
     Welmo::CallGate::Fail(call, disk, std::move(fail), skip, times);
 }
 
-/// A call and a disk, or any.
+/// Returns the implementation of a control that takes the arguments "call" and "disk", and passes them to `change`.
+/// Without the argument "disk", the change applies to all disks.
 std::function<void(Arguments&)> ForCall(void (*change)(std::string_view call, std::string_view subject)) {
     return [change](Arguments& arguments) {
         const std::string call = arguments.TakeText("call");

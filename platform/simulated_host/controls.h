@@ -1,47 +1,75 @@
-// What scenario scripts can do to the simulated host.
 #pragma once
 
 namespace SimulatedHost {
 
-/// Enters these controls in the interpreter bridge's table:
+/// Registers the controls, which scenario scripts call with `ardelbridge.control(name, **arguments)`. A control with
+/// invalid arguments throws an exception and changes nothing.
 ///
-///     addDisk     name, gb, ssd, and any other field of Disk
-///     setDisk     name, field, value
-///     pullDisk    name
-///     returnDisk  name
-///     addNode     cluster, name, and any other field of Node: a neighbor, also before this host joins the cluster
-///     setNode     name, field, value: with "alive" false it dies
-///     removeNode  name
-///     addObject   uuid, on = "", and any other field of Object: `on` names disks or nodes, with blanks; without it the
-///                 copies lie on two nodes, if possible
-///     setObject   uuid, field, value: with another "owner", a node's name or uuid, it moves there; nobody owns it for
-///                 the zero uuid
-///     removeObject uuid
-///     setCopy     uuid, on, field, value: of the copy on this disk or node
-///     startSync   snapshot, target, machine, path, text: another place replicates a machine's snapshot to this
-///                 host, and with it one metadata file
-///     cancelSync  snapshot
-///     syncs       answers those that have ended, as JSON texts: snapshot, status, result
-///     setStats    object, and its I/O counters by name; for the object "" this host's as a client
-///     entries     type: the directory's entries as JSON texts: uuid, owner, cluster, healthy, revision, and the
-///                 payload's fields
-///     putEntry    type, uuid, owner, cluster = this host's first, healthy, any field of the payload: as any node
-///                 would; other fields stay
-///     deleteEntry type, uuid, owner, cluster = this host's first
-///     loseEvents  what the directory's subscribers have not yet been told is lost
-///     set         name, value: one of the kernel's switches or options, or a simple field of Host or Settings
-///     reboot      takes place at the next start
-///     setSecret   name, value: a "sharedSecret", or one of the cloud's credentials: "accessKeyId", "secretAccessKey",
-///                 "sessionToken", "region"
-///     keyServer   cluster, reachable: whether the host reaches these key servers
-///     fail        call, disk = "", what, skip = 0, times = 1: the call throws the exception of this name or the fault
-///                 of this type, or answers the status of this number
-///     hold        call, disk = "": the call waits
-///     release     call, disk = ""
-///     calls       answers the calls so far, in order
-///     reset       forgets these calls, and what should fail, be held or be late
-///
-/// They throw for what makes no sense, and have then changed nothing.
+///     addDisk(name, gb, ssd, and any other field of Disk)
+///         Adds a disk to the host.
+///     setDisk(name, field, value)
+///         Changes a field of a disk.
+///     pullDisk(name)
+///         Simulates that a disk is pulled out of the host.
+///     returnDisk(name)
+///         Puts a pulled disk back, with its data.
+///     addNode(cluster, name, and any other field of Node)
+///         Adds a neighbor host to a cluster. This host doesn't have to be in the cluster yet.
+///     setNode(name, field, value)
+///         Changes a field of a neighbor host. If "alive" is set to false, the neighbor dies.
+///     removeNode(name)
+///         Removes a neighbor host from its cluster.
+///     addObject(uuid, on = "", and any other field of Object)
+///         Adds a storage object. `on` lists the disks or nodes for its copies, separated by blanks. If it is empty,
+///         the copies are placed on two nodes, if possible.
+///     setObject(uuid, field, value)
+///         Changes a field of an object. If "owner" is set to the name or uuid of a node, the object starts to move
+///         to that node. If it is set to the zero uuid, the object has no owner.
+///     removeObject(uuid)
+///         Deletes an object.
+///     setCopy(uuid, on, field, value)
+///         Changes a field of the copy that an object has on a disk or node.
+///     setNamespace(datastore, name, and any other field of Namespace)
+///         Adds or changes a namespace of a datastore.
+///     startSync(snapshot, target, machine, path, text)
+///         Starts to replicate a snapshot of a virtual machine from another location to this host. The snapshot has
+///         one metadata file, with this path and text.
+///     cancelSync(snapshot)
+///         Cancels the replication of a snapshot.
+///     syncs()
+///         Returns the finished replications as JSON texts with snapshot, status and result.
+///     setStats(object, and any I/O counters)
+///         Sets the I/O counters of an object. An empty `object` means this host's counters as a client.
+///     entries(type)
+///         Returns the directory entries of a type as JSON texts with uuid, owner, cluster, healthy, revision, and
+///         the fields of the payload.
+///     putEntry(type, uuid, owner, cluster = "", healthy = True, and any field of the payload)
+///         Writes a directory entry on behalf of any node. Other fields of the payload are unchanged. An empty
+///         `cluster` means the host's first cluster.
+///     deleteEntry(type, uuid, owner, cluster = "")
+///         Deletes a directory entry.
+///     loseEvents()
+///         Discards the directory events that the subscribers haven't received yet.
+///     set(name, value)
+///         Changes a feature switch or an option of the kernel, or a simple field of Host or Settings.
+///     reboot()
+///         Simulates a reboot when the management daemon starts the next time.
+///     setSecret(name, value)
+///         Sets the "sharedSecret", or one of the cloud credentials "accessKeyId", "secretAccessKey", "sessionToken"
+///         and "region".
+///     keyServer(cluster, reachable)
+///         Makes a cluster of key servers reachable or unreachable.
+///     fail(call, disk = "", what, skip = 0, times = 1)
+///         Makes a call fail `times` times, after `skip` calls that work normally. `what` is the name of an
+///         exception, the type of a fault, or a status number to return.
+///     hold(call, disk = "")
+///         Makes a call wait until it is released.
+///     release(call, disk = "")
+///         Lets held calls continue.
+///     calls()
+///         Returns the names of all calls so far, in order.
+///     reset()
+///         Clears the list of calls, and removes all injected failures, delays and holds.
 void RegisterControls();
 
 }  // namespace SimulatedHost

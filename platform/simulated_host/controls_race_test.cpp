@@ -12,7 +12,7 @@
 namespace SimulatedHost {
 namespace {
 
-TEST(ControlsRace, EventsAreLostWhileTheHostChanges) {
+TEST(ControlsRace, CanSimulateLostEventsWhileAnotherThreadChangesTheHost) {
     const Welmo::Test::RootFolder root;
     HostAgent::GetHostInventory();
     World::Get().Apply([](Host& state) {

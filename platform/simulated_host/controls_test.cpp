@@ -26,16 +26,16 @@ Ardel::Any* Text(const char* value) { return new Primitive<std::string>(value); 
 Ardel::Any* Number(long value) { return new Primitive<long>(value); }
 Ardel::Any* True() { return Primitive<bool>::Factory::sTrue; }
 
-class ControlledHost : public testing::Test {
+class Controls : public testing::Test {
 protected:
-    ControlledHost() { HostAgent::GetHostInventory(); }
+    Controls() { HostAgent::GetHostInventory(); }
 
     static Host Read() { return *World::Get().Read(); }
 
     const Welmo::Test::RootFolder _root;
 };
 
-TEST_F(ControlledHost, ShowsItsPresentDisksToTheAgent) {
+TEST_F(Controls, PulledDisksAreHiddenFromTheHostAgent) {
     HostAgent::Inventory& inventory = HostAgent::GetHostInventory();
     int changes = 0;
     inventory.SetChangeHandler([&](bool) { changes++; });
@@ -59,7 +59,7 @@ TEST_F(ControlledHost, ShowsItsPresentDisksToTheAgent) {
     EXPECT_EQ(inventory.Luns()->size(), 7U);
 }
 
-TEST_F(ControlledHost, TakesSettings) {
+TEST_F(Controls, ChangeSettings) {
     CallControl("set", {{"name", Text("evacuationSeconds")}, {"value", Number(100)}});
     CallControl("set", {{"name", Text("mode")}, {"value", Text("Mode_Storage")}});
     CallControl("set", {{"name", Text("IsPexaScClientEnabled")}, {"value", True()}});
@@ -77,7 +77,7 @@ TEST_F(ControlledHost, TakesSettings) {
     EXPECT_TRUE(FindDisk(state, "naa.cap0")->partitions);
 }
 
-TEST_F(ControlledHost, ShowsAndWritesEntriesLikeAnyNode) {
+TEST_F(Controls, ListAndWriteDirectoryEntries) {
     const std::string cluster = "c1000000-0000-0000-0000-000000000001";
     World::Get().Apply([&](Host& state) { JoinCluster(state, cluster, DATA_NODE, "", 1); });
     CallControl("addNode", {{"cluster", Text(cluster.c_str())}, {"name", Text("host-b")}, {"gb", Number(8)}});
@@ -96,13 +96,13 @@ TEST_F(ControlledHost, ShowsAndWritesEntriesLikeAnyNode) {
     };
     put("fitness", 7);
     EXPECT_THAT(list("NODE_FITNESS")[0], testing::HasSubstr(R"({"fitness":7,)"));
-    EXPECT_THROW(put("fatness", 7), Welmo::Exception);
+    EXPECT_THROW(put("unknown", 7), Welmo::Exception);
     CallControl("deleteEntry",
                 {{"type", Text("NODE_FITNESS")}, {"uuid", Text(cluster.c_str())}, {"owner", Text(cluster.c_str())}});
     EXPECT_TRUE(list("NODE_FITNESS").empty());
 }
 
-TEST_F(ControlledHost, MakesAndChangesObjects) {
+TEST_F(Controls, CreateAndChangeObjects) {
     const char* uuid = "01000000-0000-0000-0000-000000000001";
     World::Get().Apply([](Host& state) {
         JoinCluster(state, "c1000000-0000-0000-0000-000000000001", DATA_NODE, "", 1);
@@ -130,12 +130,12 @@ TEST_F(ControlledHost, MakesAndChangesObjects) {
     refuses("setObject", {{"uuid", Text(uuid)}, {"field", Text("owner")}, {"value", Text("e")}});
     refuses("setObject", {{"uuid", Text(uuid)}, {"field", Text("uuid")}, {"value", Text(uuid)}});
     refuses("setCopy",
-            {{"uuid", Text(uuid)}, {"on", Text("b")}, {"field", Text("reason")}, {"value", Text("boredom")}});
+            {{"uuid", Text(uuid)}, {"on", Text("b")}, {"field", Text("reason")}, {"value", Text("unknown")}});
     CallControl("removeObject", {{"uuid", Text(uuid)}});
     EXPECT_TRUE(Read().objects.empty());
 }
 
-TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
+TEST_F(Controls, RejectInvalidArguments) {
     const Host before = Read();
     struct Case {
         const char* control;
@@ -152,17 +152,17 @@ TEST_F(ControlledHost, RefusesWhatMakesNoSense) {
              Case{"set", {{"name", Text("nodeUuid")}, {"value", Text("0a000000-0000-0000-0000-000000000002")}}},
              Case{"pullDisk", {{"disk", Text("naa.cap0")}}},
              Case{"returnDisk", {{"name", Text("naa.cap0")}}},
-             Case{"set", {{"name", Text("IsPexaUnheardOf")}, {"value", True()}}},
+             Case{"set", {{"name", Text("IsPexaUnknown")}, {"value", True()}}},
              Case{"set", {{"name", Text("feature")}, {"value", True()}}},
              Case{"fail", {{"call", Text("PexaInfo.Refresh")}, {"what", Text("Nothing")}}},
-             Case{"whatever", {}},
+             Case{"unknownControl", {}},
          }) {
         EXPECT_THROW(CallControl(c.control, c.arguments), Welmo::Exception) << c.control;
     }
     EXPECT_EQ(Read(), before);
 }
 
-TEST_F(ControlledHost, MakesCallsFail) {
+TEST_F(Controls, MakeCallsFail) {
     CallControl("fail", {{"call", Text("Call")}, {"what", Text("PexaExceptionHasPartition")}, {"skip", Number(1)}});
     CallControl("fail", {{"call", Text("Other")}, {"disk", Text("h1")}, {"what", Text("kor.fault.Timedout")}});
     CallGate::Enter("Call", "h1");

@@ -29,11 +29,12 @@ std::string MakeContainerId(const std::string& uuid) {
 Datastore RequireDatastore(const Host& state, const std::string& uuid) {
     const std::vector<Datastore> datastores = ListDatastores(state);
     const auto found = std::ranges::find(datastores, uuid, &Datastore::uuid);
-    if (found == datastores.end()) throw PexaCtlException("There is no datastore " + uuid);
+    if (found == datastores.end()) throw PexaCtlException("There is no datastore with the uuid " + uuid);
     return *found;
 }
 
-/// The names become those of links.
+/// Throws PexaCtlException if a datastore's name is invalid or used twice. The names must be valid file names, because
+/// they become names of symbolic links.
 void CheckNames(const Host& state) {
     constexpr size_t kMaxNameLength = 255;
     std::set<std::string> names;
@@ -41,9 +42,9 @@ void CheckNames(const Host& state) {
         const std::string& name = datastore.name;
         if (name.empty() || name.size() > kMaxNameLength || name.find_first_of(std::string("/\0", 2)) != name.npos ||
             name == "." || name == ".." || name.starts_with(kContainerPrefix)) {
-            throw PexaCtlException("No datastore can have the name \"" + name + "\"");
+            throw PexaCtlException("Invalid datastore name: \"" + name + "\"");
         }
-        if (!names.insert(name).second) throw PexaCtlException("There would be two datastores named " + name);
+        if (!names.insert(name).second) throw PexaCtlException("Another datastore already has the name " + name);
     }
 }
 
@@ -79,25 +80,25 @@ std::vector<Datastore> ListDatastores(const Host& state) {
 
 void AddDatastore(Host& state, const MountedDatastore& datastore) {
     PEXAUUID uuid{};
-    if (!PexaUuidFromText(datastore.uuid, uuid)) throw PexaCtlException("There can be no datastore " + datastore.uuid);
+    if (!PexaUuidFromText(datastore.uuid, uuid)) throw PexaCtlException("Invalid datastore uuid: " + datastore.uuid);
     const auto isSame = [&](const Datastore& known) { return known.uuid == datastore.uuid; };
     if (std::ranges::any_of(ListDatastores(state), isSame)) {
-        throw PexaCtlException("There is a datastore " + datastore.uuid + " already");
+        throw PexaCtlException("There is already a datastore with the uuid " + datastore.uuid);
     }
     MountedDatastore& added = state.settings.datastores.emplace_back(datastore);
-    added.cluster =
-        datastore.cluster.empty() ? RequireOwnCluster(state, "").uuid : MakeCluster(state, datastore.cluster).uuid;
+    added.cluster = datastore.cluster.empty() ? RequireOwnCluster(state, "").uuid
+                                              : GetOrCreateCluster(state, datastore.cluster).uuid;
     CheckNames(state);
 }
 
 void RenameDatastore(Host& state, const std::string& uuid, const std::string& name) {
     const Datastore datastore = RequireDatastore(state, uuid);
-    std::vector<MountedDatastore>& told = state.settings.datastores;
-    const auto known = std::ranges::find(told, uuid, &MountedDatastore::uuid);
-    if (known != told.end()) {
+    std::vector<MountedDatastore>& mounted = state.settings.datastores;
+    const auto known = std::ranges::find(mounted, uuid, &MountedDatastore::uuid);
+    if (known != mounted.end()) {
         known->name = name;
     } else {
-        told.push_back({.uuid = uuid, .name = name, .cluster = datastore.cluster});
+        mounted.push_back({.uuid = uuid, .name = name, .cluster = datastore.cluster});
     }
     CheckNames(state);
 }
@@ -106,7 +107,7 @@ void RemoveDatastore(Host& state, const std::string& uuid) {
     if (RequireDatastore(state, uuid).isDefault)
         throw PexaCtlException("The default datastore " + uuid + " can't be removed");
     std::erase_if(state.settings.datastores, [&](const MountedDatastore& datastore) { return datastore.uuid == uuid; });
-    ForgetUnusedClusters(state);
+    RemoveUnusedClusters(state);
 }
 
 void ClearDatastores(Host& state) {
@@ -115,7 +116,7 @@ void ClearDatastores(Host& state) {
     }
 }
 
-void ShowMountLinks(const std::vector<Datastore>& datastores) {
+void UpdateMountLinks(const std::vector<Datastore>& datastores) {
     namespace fs = std::filesystem;
     const fs::path volumes = Welmo::System::RealPath("/bvfs/volumes");
     std::map<std::string, std::string> missing;
@@ -136,7 +137,8 @@ void ShowMountLinks(const std::vector<Datastore>& datastores) {
         for (const fs::path& link : outdated) fs::remove(link);
         for (const auto& [name, target] : missing) fs::create_symlink(target, volumes / name);
     } catch (const fs::filesystem_error& e) {
-        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Datastores can't be found by name: %1", e);
+        Welmo::Service::Logger::sDefaultLogger->Log(
+            Welmo::LEVEL_WARNING, "Failed to update the links to the datastores in /bvfs/volumes: %1", e);
     }
 }
 

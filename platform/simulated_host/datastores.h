@@ -1,4 +1,4 @@
-// The datastores that the simulated host mounts: those of its clusters, and others of clusters that it uses.
+// The datastores that the simulated host mounts: the default datastores of its clusters, and additional ones.
 #pragma once
 
 #include <cstdint>
@@ -15,26 +15,28 @@ struct Datastore {
     std::string name;
     std::string cluster;
     std::string containerId;   // the uuid as two groups of 16 hexadecimal digits
-    uint32_t personality = 0;  // of its cluster, as this host was told: 1 disk groups, 2 Krenn
-    bool isDefault = false;    // its cluster's own, which has the cluster's uuid
+    uint32_t personality = 0;  // storage architecture of its cluster, if known: 1 disk groups, 2 storage pool (Krenn)
+    bool isDefault = false;    // the default datastore of its cluster, which has the cluster's uuid
 
     bool operator==(const Datastore&) const = default;
 };
 
-/// The default datastore of each cluster for which the host is a data node or a compute client, then the others.
+/// Lists all mounted datastores. The list begins with the default datastores of the clusters for which the host is a
+/// data node or a compute client.
 std::vector<Datastore> ListDatastores(const Host& state);
 
-// Changes. They throw PexaCtlException, and the state is then to be dropped.
+// The next functions change the state. If one throws PexaCtlException, the state may be partly changed, so discard it.
 
-/// The host becomes a client of the datastore's cluster.
+/// Mounts a datastore. This makes the host a client of the cluster that serves it.
 void AddDatastore(Host& state, const MountedDatastore& datastore);
 void RenameDatastore(Host& state, const std::string& uuid, const std::string& name);
-/// Not a default one.
+/// Unmounts a datastore. Throws if it is a default datastore.
 void RemoveDatastore(Host& state, const std::string& uuid);
-/// All but the default ones.
+/// Unmounts all datastores except the default ones.
 void ClearDatastores(Host& state);
 
-/// Makes /bvfs/volumes/NAME lead to "pexa:" and the container id, for each of these and for no other.
-void ShowMountLinks(const std::vector<Datastore>& datastores);
+/// Updates the symbolic links in /bvfs/volumes, so that there is exactly one for each of these datastores. A link has
+/// the datastore's name, and its target is "pexa:" followed by the container id.
+void UpdateMountLinks(const std::vector<Datastore>& datastores);
 
 }  // namespace SimulatedHost

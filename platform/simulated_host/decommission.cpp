@@ -27,13 +27,15 @@ uint32_t GetNumber(const json::object& record, const char* field) {
     return number != nullptr ? json::value_to<uint32_t>(*number) : 0;
 }
 
-/// The next tenth of the data, or the end.
+/// Evacuates the next tenth of the data, and returns the fields of the directory entry that this changes. The objects
+/// actually move in the last step, all at once.
 json::object MoveData(Host& state, const json::object& record) {
     const uint32_t jobType = GetNumber(record, "decomJobType");
     const auto mode = static_cast<EvacuationMode>(jobType);
     if (mode > EvacuationMode::EvacuateAllData) return DescribeFailure(KELM_BAD_PARAM);
-    // What can't be done any more is not reported as done.
-    const Evacuation plan = PlanEvacuation(state, ListOwnDisks(state), mode);
+    // Plan the evacuation again in every step. If it has become impossible, it must fail instead of being reported as
+    // done.
+    const EvacuationPlan plan = PlanEvacuation(state, ListOwnDisks(state), mode);
     uint64_t progress = 0;
     if (GetNumber(record, "decomState") == DECOM_MOVING_DATA) progress = GetNumber(record, "progress") + 10;
     if (mode == EvacuationMode::NoAction || state.evacuationSeconds == 0) progress = 100;

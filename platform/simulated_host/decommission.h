@@ -1,4 +1,5 @@
-// How the storage kernel takes this host out of service: what it does with the host's NODE_DECOM_STATE entry.
+// Simulates how the storage kernel evacuates this host's data for maintenance mode. The request for this, and the
+// kernel's progress, are in the host's directory entry of type NODE_DECOM_STATE.
 #pragma once
 
 #include <string>
@@ -7,11 +8,12 @@
 
 namespace SimulatedHost {
 
-// For an actor.
+// An Actor (see actor.h) uses these two functions.
 
-/// This host's. None while the entry asks for nothing; on a witness others move it on.
+/// Returns the next step of this host's evacuation. Returns an empty list if the directory entry doesn't request one,
+/// and on a witness, where the management daemon updates the entry.
 Steps ListDecommissionSteps(const Host& state);
-/// With a failure, the work ends with it.
+/// Performs the next step. If `failure` isn't KELM_OK, the evacuation ends with this failure.
 void TakeDecommissionStep(Host& state, const std::string& node, KELM_ReturnStatus failure);
 
 }  // namespace SimulatedHost

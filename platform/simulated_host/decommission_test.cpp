@@ -31,9 +31,9 @@ constexpr int kEnsureAccessibility = 1;
 constexpr int kEvacuateAllData = 2;
 
 void Change(const World::Change& change) { World::Get().Apply(change); }
-void Pass(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * kSecond); }
+void AdvanceClock(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * kSecond); }
 
-/// As the management daemon writes it.
+/// Writes this host's NODE_DECOM_STATE entry, as the management daemon does.
 void Write(int phase, int jobType = 0, int progress = 0) {
     const std::vector<uint8_t> payload =
         ChangePayload("QuilmDecomStateEntry", {},
@@ -55,7 +55,8 @@ boost::json::object Read() {
     return PayloadToJson("QuilmDecomStateEntry", found.payload);
 }
 int64_t Number(const char* field) { return boost::json::value_to<int64_t>(Read().at(field)); }
-/// "3: 40%, 4 of 10 objects, 6144 of 10240 MB left"; for a failure its status instead.
+/// Returns the phase and the progress from the directory entry, for example "3: 40%, 4 of 10 objects, 6144 of 10240 MB
+/// left". After a failure, returns the phase and the status, for example "5: 23".
 std::string Describe() {
     if (Read().empty()) return "";
     const std::string phase = std::to_string(Number("decomState")) + ": ";
@@ -66,7 +67,8 @@ std::string Describe() {
            std::to_string(Number("totalBytesToSync") >> 20) + " MB left";
 }
 
-/// This host has data of ten objects, and two of them are nowhere else. Moving it off takes 100 s.
+/// Puts this host into a cluster with two other nodes. The host has copies of ten objects. Two of these objects have no
+/// other copy. Evacuating the host takes 100 s.
 void MakeCluster(Host& state) {
     const std::string cluster = "0c000000-0000-0000-0000-000000000001";
     JoinCluster(state, cluster, DATA_NODE, "", 1);
@@ -94,31 +96,31 @@ protected:
     const Welmo::Test::SimulatedClock _clock;
 };
 
-class OwnedHost : public DecommissionTest {
+class KernelDecommission : public DecommissionTest {
 protected:
-    OwnedHost() {
+    KernelDecommission() {
         World::Get().Own();
         Change(MakeCluster);
     }
 };
 
-TEST_F(OwnedHost, ShowsTheDataMoveAndEndsWithoutIt) {
+TEST_F(KernelDecommission, ReportsProgressUntilAllDataIsEvacuated) {
     Write(DECOM_REQUESTED, kEvacuateAllData);
-    Pass(0);
+    AdvanceClock(0);
     EXPECT_EQ(Describe(), "3: 0%, 0 of 10 objects, 10240 of 10240 MB left");
-    Pass(49);
+    AdvanceClock(49);
     EXPECT_EQ(Describe(), "3: 40%, 4 of 10 objects, 6144 of 10240 MB left");
-    Pass(50);
+    AdvanceClock(50);
     EXPECT_EQ(Describe(), "3: 90%, 9 of 10 objects, 1024 of 10240 MB left");
     EXPECT_EQ(CountObjectsHere(), 10U);
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Describe(), "6: 100%, 10 of 10 objects, 0 of 10240 MB left");
     EXPECT_EQ(CountObjectsHere(), 0U);
     EXPECT_EQ(Number("majorVersion"), 1);
     EXPECT_EQ(Number("opId"), 77);
 }
 
-TEST_F(OwnedHost, AnswersEachRequest) {
+TEST_F(KernelDecommission, CompletesOrFailsDependingOnModeAndCluster) {
     struct Case {
         const char* name;
         int jobType;
@@ -128,24 +130,24 @@ TEST_F(OwnedHost, AnswersEachRequest) {
         size_t objectsHere;
     };
     for (const Case& c : {
-             Case{"data stays", 0, [](Host& state) { state.missingGb = 5; }, 0,
+             Case{"no action keeps the data", 0, [](Host& state) { state.missingGb = 5; }, 0,
                   "6: 100%, 0 of 0 objects, 0 of 0 MB left", 10},
-             Case{"only what is nowhere else moves", kEnsureAccessibility, [](Host&) {}, 100,
+             Case{"ensure accessibility moves only data without another copy", kEnsureAccessibility, [](Host&) {}, 100,
                   "6: 100%, 2 of 2 objects, 0 of 2048 MB left", 8},
-             Case{"no room", kEvacuateAllData, [](Host& state) { state.missingGb = 5; }, 0, "5: 23", 10},
-             Case{"an object is lost", kEnsureAccessibility,
+             Case{"not enough space", kEvacuateAllData, [](Host& state) { state.missingGb = 5; }, 0, "5: 23", 10},
+             Case{"an object is inaccessible", kEnsureAccessibility,
                   [](Host& state) { state.objects[0].copies[0].bytesToSync = 1; }, 0, "5: 23", 10},
-             Case{"no such job", 3, [](Host&) {}, 0, "5: 7", 10},
-             Case{"it takes no time", kEvacuateAllData, [](Host& state) { state.evacuationSeconds = 0; }, 0,
+             Case{"unknown job type", 3, [](Host&) {}, 0, "5: 7", 10},
+             Case{"evacuation takes no time", kEvacuateAllData, [](Host& state) { state.evacuationSeconds = 0; }, 0,
                   "6: 100%, 10 of 10 objects, 0 of 10240 MB left", 0},
          }) {
         SCOPED_TRACE(c.name);
         const Host before = *World::Get().Read();
         Change(c.change);
         Write(DECOM_REQUESTED, c.jobType);
-        if (c.seconds > 0) Pass(c.seconds - 1);
+        if (c.seconds > 0) AdvanceClock(c.seconds - 1);
         EXPECT_NE(Describe(), c.end);
-        Pass(c.seconds > 0 ? 1 : 0);
+        AdvanceClock(c.seconds > 0 ? 1 : 0);
         EXPECT_EQ(Describe(), c.end);
         Change([&](Host& state) { state.missingGb = 0, state.objects[0].copies[0].bytesToSync = 0; });
         EXPECT_EQ(CountObjectsHere(), c.objectsHere);
@@ -153,100 +155,100 @@ TEST_F(OwnedHost, AnswersEachRequest) {
     }
 }
 
-TEST_F(OwnedHost, StopsWhenItIsTold) {
+TEST_F(KernelDecommission, StopsWhenCanceledOrWhenTheEntryIsReplaced) {
     Write(DECOM_REQUESTED, kEvacuateAllData);
-    Pass(45);
+    AdvanceClock(45);
     Write(DECOM_CANCEL_REQUESTED, kEvacuateAllData);
-    Pass(0);
+    AdvanceClock(0);
     EXPECT_EQ(Number("decomState"), DECOM_CLEANING_UP);
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Describe(), "5: 224");
 
     for (const int phase : {DECOM_NONE, DECOM_DONE}) {
         Write(DECOM_REQUESTED, kEvacuateAllData);
-        Pass(45);
+        AdvanceClock(45);
         Write(phase);
         const int64_t revision = World::Get().Read()->entries.back().number;
-        Pass(1000);
+        AdvanceClock(1000);
         EXPECT_EQ(World::Get().Read()->entries.back().number, revision);
     }
     Write(DECOM_NONE);
     EXPECT_EQ(CountObjectsHere(), 10U);
 }
 
-TEST_F(OwnedHost, FailsInTheMiddleWhenItCanNotGoOn) {
+TEST_F(KernelDecommission, FailsIfTheOtherNodesLeaveTheCluster) {
     Write(DECOM_REQUESTED, kEvacuateAllData);
-    Pass(45);
+    AdvanceClock(45);
     Change([](Host& state) { RemoveNode(state, "b"), RemoveNode(state, "d"); });
-    Pass(5);
+    AdvanceClock(5);
     EXPECT_EQ(Describe(), "5: 23");
-    Evacuation refused;
+    EvacuationPlan refused;
     EXPECT_TRUE(ReadAuditReport(Read().at("auditReport").as_string().c_str(), refused));
     EXPECT_EQ(refused.missingHosts, 1U);
 }
 
-TEST_F(OwnedHost, CanBeSilencedAndBroken) {
+TEST_F(KernelDecommission, CanBeHeldOrFailedByTests) {
     CallGate::Hold("Actor", "NODE_DECOM_STATE");
     Write(DECOM_REQUESTED, kEvacuateAllData);
-    Pass(1000);
+    AdvanceClock(1000);
     EXPECT_EQ(Number("decomState"), DECOM_REQUESTED);
     Write(DECOM_CANCEL_REQUESTED, kEvacuateAllData);
-    Pass(1000);
+    AdvanceClock(1000);
     CallGate::Release("Actor", "NODE_DECOM_STATE");
-    Pass(0);
+    AdvanceClock(0);
     EXPECT_EQ(Number("decomState"), DECOM_CLEANING_UP);
-    Pass(1);
+    AdvanceClock(1);
 
     CallGate::Fail("Actor", "NODE_DECOM_STATE", KELM_NO_MEMORY, 3);
     Write(DECOM_REQUESTED, kEvacuateAllData);
-    Pass(29);
+    AdvanceClock(29);
     EXPECT_EQ(Number("progress"), 20);
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Describe(), "5: 20");
 }
 
-TEST_F(OwnedHost, RepeatsWhatCanNotBeWritten) {
+TEST_F(KernelDecommission, RepeatsStepsWhoseResultCannotBeSaved) {
     Write(DECOM_REQUESTED, kEvacuateAllData);
-    Pass(95);
-    // Where the state's new file would be written.
+    AdvanceClock(95);
+    // A folder with the name of the new state file prevents the state from being saved.
     const std::filesystem::path obstacle = Welmo::System::RealPath(std::string(kPath) + ".new");
     std::filesystem::create_directories(obstacle);
-    Pass(30);
+    AdvanceClock(30);
     EXPECT_EQ(Number("progress"), 90);
     EXPECT_EQ(CountObjectsHere(), 10U);
     std::filesystem::remove(obstacle);
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Number("decomState"), DECOM_DONE);
     EXPECT_EQ(CountObjectsHere(), 0U);
 }
 
-TEST_F(OwnedHost, LeavesWitnessesAndOtherClustersAlone) {
+TEST_F(KernelDecommission, PausesWhileTheHostIsAWitnessOrInNoCluster) {
     Write(DECOM_REQUESTED, kEvacuateAllData);
-    Pass(15);
+    AdvanceClock(15);
     const std::string cluster = World::Get().Read()->clusters[0].uuid;
     Change([&](Host& state) { LeaveCluster(state, cluster); });
-    Pass(100);
+    AdvanceClock(100);
     Change([&](Host& state) { JoinCluster(state, cluster, WITNESS, "", 1); });
-    Pass(100);
+    AdvanceClock(100);
     EXPECT_EQ(Number("progress"), 10);
     Change([&](Host& state) { LeaveCluster(state, cluster), JoinCluster(state, cluster, DATA_NODE, "", 1); });
-    Pass(100);
+    AdvanceClock(100);
     EXPECT_EQ(Number("decomState"), DECOM_DONE);
 }
 
-TEST_F(DecommissionTest, GoesOnWhereTheLastOwnerWasKilled) {
+TEST_F(DecommissionTest, ResumesAfterItsOwnerWasKilled) {
     World::Get().Apply(MakeCluster);
     Write(DECOM_MOVING_DATA, kEvacuateAllData, 40);
-    Pass(1000);
+    AdvanceClock(1000);
     EXPECT_EQ(Number("progress"), 40);
     World::Get().Own();
-    Pass(59);
+    AdvanceClock(59);
     EXPECT_EQ(Number("progress"), 90);
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Number("decomState"), DECOM_DONE);
 }
 
-TEST_F(DecommissionTest, HasNothingToDoAfterAReboot) {
+TEST_F(DecommissionTest, DoesNothingAfterAReboot) {
     World::Get().Apply(MakeCluster);
     Write(DECOM_MOVING_DATA, kEvacuateAllData, 40);
     {
@@ -254,7 +256,7 @@ TEST_F(DecommissionTest, HasNothingToDoAfterAReboot) {
         other.Apply([](Host& state) { state.rebooting = true; });
     }
     World::Get().Own();
-    Pass(1000);
+    AdvanceClock(1000);
     EXPECT_EQ(Describe(), "");
     EXPECT_THAT(CallGate::Calls(), testing::Not(testing::Contains("Actor NODE_DECOM_STATE")));
 }

@@ -27,9 +27,9 @@ std::vector<std::string> AddObjects(Host& state, const std::string& store, const
 
 void AddDedupStore(Host& state, const std::string& cluster, const std::string& uuid) {
     DedupStore store{.cluster = RequireOwnCluster(state, cluster).uuid, .uuid = PexaUuidToText(ToUuid(uuid))};
-    if (ToUuid(uuid) == PEXAUUID{}) throw PexaCtlException("There can be no deduplication store " + uuid);
+    if (ToUuid(uuid) == PEXAUUID{}) throw PexaCtlException("Invalid uuid of a deduplication store: " + uuid);
     if (std::ranges::find(state.dedupStores, store.uuid, &DedupStore::uuid) != state.dedupStores.end()) {
-        throw PexaCtlException("There is a deduplication store " + uuid + " already");
+        throw PexaCtlException("There is already a deduplication store with the uuid " + uuid);
     }
     store.chunkObjects = AddObjects(state, store.uuid, "chunk", kChunkObjects);
     store.hashObjects = AddObjects(state, store.uuid, "hash", kHashObjects);

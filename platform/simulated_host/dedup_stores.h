@@ -1,4 +1,4 @@
-// Deduplication stores of a Krenn cluster. Functions without side effects beyond the state they are given.
+// Simulates the deduplication stores of a cluster with a storage pool (Krenn).
 #pragma once
 
 #include <string>
@@ -8,12 +8,12 @@
 
 namespace SimulatedHost {
 
-/// How many objects a new store has.
+/// The numbers of chunk objects and hash objects that a new deduplication store has.
 inline constexpr uint32_t kChunkObjects = 2;
 inline constexpr uint32_t kHashObjects = 1;
 
-/// Adds a store and its objects, placed like others. Throws PexaCtlException when it can't be, and the state is then to
-/// be dropped.
+/// Adds a deduplication store with this uuid, and places the copies of its storage objects like those of other objects.
+/// If this fails, throws PexaCtlException. The state may then be partly changed, so discard it.
 void AddDedupStore(Host& state, const std::string& cluster, const std::string& uuid);
 
 }  // namespace SimulatedHost

@@ -1,4 +1,4 @@
-// Shows the simulated host's clusters in this process's directory.
+// Publishes the simulated host's clusters and their entries in this process's directory.
 #pragma once
 
 #include <map>
@@ -8,15 +8,17 @@
 
 namespace SimulatedHost {
 
-/// There is one in a process that has a directory. Its owner calls it with one state after the other.
+/// Keeps this process's directory up to date. A process must not have more than one DirectoryFeed. It isn't
+/// thread-safe.
 class DirectoryFeed {
 public:
-    /// Brings the directory in line: clusters that went, entries that are new or changed, in their order, those that
-    /// went, in the reverse order. New clusters are ready once their entries stand.
+    /// Updates the directory to match the state. Leaves and joins clusters, then writes new and changed entries in
+    /// their order, then deletes obsolete entries in reverse order. A new cluster becomes ready when all its entries
+    /// have been written.
     void Show(const Host& state);
 
 private:
-    std::map<PEXAUUID, uint32_t> _clusters;  // and this host's part in each
+    std::map<PEXAUUID, uint32_t> _clusters;  // this host's role in each cluster, by the cluster's uuid
     std::vector<ListedEntry> _entries;
 };
 

@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint64_t kGigabyte = 1'000'000'000;
 constexpr uint64_t kMinimumSize = 5 * kGigabyte;
-constexpr uint32_t kKrenn = 2;  // the personality whose disks stand alone
+constexpr uint32_t kKrenn = 2;  // the personality of hosts with a storage pool
 constexpr size_t kMaxGroups = 5;
 constexpr size_t kMaxCapacityDisks = 7;
 const std::string kUuidPrefix = "pexa:";
@@ -41,10 +41,10 @@ bool Contains(const DiskGroup& group, const std::string& capacityDisk) {
     return std::count(group.capacityDisks.begin(), group.capacityDisks.end(), capacityDisk) != 0;
 }
 
-/// The group of this cache disk, which is present.
+/// Returns the disk group of this cache disk. Throws if there is none, or if the disk is lost.
 DiskGroup& GetGroup(Host& state, const std::string& cacheDisk) {
     DiskGroup* group = FindGroup(state, GetPresentDisk(state, cacheDisk));
-    if (group == nullptr) Refuse(cacheDisk, "is no disk group's cache disk");
+    if (group == nullptr) Refuse(cacheDisk, "isn't the cache disk of a disk group");
     return *group;
 }
 
@@ -54,7 +54,7 @@ void ForEachDisk(Host& state, const DiskGroup& group, Action action) {
     for (const std::string& name : group.capacityDisks) action(GetDisk(state, name));
 }
 
-/// Why a free disk can't be used, or NONE.
+/// Returns the reason why a free disk can't be claimed, or NONE if it can be.
 int32_t GetIneligibility(const Disk& disk) {
     if (disk.usb) return PexaDiskRecord::USB;
     if (!disk.local) return PexaDiskRecord::NON_LOCAL;
@@ -64,15 +64,15 @@ int32_t GetIneligibility(const Disk& disk) {
     return PexaDiskRecord::NONE;
 }
 
-/// Throws for one of the kind, for the storage pool or for disk groups, that the host would not mount at its next
-/// start.
+/// Throws if the disk can't be claimed, because the host would not mount it at its next start. A host mounts either the
+/// disks of disk groups or those of a storage pool.
 void CheckKind(const Host& state, const Disk& disk) {
     const auto isOther = [&](const Disk& other) { return other.IsClaimed() && other.pool != disk.pool; };
     const bool fits = state.personality != 0 ? disk.pool == (state.personality == kKrenn)
                                              : std::ranges::none_of(state.disks, isOther);
     if (fits) return;
-    Refuse(disk.name, disk.pool ? "can't join a storage pool: this is a host of disk groups"
-                                : "can't join a disk group: this is a host with a storage pool");
+    Refuse(disk.name, disk.pool ? "can't be added to a storage pool, because the host uses disk groups"
+                                : "can't be added to a disk group, because the host uses a storage pool");
 }
 
 void FreeGroup(Host& state, const DiskGroup& group) {
@@ -92,7 +92,7 @@ void FreeCapacityDisk(Host& state, const std::string& name) {
         Free(disk);
         return;
     }
-    Refuse(name, "is no capacity disk of a disk group");
+    Refuse(name, "isn't a capacity disk of a disk group");
 }
 
 }  // namespace
@@ -128,8 +128,8 @@ Disk& GetFreeDisk(Host& state, const std::string& name) {
 void CheckArchitecture(const Host& state, uint32_t personality) {
     for (const Disk& disk : state.disks) {
         if (personality == 0 || !disk.IsClaimed() || disk.pool == (personality == kKrenn)) continue;
-        Refuse(disk.name, disk.pool ? "is in a storage pool, which a host of disk groups doesn't have"
-                                    : "is in a disk group, which a host with a storage pool doesn't have");
+        Refuse(disk.name, disk.pool ? "is in a storage pool, but the host would use disk groups"
+                                    : "is in a disk group, but the host would use a storage pool");
     }
 }
 
@@ -164,7 +164,7 @@ void MountIfPossible(Host& state, Disk& disk) {
     try {
         Mount(state, disk);
     } catch (const PexaStorageException&) {
-        // Later, when its key can be had.
+        // The disk can be mounted later, when its key is available.
     }
 }
 
@@ -177,25 +177,26 @@ void CheckDisks(const Host& state) {
     std::set<std::string> names;
     for (const Disk& disk : state.disks) {
         require(!disk.name.empty(), "A disk has no name");
-        require(names.insert(disk.name).second, "There are two disks " + disk.name);
+        require(names.insert(disk.name).second, "Two disks have the name " + disk.name);
         require(!disk.mounted || (disk.present && disk.IsClaimed()), "Disk " + disk.name + " can't be mounted");
     }
     std::set<std::string> members;
     auto checkMember = [&](const std::string& name) {
         const Disk* disk = FindDisk(state, name);
-        require(disk != nullptr && disk->IsClaimed(), "Disk " + name + " belongs to a group and is not in use");
+        require(disk != nullptr && disk->IsClaimed(), "Disk " + name + " belongs to a disk group, but isn't claimed");
         require(members.insert(name).second, "Disk " + name + " belongs to two groups");
     };
     for (const DiskGroup& group : state.groups) {
         checkMember(group.cacheDisk);
-        require(FindDisk(state, group.cacheDisk)->ssd, "Cache disk " + group.cacheDisk + " is no flash disk");
+        require(FindDisk(state, group.cacheDisk)->ssd, "Cache disk " + group.cacheDisk + " isn't a flash disk");
         require(!group.capacityDisks.empty() && group.capacityDisks.size() <= kMaxCapacityDisks,
-                "The group of " + group.cacheDisk + " has no capacity disk, or more than 7");
+                "The group of " + group.cacheDisk + " must have 1 to 7 capacity disks");
         for (const std::string& name : group.capacityDisks) checkMember(name);
     }
     for (const Disk& disk : state.disks) {
         const bool isMember = members.contains(disk.name);
-        require(!disk.IsClaimed() || disk.pool || isMember, "Disk " + disk.name + " is in use by no group");
+        require(!disk.IsClaimed() || disk.pool || isMember,
+                "Disk " + disk.name + " is claimed, but belongs to no disk group");
         require(!disk.pool || (disk.IsClaimed() && !isMember), "Disk " + disk.name + " can't be in the storage pool");
     }
 }
@@ -275,13 +276,14 @@ bool IsMounted(const Host& state, const std::string& name, const std::string& ca
 
 void FormatGroup(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) {
     Disk& cache = GetPresentDisk(state, cacheDisk);
-    if (!cache.ssd) Refuse(cacheDisk, "is no flash disk and can't be a cache disk");
-    if (capacityDisks.empty()) Refuse(cacheDisk, "is given without capacity disks");
+    if (!cache.ssd) Refuse(cacheDisk, "can't be a cache disk, because it isn't a flash disk");
+    if (capacityDisks.empty()) Refuse(cacheDisk, "can't form a disk group without capacity disks");
 
     DiskGroup* group = FindGroup(state, cache);
     if (group == nullptr) {
         GetFreeDisk(state, cacheDisk);
-        if (state.groups.size() == kMaxGroups) Refuse(cacheDisk, "would make a sixth disk group");
+        if (state.groups.size() == kMaxGroups)
+            Refuse(cacheDisk, "would form a sixth disk group, but only 5 are allowed");
         Claim(state, cache);
         group = &state.groups.emplace_back(DiskGroup{cache.name, {}});
     } else if (!cache.mounted) {
@@ -289,7 +291,8 @@ void FormatGroup(Host& state, const std::string& cacheDisk, const std::vector<st
     }
     for (const std::string& name : capacityDisks) {
         Disk& disk = GetFreeDisk(state, name);
-        if (group->capacityDisks.size() == kMaxCapacityDisks) Refuse(name, "would be the group's eighth capacity disk");
+        if (group->capacityDisks.size() == kMaxCapacityDisks)
+            Refuse(name, "would be the group's eighth capacity disk, but only 7 are allowed");
         if (!group->capacityDisks.empty() && GetDisk(state, group->capacityDisks[0]).ssd != disk.ssd) {
             Refuse<PexaExceptionIncompatibleDiskMapping>(name, "would mix flash and hard disks as capacity disks");
         }
@@ -343,7 +346,7 @@ void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector
     Mount(state, GetDisk(state, cacheDisk));
     for (const std::string& name : capacityDisks) {
         Disk& disk = GetDisk(state, name);
-        if (!Contains(group, disk.name)) Refuse(name, "is no capacity disk of the group of " + cacheDisk);
+        if (!Contains(group, disk.name)) Refuse(name, "isn't a capacity disk in the group of cache disk " + cacheDisk);
         Mount(state, disk);
     }
 }
@@ -358,7 +361,7 @@ void MountDisks(Host& state) {
     for (const DiskGroup& group : state.groups) {
         const Disk& cacheDisk = GetDisk(state, group.cacheDisk);
         ForEachDisk(state, group, [&](Disk& disk) {
-            // The cache disk comes first, and carries the others.
+            // ForEachDisk() begins with the cache disk. Without it, the capacity disks can't be mounted.
             if (&disk == &cacheDisk || cacheDisk.mounted) MountIfPossible(state, disk);
         });
     }
@@ -369,7 +372,7 @@ void SetCapacityFlash(Host& state, const std::string& name, bool tagged) {
     if (!tagged && !disk.capacityFlash) {
         throw PexaStorageException("Disk is not marked as capacity flash: " + name, name);
     }
-    if (!disk.ssd) Refuse(name, "is no flash disk");
+    if (!disk.ssd) Refuse(name, "isn't a flash disk");
     if (disk.IsClaimed() && disk.capacityFlash != tagged) Refuse(name, "is in use");
     disk.capacityFlash = tagged;
 }

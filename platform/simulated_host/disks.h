@@ -1,5 +1,5 @@
-// The simulated host's disks, and what its storage kernel would do with them. Functions without side effects beyond the
-// state they are given: whoever calls them works on a copy, and drops it when one throws.
+// The simulated host's disks, and what the storage kernel does with them. The functions change only the state that they
+// are given. Pass a copy of the host's state, and discard it if a function throws.
 #pragma once
 
 #include <string>
@@ -11,70 +11,79 @@
 
 namespace SimulatedHost {
 
-/// The newest.
+/// The newest disk format version.
 inline constexpr uint8_t kFormatVersion = 20;
 
-/// Throws PexaCtlException when the disks or groups contradict each other.
+/// Throws PexaCtlException if the disks or disk groups are inconsistent.
 void CheckDisks(const Host& state);
 
-/// Whether the host knows the disk by this name: the canonical one while it is present, or "pexa:" + storage uuid.
+/// Returns true if the host knows the disk by this name now. A disk has its canonical name while it is present. A
+/// claimed disk is also called "pexa:" followed by its storage uuid, even if it is lost.
 bool IsCalled(const Disk& disk, const std::string& name);
-/// By canonical name, also of a lost disk, or by "pexa:" + storage uuid. Null for none.
+/// Finds a disk by its canonical name, even if it is lost, or by "pexa:" followed by its storage uuid. Returns null if
+/// there is no such disk.
 const Disk* FindDisk(const Host& state, const std::string& name);
-/// Of a group.
+/// Returns true if the disk is the cache disk of a disk group.
 bool IsCacheDisk(const Host& state, const Disk& disk);
 HostCtl::Pexa::PexaDiskRecord DescribeDisk(const Disk& disk);
 std::vector<HostCtl::Pexa::DiskGroupRecord> DescribeGroups(const Host& state, bool withLostCacheDisk);
 
-// What follows throws PexaStorageException with the disk's name.
+// On failure, the next functions throw PexaStorageException with the disk's name.
 
-/// With a cache disk: mounted as part of that disk's group.
+/// Returns true if the disk is mounted. If `cacheDisk` isn't empty, the disk must also belong to the disk group of this
+/// cache disk.
 bool IsMounted(const Host& state, const std::string& name, const std::string& cacheDisk = "");
 
+/// Creates a disk group. If the cache disk already has one, adds the capacity disks to it.
 void FormatGroup(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks);
 void RemoveCapacityDisk(Host& state, const std::string& name);
 void RemoveGroup(Host& state, const std::string& cacheDisk);
-/// A capacity disk, or the whole group of a cache disk.
+/// Removes a lost disk from use. If it is a cache disk, removes its whole disk group.
 void RemoveByUuid(Host& state, const std::string& uuid);
 void UnmountGroup(Host& state, const std::string& cacheDisk);
 void UpgradeGroupFormat(Host& state, const std::string& cacheDisk);
-/// Mounts the present ones of the group's disks, and returns their number.
+/// Mounts all disks of the group that are present. Returns their number.
 size_t RestampGroup(Host& state, const std::string& cacheDisk);
-/// Mounts the cache disk and the present ones of these.
+/// Mounts the cache disk, and those of the given capacity disks that are present.
 void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks);
 
-/// A present disk of a group is unmounted, though not on purpose.
+/// Returns true if MountDisks() has something to do: a disk of a disk group is present, but not mounted, and wasn't
+/// unmounted on purpose.
 bool HasDisksToMount(const Host& state);
-/// Mounts such disks. Those whose key can't be had stay as they are, and the group of a cache disk that does.
+/// Mounts the disks of all disk groups, except those that were unmounted on purpose. Skips disks whose keys are
+/// unavailable. If a cache disk can't be mounted, its whole group is skipped.
 void MountDisks(Host& state);
 
-// Claiming single disks. Nobody claims one while it is being erased.
+// The next functions claim and mount single disks. A disk can't be claimed while it is being erased.
 
-/// Whether something erases the disk now.
 bool IsBeingErased(const Disk& disk);
-/// The disk of this name, free and fit for use.
+/// Returns the disk with this name. Throws if it can't be claimed.
 Disk& GetFreeDisk(Host& state, const std::string& name);
-/// Gives the disk a new storage uuid and mounts it, empty, and encrypted while that is on. The host claims disks of one
-/// kind only, for the storage pool or for disk groups: its architecture decides, without one the disks that it has.
+/// Claims the disk for the storage: gives it a new storage uuid, and mounts it without data. The disk is encrypted if
+/// encryption is enabled. Throws if `disk.pool` doesn't match the host's architecture: disk groups or a storage pool.
+/// If the host has no personality, the disks that are already claimed determine its architecture.
 void Claim(Host& state, Disk& disk);
 void Free(Disk& disk);
-/// Mounts the disk if it is there, also when it was unmounted on purpose. Throws when its key can't be had.
+/// Mounts the disk if it is present, even if it was unmounted on purpose. Throws if the disk's key is unavailable.
 void Mount(Host& state, Disk& disk);
-/// Mounts the disk if it is there, its key can be had, and nobody unmounted it on purpose.
+/// Like Mount(), but does nothing if the disk was unmounted on purpose or its key is unavailable.
 void MountIfPossible(Host& state, Disk& disk);
-/// Throws for an unknown disk, the second also for a lost one.
+/// Throws if there is no disk with this name.
 Disk& GetDisk(Host& state, const std::string& name);
+/// Throws if there is no disk with this name, or if it is lost.
 Disk& GetPresentDisk(Host& state, const std::string& name);
+/// Throws PexaStorageException with a message that consists of the disk's name and the reason.
 [[noreturn]] void RefuseDisk(const std::string& name, const std::string& reason);
 
-/// Throws for a claimed disk that a host of this personality would not mount; never for 0.
+/// Throws if a claimed disk doesn't match this personality, because the host would then not mount the disk. Personality
+/// 0 matches all disks.
 void CheckArchitecture(const Host& state, uint32_t personality);
 
 void SetCapacityFlash(Host& state, const std::string& name, bool tagged);
 
-/// The host loses the disk. Without its cache disk a group is unmounted.
+/// Simulates that a disk is pulled out of the host. If it is a cache disk, its disk group is unmounted.
 void PullDisk(Host& state, const std::string& name);
-/// The disk is there again, with what it holds, and unmounted.
+/// Simulates that a pulled disk is put back. It still contains its data, but isn't mounted.
 void ReturnDisk(Host& state, const std::string& name);
 
 }  // namespace SimulatedHost

@@ -15,7 +15,7 @@ using HostCtl::Lib::Pexa::PexaExceptionIncompatibleDiskMapping;
 using HostCtl::Lib::Pexa::PexaExceptionLastRemainingHDD;
 using HostCtl::Lib::Pexa::PexaStorageException;
 
-/// s1 to s6 are flash disks, h1 to h9 hard disks.
+/// Returns a host with the flash disks s1 to s6 and the hard disks h1 to h9.
 Host MakeHost() {
     Host state = MakeDefaultHost();
     state.disks.clear();
@@ -35,7 +35,8 @@ Host MakeHost() {
 Disk& Get(Host& state, const std::string& name) { return const_cast<Disk&>(*FindDisk(state, name)); }
 std::string Uuid(const Host& state, const std::string& name) { return FindDisk(state, name)->storageUuid; }
 
-/// "s1: h1 h2- | s2: h3?", where "-" is unmounted, "--" unmounted on purpose and "?" lost.
+/// Describes the disk groups, for example as "s1: h1 h2- | s2: h3?". Here "-" means unmounted, "--" unmounted on
+/// purpose, and "?" lost.
 std::string Describe(const Host& state) {
     auto mark = [&](const std::string& name) {
         const Disk& disk = *FindDisk(state, name);
@@ -52,7 +53,8 @@ std::string Describe(const Host& state) {
     return text;
 }
 
-/// The exception's class and disk, or the groups as they are afterwards.
+/// Performs the action. Returns a description of the disk groups afterwards or, if the action throws, the kind of the
+/// exception and the name of its disk.
 std::string Act(Host& state, const std::function<void(Host&)>& action) {
     try {
         action(state);
@@ -69,7 +71,7 @@ std::string Act(Host& state, const std::function<void(Host&)>& action) {
     }
 }
 
-TEST(SimulatedDisks, ShowTheirStateAndReason) {
+TEST(SimulatedDisks, ReportStateAndReason) {
     struct Case {
         const char* name;
         std::function<void(Host&)> change;
@@ -78,7 +80,8 @@ TEST(SimulatedDisks, ShowTheirStateAndReason) {
     auto claim = [](Host& state) { FormatGroup(state, "s1", {"h1", "h2"}); };
     for (const Case& c : {
              Case{"free", [](Host&) {}, 1, 0, 1, 0},
-             Case{"usb wins over all", [](Host& s) { Get(s, "h1").usb = Get(s, "h1").sector4k = true; }, 2, 3, 2, 3},
+             Case{"usb is reported before other reasons",
+                  [](Host& s) { Get(s, "h1").usb = Get(s, "h1").sector4k = true; }, 2, 3, 2, 3},
              Case{"not local", [](Host& s) { Get(s, "h1").local = false; }, 2, 1, 2, 1},
              Case{"partitions", [](Host& s) { Get(s, "h1").partitions = true; }, 2, 2, 2, 2},
              Case{"under 5 GB", [](Host& s) { Get(s, "h1").size = 4'999'999'999; }, 2, 5, 2, 5},
@@ -87,7 +90,7 @@ TEST(SimulatedDisks, ShowTheirStateAndReason) {
              Case{"in a group", claim, 0, 0, 2, 9},
              Case{"unmounted", [&](Host& s) { claim(s), UnmountGroup(s, "s1"); }, 0, 6, 2, 9},
              Case{"lost", [&](Host& s) { claim(s), PullDisk(s, "h1"); }, 0, 6, 2, 9},
-             Case{"back", [&](Host& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"); }, 0, 6, 2, 9},
+             Case{"lost and returned", [&](Host& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"); }, 0, 6, 2, 9},
              Case{"restamped",
                   [&](Host& s) { claim(s), PullDisk(s, "h1"), ReturnDisk(s, "h1"), RestampGroup(s, "s1"); }, 0, 0, 2,
                   9},
@@ -107,7 +110,7 @@ TEST(SimulatedDisks, ShowTheirStateAndReason) {
     }
 }
 
-TEST(SimulatedDisks, FormatWithinTheRules) {
+TEST(SimulatedDisks, FormOnlyValidDiskGroups) {
     struct Case {
         const char* name;
         std::function<void(Host&)> before;
@@ -120,24 +123,32 @@ TEST(SimulatedDisks, FormatWithinTheRules) {
     for (const Case& c : {
              Case{"hybrid", none, "s1", {"h1", "h2"}, "s1: h1 h2"},
              Case{"all flash", none, "s1", {"s2", "s3"}, "s1: s2 s3"},
-             Case{"more capacity", group, "s1", {"h3", "h2"}, "s1: h1 h3 h2"},
+             Case{"more capacity disks", group, "s1", {"h3", "h2"}, "s1: h1 h3 h2"},
              Case{"second group", group, "s2", {"h2"}, "s1: h1 | s2: h2"},
              Case{"unknown cache disk", none, "x1", {"h1"}, "refused x1"},
              Case{"unknown capacity disk", none, "s1", {"h1", "x1"}, "refused x1"},
              Case{"lost", [](Host& s) { PullDisk(s, "h1"); }, "s1", {"h1"}, "refused h1"},
              Case{"claimed", group, "s2", {"h1"}, "refused h1"},
-             Case{"claimed by its uuid",
+             Case{"claimed disk, given by its uuid",
                   group,
                   "s2",
                   {"pexa:d0000002-0000-0000-0000-000000000001"},
                   "refused pexa:d0000002-0000-0000-0000-000000000001"},
              Case{"given twice", none, "s1", {"h1", "h1"}, "refused h1"},
-             Case{"cache disk as its own capacity", none, "s1", {"s1"}, "refused s1"},
-             Case{"capacity disk as cache", [](Host& s) { FormatGroup(s, "s1", {"s2"}); }, "s2", {"s3"}, "refused s2"},
+             Case{"cache disk as its own capacity disk", none, "s1", {"s1"}, "refused s1"},
+             Case{"capacity disk as cache disk",
+                  [](Host& s) { FormatGroup(s, "s1", {"s2"}); },
+                  "s2",
+                  {"s3"},
+                  "refused s2"},
              Case{"cache disk not flash", none, "h1", {"h2"}, "refused h1"},
              Case{"no capacity disk", none, "s1", {}, "refused s1"},
-             Case{"seven", none, "s1", {"h1", "h2", "h3", "h4", "h5", "h6", "h7"}, "s1: h1 h2 h3 h4 h5 h6 h7"},
-             Case{"eight", group, "s1", {"h2", "h3", "h4", "h5", "h6", "h7", "h8"}, "refused h8"},
+             Case{"seven capacity disks",
+                  none,
+                  "s1",
+                  {"h1", "h2", "h3", "h4", "h5", "h6", "h7"},
+                  "s1: h1 h2 h3 h4 h5 h6 h7"},
+             Case{"eight capacity disks", group, "s1", {"h2", "h3", "h4", "h5", "h6", "h7", "h8"}, "refused h8"},
              Case{"sixth group",
                   [](Host& s) {
                       for (const char* i : {"1", "2", "3", "4", "5"}) {
@@ -149,9 +160,9 @@ TEST(SimulatedDisks, FormatWithinTheRules) {
                   "refused s6"},
              Case{"partitions", [](Host& s) { Get(s, "h2").partitions = true; }, "s1", {"h1", "h2"}, "partitions h2"},
              Case{"ineligible", [](Host& s) { Get(s, "h1").usb = true; }, "s1", {"h1"}, "refused h1"},
-             Case{"mixed", none, "s1", {"h1", "s2"}, "incompatible s2"},
-             Case{"mixed with what is there", group, "s1", {"s2"}, "incompatible s2"},
-             Case{"more capacity for an unmounted group",
+             Case{"hard disk and flash disk", none, "s1", {"h1", "s2"}, "incompatible s2"},
+             Case{"flash disk for a group with hard disks", group, "s1", {"s2"}, "incompatible s2"},
+             Case{"more capacity disks for an unmounted group",
                   [&](Host& s) { group(s), UnmountGroup(s, "s1"); },
                   "s1",
                   {"h2"},
@@ -164,7 +175,7 @@ TEST(SimulatedDisks, FormatWithinTheRules) {
     }
 }
 
-TEST(SimulatedDisks, AreOfOneKind) {
+TEST(SimulatedDisks, BelongToDiskGroupsOrToAStoragePoolButNotBoth) {
     const auto group = [](Host& s) { FormatGroup(s, "s1", {"h1"}); };
     const auto pool = [](Host& s) { AddToPool(s, "h2"); };
     const auto join = [](uint32_t personality) {
@@ -177,14 +188,15 @@ TEST(SimulatedDisks, AreOfOneKind) {
         const char* result;
     };
     for (const Case& c : {
-             Case{"a group beside a pool", pool, group, "refused s1"},
-             Case{"a pool beside a group", group, pool, "refused h2"},
-             Case{"a group in a cluster of pools", join(2), group, "refused s1"},
-             Case{"a pool in a cluster of groups", join(1), pool, "refused h2"},
-             Case{"a pool joins a cluster of groups", pool, join(1), "refused h2"},
-             Case{"a group joins a cluster of pools", group, join(2), "refused s1"},
-             Case{"a group joins a cluster of groups", group, join(1), "s1: h1"},
-             Case{"a host that has both keeps both", [&](Host& s) { group(s), s.personality = 2, pool(s); },
+             Case{"disk group on a host with a storage pool", pool, group, "refused s1"},
+             Case{"storage pool on a host with a disk group", group, pool, "refused h2"},
+             Case{"disk group in a cluster that uses storage pools", join(2), group, "refused s1"},
+             Case{"storage pool in a cluster that uses disk groups", join(1), pool, "refused h2"},
+             Case{"host with a storage pool joins a cluster that uses disk groups", pool, join(1), "refused h2"},
+             Case{"host with a disk group joins a cluster that uses storage pools", group, join(2), "refused s1"},
+             Case{"host with a disk group joins a cluster that uses disk groups", group, join(1), "s1: h1"},
+             Case{"a host that already has both can still use both",
+                  [&](Host& s) { group(s), s.personality = 2, pool(s); },
                   [](Host& s) {
                       UnmountGroup(s, "s1");
                       RestampGroup(s, "s1");
@@ -199,7 +211,7 @@ TEST(SimulatedDisks, AreOfOneKind) {
     }
 }
 
-TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
+TEST(SimulatedDisks, CanBeRemovedUnmountedLostAndRestamped) {
     struct Case {
         const char* name;
         std::function<void(Host&)> action;
@@ -207,7 +219,7 @@ TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
     };
     for (const Case& c : {
              Case{"remove a disk", [](Host& s) { RemoveCapacityDisk(s, "h1"); }, "s1: h2 | s2: h3"},
-             Case{"remove the last", [](Host& s) { RemoveCapacityDisk(s, "h3"); }, "last h3"},
+             Case{"remove the last capacity disk", [](Host& s) { RemoveCapacityDisk(s, "h3"); }, "last h3"},
              Case{"remove a free disk", [](Host& s) { RemoveCapacityDisk(s, "h4"); }, "refused h4"},
              Case{"remove a cache disk alone", [](Host& s) { RemoveCapacityDisk(s, "s1"); }, "refused s1"},
              Case{"remove a lost disk by name", [](Host& s) { PullDisk(s, "h1"), RemoveCapacityDisk(s, "h1"); },
@@ -216,36 +228,37 @@ TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
                   "s1: h2 | s2: h3"},
              Case{"remove a lost group by uuid", [](Host& s) { PullDisk(s, "s1"), RemoveByUuid(s, Uuid(s, "s1")); },
                   "s2: h3"},
-             Case{"remove the last by uuid", [](Host& s) { PullDisk(s, "h3"), RemoveByUuid(s, Uuid(s, "h3")); },
+             Case{"remove the last capacity disk by uuid",
+                  [](Host& s) { PullDisk(s, "h3"), RemoveByUuid(s, Uuid(s, "h3")); },
                   "last pexa:d0000005-0000-0000-0000-000000000001"},
              Case{"remove a present group by uuid", [](Host& s) { RemoveByUuid(s, Uuid(s, "s1")); },
                   "refused pexa:d0000001-0000-0000-0000-000000000001"},
              Case{"remove an unknown uuid", [](Host& s) { RemoveByUuid(s, ""); }, "refused pexa:"},
              Case{"remove a group", [](Host& s) { RemoveGroup(s, "s1"); }, "s2: h3"},
-             Case{"remove no group", [](Host& s) { RemoveGroup(s, "h1"); }, "refused h1"},
+             Case{"remove a group by a capacity disk", [](Host& s) { RemoveGroup(s, "h1"); }, "refused h1"},
              Case{"unmount", [](Host& s) { UnmountGroup(s, "s1"); }, "s1--: h1-- h2-- | s2: h3"},
              Case{"unmount twice", [](Host& s) { UnmountGroup(s, "s1"), UnmountGroup(s, "s1"); }, "refused s1"},
              Case{"lose a capacity disk", [](Host& s) { PullDisk(s, "h1"); }, "s1: h1? h2 | s2: h3"},
              Case{"lose a cache disk", [](Host& s) { PullDisk(s, "s1"); }, "s1?: h1- h2- | s2: h3"},
              Case{"lose twice", [](Host& s) { PullDisk(s, "h1"), PullDisk(s, "h1"); }, "refused h1"},
              Case{"return a present disk", [](Host& s) { ReturnDisk(s, "h1"); }, "refused h1"},
-             Case{"back and not taken back", [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"); },
+             Case{"return a cache disk without restamping it", [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"); },
                   "s1-: h1- h2- | s2: h3"},
-             Case{"taken back", [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), RestampGroup(s, "s1"); },
-                  "s1: h1 h2 | s2: h3"},
-             Case{"taken back by uuid, a disk still lost",
+             Case{"restamp a group after its cache disk returned",
+                  [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), RestampGroup(s, "s1"); }, "s1: h1 h2 | s2: h3"},
+             Case{"restamp by uuid while a disk is lost",
                   [](Host& s) { PullDisk(s, "h1"), UnmountGroup(s, "s1"), RestampGroup(s, "pexa:" + Uuid(s, "s1")); },
                   "s1: h1? h2 | s2: h3"},
-             Case{"not taken back without the cache disk", [](Host& s) { PullDisk(s, "s1"), RestampGroup(s, "s1"); },
+             Case{"restamp without the cache disk", [](Host& s) { PullDisk(s, "s1"), RestampGroup(s, "s1"); },
                   "refused s1"},
-             Case{"some members", [](Host& s) { UnmountGroup(s, "s1"), RestampMembers(s, "s1", {"h2"}); },
+             Case{"restamp some members", [](Host& s) { UnmountGroup(s, "s1"), RestampMembers(s, "s1", {"h2"}); },
                   "s1: h1-- h2 | s2: h3"},
-             Case{"another group's member", [](Host& s) { RestampMembers(s, "s1", {"h3"}); }, "refused h3"},
-             Case{"mounted by itself", [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), MountDisks(s); },
-                  "s1: h1 h2 | s2: h3"},
-             Case{"not what is held unmounted", [](Host& s) { UnmountGroup(s, "s1"), MountDisks(s); },
-                  "s1--: h1-- h2-- | s2: h3"},
-             Case{"not without the cache disk", [](Host& s) { PullDisk(s, "s1"), MountDisks(s); },
+             Case{"restamp another group's member", [](Host& s) { RestampMembers(s, "s1", {"h3"}); }, "refused h3"},
+             Case{"MountDisks mounts a returned group",
+                  [](Host& s) { PullDisk(s, "s1"), ReturnDisk(s, "s1"), MountDisks(s); }, "s1: h1 h2 | s2: h3"},
+             Case{"MountDisks skips disks that were unmounted on purpose",
+                  [](Host& s) { UnmountGroup(s, "s1"), MountDisks(s); }, "s1--: h1-- h2-- | s2: h3"},
+             Case{"MountDisks skips a group without its cache disk", [](Host& s) { PullDisk(s, "s1"), MountDisks(s); },
                   "s1?: h1- h2- | s2: h3"},
          }) {
         SCOPED_TRACE(c.name);
@@ -254,17 +267,17 @@ TEST(SimulatedDisks, AreRemovedUnmountedLostAndTakenBack) {
         FormatGroup(state, "s2", {"h3"});
         const std::string uuid = Uuid(state, "h2");
         EXPECT_EQ(Act(state, c.action), c.result);
-        // A disk keeps its storage uuid as long as it is in use.
+        // A disk keeps its storage uuid as long as it is claimed.
         EXPECT_EQ(Uuid(state, "h2"), Get(state, "h2").IsClaimed() ? uuid : "");
     }
 }
 
-TEST(SimulatedDisks, TellWhatIsLeftToMount) {
+TEST(SimulatedDisks, AreReportedAsMountableUnlessUnmountedOnPurpose) {
     Host state = MakeHost();
     FormatGroup(state, "s1", {"h1"});
     EXPECT_FALSE(HasDisksToMount(state));
     PullDisk(state, "s1");
-    EXPECT_TRUE(HasDisksToMount(state));  // h1
+    EXPECT_TRUE(HasDisksToMount(state));  // h1 is present, but unmounted
     ReturnDisk(state, "s1");
     MountDisks(state);
     EXPECT_FALSE(HasDisksToMount(state));
@@ -272,7 +285,7 @@ TEST(SimulatedDisks, TellWhatIsLeftToMount) {
     EXPECT_FALSE(HasDisksToMount(state));
 }
 
-TEST(SimulatedDisks, AreMarkedAsCapacityFlash) {
+TEST(SimulatedDisks, CanBeMarkedAsCapacityFlash) {
     Host state = MakeHost();
     SetCapacityFlash(state, "s1", true);
     EXPECT_TRUE(DescribeDisk(Get(state, "s1")).capacityFlash);
@@ -290,7 +303,7 @@ TEST(SimulatedDisks, AreMarkedAsCapacityFlash) {
     EXPECT_THROW(SetCapacityFlash(state, "s1", true), PexaStorageException);
 }
 
-TEST(SimulatedDisks, ListGroupsInTheOrderOfClaiming) {
+TEST(SimulatedDisks, AreListedByGroupInTheOrderOfClaiming) {
     Host state = MakeHost();
     FormatGroup(state, "s2", {"s3"});
     FormatGroup(state, "s1", {"h1", "h2"});

@@ -13,7 +13,8 @@ using HostCtl::Lib::Pexa::PexaCtlException;
 
 namespace {
 
-/// The configuration holds two data keys, the present and the old one.
+/// The encryption settings contain two data keys, the current one and the old one. This structure refers to the fields
+/// of one of them.
 struct DataKey {
     std::string Encryption::* id;
     std::string Encryption::* wrapped;
@@ -43,7 +44,7 @@ void CheckKek(const Encryption& encryption) {
     throw PexaCtlException("KEK \"" + encryption.kekId + "\" doesn't fit its verifier");
 }
 
-/// By id, those that open.
+/// Returns the data keys that can be unwrapped, by id.
 std::map<std::string, std::string> OpenAll(const Encryption& encryption) {
     std::map<std::string, std::string> keys;
     for (const DataKey& key : kDataKeys) {
@@ -55,7 +56,8 @@ std::map<std::string, std::string> OpenAll(const Encryption& encryption) {
     return keys;
 }
 
-/// The objects that this host owns or has a copy of keep their data keys.
+/// Throws if the new settings don't include a data key that is needed on this host. The host needs the keys of all
+/// objects that it owns or has a copy of.
 void CheckDataKeys(const Host& state, const Encryption& encryption) {
     if (GetOwnCluster(state) == nullptr) return;
     const auto hasCopy = [&](const Copy& copy) {
@@ -84,7 +86,7 @@ void ForDisk(const Disk& disk, Action action) {
     }
 }
 
-void ForgetFormerCerts(Encryption& encryption) {
+void ClearFormerCerts(Encryption& encryption) {
     encryption.isReplacing = false;
     encryption.formerClientCert.clear();
     encryption.formerServerCerts.clear();
@@ -99,7 +101,7 @@ void SetKey(Disk& disk, const std::string& id) {
     disk.encrypted = !id.empty();
 }
 
-void StampPoolDisk(const Host& state, Disk& disk) {
+void UpdateKeyOfPoolDisk(const Host& state, Disk& disk) {
     SetKey(disk, state.encryption.enabled ? state.encryption.dekId : "");
 }
 
@@ -107,7 +109,7 @@ void UnlockPoolDisk(Host& state, Disk& disk) {
     if (state.encryption.enabled) {
         for (const DataKey& key : kDataKeys) LoadKey(state, state.encryption.*key.id);
     }
-    StampPoolDisk(state, disk);
+    UpdateKeyOfPoolDisk(state, disk);
 }
 
 }  // namespace
@@ -173,7 +175,7 @@ void Configure(Host& state, Encryption encryption) {
             Open(encryption, key);
             continue;
         }
-        // One that is no longer named goes with all that belongs to it.
+        // A data key is removed by clearing its id. Its other fields must then be cleared, too.
         std::string& wrapped = encryption.*key.wrapped;
         if (!wrapped.empty() && wrapped != state.encryption.*key.wrapped) {
             throw PexaCtlException("A data key has no id");
@@ -182,23 +184,23 @@ void Configure(Host& state, Encryption encryption) {
         (encryption.*key.verifier).clear();
     }
     CheckDataKeys(state, encryption);
-    if (encryption.kmsClusterId != state.encryption.kmsClusterId) ForgetFormerCerts(encryption);
+    if (encryption.kmsClusterId != state.encryption.kmsClusterId) ClearFormerCerts(encryption);
     const bool wasEnabled = state.encryption.enabled;
     state.encryption = std::move(encryption);
-    if (wasEnabled && !state.encryption.enabled) StampPoolDisks(state);
+    if (wasEnabled && !state.encryption.enabled) UpdateKeysOfPoolDisks(state);
 }
 
-void KeepCerts(Encryption& encryption) {
+void SaveCerts(Encryption& encryption) {
     if (std::exchange(encryption.isReplacing, true)) return;
     encryption.formerClientCert = encryption.clientCert;
     encryption.formerServerCerts = encryption.serverCerts;
 }
 
-void TakeCertsBack(Encryption& encryption) {
+void RestoreCerts(Encryption& encryption) {
     if (!encryption.isReplacing) return;
     encryption.clientCert = encryption.formerClientCert;
     encryption.serverCerts = encryption.formerServerCerts;
-    ForgetFormerCerts(encryption);
+    ClearFormerCerts(encryption);
 }
 
 void ClearConfiguration(Host& state, bool changing) {
@@ -228,7 +230,7 @@ void EncryptNewDisk(Host& state, Disk& disk) {
     ForDisk(disk, [&] {
         if (disk.pool) return UnlockPoolDisk(state, disk);
         if (!state.encryption.enabled) return;
-        if (state.encryption.kekId.empty()) throw PexaCtlException("Encryption is on without a KEK");
+        if (state.encryption.kekId.empty()) throw PexaCtlException("Encryption is enabled, but no KEK is configured");
         LoadKek(state);
         SetKey(disk, GetKekCacheId(state));
     });
@@ -243,9 +245,9 @@ void UnlockDisk(Host& state, Disk& disk) {
     });
 }
 
-void StampPoolDisks(Host& state) {
+void UpdateKeysOfPoolDisks(Host& state) {
     for (Disk& disk : state.disks) {
-        if (disk.pool) StampPoolDisk(state, disk);
+        if (disk.pool) UpdateKeyOfPoolDisk(state, disk);
     }
 }
 
@@ -273,12 +275,12 @@ bool HasDataKey(const Host& state, const Object& object) {
     return object.dekId.empty() || object.dekId == state.encryption.dekId || object.dekId == state.encryption.oldDekId;
 }
 
-bool IsUnderPresentKey(const Host& state, const Object& object) {
+bool UsesCurrentKey(const Host& state, const Object& object) {
     return object.dekId == state.encryption.dekId && object.generation == state.encryption.dekGenerationId;
 }
 
 uint32_t GetEncryptionBits(const Host& state, const Object& object) {
-    return (object.dekId.empty() ? 0 : 0x400U) | (IsUnderPresentKey(state, object) ? 0x200U : 0) |
+    return (object.dekId.empty() ? 0 : 0x400U) | (UsesCurrentKey(state, object) ? 0x200U : 0) |
            (object.generation % 2 != 0 ? 0x100U : 0);
 }
 

@@ -1,5 +1,6 @@
-// The keys under which the simulated host's data lies. There is no cryptography: a data key is any text, and wrapping
-// only keeps it from those who name another KEK. As in disks.h, functions without side effects.
+// Manages the keys with which the simulated host's data is encrypted. The encryption itself is only simulated: any text
+// can be a data key, and a wrapped key can be read by everybody who names the right key-encryption key (KEK). The
+// functions change only the state that they are given.
 #pragma once
 
 #include <string>
@@ -10,53 +11,63 @@
 
 namespace SimulatedHost {
 
+/// Wraps a data key with the KEK that has this id.
 std::string WrapKey(const std::string& kekId, const std::string& dataKey);
-/// Of a data key, or of a KEK by its id. Empty for an empty one.
+/// Returns the verifier of a key. The verifier is stored with the key's other settings, and shows later whether a key
+/// is the right one. `key` is a data key or the id of a KEK. Returns an empty string for an empty key.
 std::string MakeVerifier(const std::string& key);
-/// A KEK's id in the key cache, where a data key has its own. Empty for the all-zero one.
+/// Returns the id under which a KEK is kept in the key cache, or an empty string for the all-zero KEK. Data keys are
+/// cached under their own ids.
 std::string GetCacheId(const std::string& cluster, const std::string& kekId);
 
-// What follows throws PexaCtlException. Key servers have every key, if they are known and can be reached.
+// On failure, the next functions throw PexaCtlException. The simulated key servers have every key, as long as they are
+// configured and reachable.
 
+/// Throws if the key servers of this cluster are unknown or unreachable. `key` is only named in the exception.
 void RequireKeyServers(const Host& state, const std::string& cluster, const std::string& key);
-/// Takes the key of this cache id from the key servers, or a data key from the configuration, unless it is there.
+/// Adds the key with this id to the key cache if it is missing there. Data keys come from the host's encryption
+/// settings, and all other keys from the key servers.
 void LoadKey(Host& state, const std::string& id);
-/// The configured one, if there is one.
+/// Adds the configured KEK to the key cache. Does nothing if no KEK is configured.
 void LoadKek(Host& state);
-/// By a disk or the configuration.
+/// Returns true if the encryption settings or a disk use the key with this cache id.
 bool IsKeyNeeded(const Host& state, const std::string& id);
-/// The configured data key of this id. Loads the KEK for it.
+/// Unwraps and returns the configured data key with this id. If the key cache doesn't contain it, loads the configured
+/// KEK first.
 std::string OpenDataKey(Host& state, const std::string& id);
 
-/// The configuration from now on. Refused while an object here needs a data key that it doesn't have, and for keys that
-/// don't fit together.
+/// Replaces the encryption settings. Throws if the new keys don't match each other, or if they don't include a data key
+/// that an object on this host still needs.
 void Configure(Host& state, Encryption encryption);
-/// Empties it. In a cluster this is refused while a disk is encrypted; when encryption is `changing`, and stays so, the
-/// key servers stay known instead, with all that is needed to reach them. Outside, the disks and what is on them become
-/// plain.
+/// Clears the encryption settings. If the host is in no cluster, its disks and objects become unencrypted. In a
+/// cluster, this throws if a disk is still encrypted, unless `changing` is true. In that case, the settings keep the
+/// key servers and their certificates, and say that encryption is changing.
 void ClearConfiguration(Host& state, bool changing);
 
-/// Before certificates for other key servers take the place of those for the configured ones.
-void KeepCerts(Encryption& encryption);
-/// Whoever was to configure the others has ended before: the certificates for the configured ones are back.
-void TakeCertsBack(Encryption& encryption);
+/// Saves the certificates for the configured key servers, before certificates for other key servers replace them.
+void SaveCerts(Encryption& encryption);
+/// Restores the certificates that SaveCerts() saved. Call this if the change to other key servers was not completed.
+void RestoreCerts(Encryption& encryption);
 
-// These refuse a disk whose key can't be had now.
+// The next two functions throw PexaStorageException if the disk's key is unavailable.
 
+/// Gives a key to a disk that is being claimed, if encryption is enabled.
 void EncryptNewDisk(Host& state, Disk& disk);
-/// Before it is mounted. Puts it under the present key too, if that is at hand.
+/// Loads the key of a disk that is about to be mounted. The disk also switches to the current key if this is available.
 void UnlockDisk(Host& state, Disk& disk);
 
-/// Puts the disks of the storage pool under the present data key.
-void StampPoolDisks(Host& state);
-/// Puts the mounted disks of these groups, or of all, under the configured KEK. False: some disk is under another one.
+/// Switches all disks of the storage pool to the current data key. If encryption is disabled, the disks become
+/// unencrypted.
+void UpdateKeysOfPoolDisks(Host& state);
+/// Switches the mounted, encrypted disks of these disk groups to the configured KEK. An empty list means all disk
+/// groups. Returns false if an encrypted disk still uses another KEK.
 bool RewrapGroups(Host& state, const std::vector<std::string>& cacheDisks);
 
-/// Without its data key nobody can read an object.
+/// Returns true if the object isn't encrypted, or if the host has its data key. Otherwise nobody can read the object.
 bool HasDataKey(const Host& state, const Object& object);
-/// The present data key and generation.
-bool IsUnderPresentKey(const Host& state, const Object& object);
-/// What the object's status says of its encryption.
+/// Returns true if the object uses the current data key in its current generation.
+bool UsesCurrentKey(const Host& state, const Object& object);
+/// Returns the bits of the object's status word that describe its encryption.
 uint32_t GetEncryptionBits(const Host& state, const Object& object);
 
 }  // namespace SimulatedHost

@@ -40,7 +40,8 @@ std::vector<uint8_t> FromHex(const std::string& text) {
     return bytes;
 }
 
-/// The entries of all clusters that follow from the rest of the state, one kind after the other.
+/// Generates the entries of all clusters that follow from the rest of the state. On a real host, the storage kernel
+/// writes them.
 class KernelEntries {
 public:
     explicit KernelEntries(const Host& state) : _state(state) {
@@ -112,7 +113,7 @@ private:
     void CountCopies() {
         const Cluster* first = GetFirstCluster(_state);
         if (first == nullptr || _state.objects.empty()) return;
-        std::map<std::string, std::string> nodes;  // by disk
+        std::map<std::string, std::string> nodes;  // maps each disk to its node
         for (const Place& place : ListPlaces(_state)) nodes[place.disk] = place.node;
         for (const Object& object : _state.objects) {
             for (const Copy& copy : object.copies) {
@@ -174,7 +175,7 @@ private:
         }
     }
 
-    /// While a copy on one of these disks syncs.
+    /// Returns the resynchronization rate if a copy on one of these disks is being resynchronized, otherwise 0.
     uint64_t GetWriteRate(const std::vector<Disk>& disks) const {
         const auto syncs = [&](const Disk& disk) { return _syncingDisks.contains(disk.storageUuid); };
         return std::ranges::any_of(disks, syncs) ? _state.resyncRate : 0;
@@ -204,7 +205,7 @@ private:
     const Host& _state;
     PEXAUUID _cluster{};
     std::set<std::string> _syncingDisks;
-    std::map<std::pair<PEXAUUID, std::string>, uint32_t> _copies;  // of objects, by cluster and node
+    std::map<std::pair<PEXAUUID, std::string>, uint32_t> _copies;  // number of object copies by cluster and node
 };
 
 std::map<Key, const Quilm::Entry*> IndexByKey(const std::vector<Quilm::Entry>& entries) {
@@ -213,7 +214,7 @@ std::map<Key, const Quilm::Entry*> IndexByKey(const std::vector<Quilm::Entry>& e
     return index;
 }
 
-/// What stands at this key by itself, as text: "-" for nothing.
+/// Returns the payload of the generated entry with this key as text, or "-" if there is no such entry.
 std::string Fingerprint(const std::map<Key, const Quilm::Entry*>& kernel, const Key& key) {
     const auto found = kernel.find(key);
     return found == kernel.end() ? "-" : ToHex(found->second->payload);
@@ -240,7 +241,7 @@ bool IsAlive(const Host& state, const PEXAUUID& cluster, const PEXAUUID& owner) 
 bool ListedEntry::operator==(const ListedEntry& other) const {
     const QUILMEntryHeader& mine = entry.header;
     const QUILMEntryHeader& theirs = other.entry.header;
-    return KeyOf(entry) == KeyOf(other.entry) && writing == other.writing && mine.flags == theirs.flags &&
+    return KeyOf(entry) == KeyOf(other.entry) && writeNumber == other.writeNumber && mine.flags == theirs.flags &&
            mine.MinimumHostVersion() == theirs.MinimumHostVersion() && entry.payload == other.entry.payload;
 }
 
@@ -271,7 +272,7 @@ std::vector<ListedEntry> ListEntries(const Host& state) {
     }
     for (const WrittenEntry& entry : state.entries) {
         const Key key = KeyOf(entry);
-        if (!written.contains(key)) continue;  // it stands over one above
+        if (!written.contains(key)) continue;  // already added above, in place of a generated entry
         Quilm::Entry alone{};
         std::tie(alone.cluster, alone.header.typeByte, alone.header.uuid, alone.header.owner) = key;
         add(std::move(alone), &entry);
@@ -308,8 +309,8 @@ bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& h
     const Key key{cluster, header.Type(), header.uuid, header.owner};
     const auto written = std::ranges::find_if(state.entries, [&](const auto& entry) { return KeyOf(entry) == key; });
     const std::string over = Fingerprint(IndexByKey(kernel), key);
-    const bool isThere = written != state.entries.end() ? !written->deleted : over != "-";
-    if (!isThere) return false;
+    const bool exists = written != state.entries.end() ? !written->deleted : over != "-";
+    if (!exists) return false;
     if (written != state.entries.end()) state.entries.erase(written);
     if (over != "-") {
         WriteEntry(state, cluster, header, {}, false);
@@ -357,7 +358,7 @@ void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& 
     }
 }
 
-void TakeEntriesBack(Host& state, const Cluster& cluster, const std::string& node) {
+void RestoreEntries(Host& state, const Cluster& cluster, const std::string& node) {
     std::erase_if(state.entries, [&](const WrittenEntry& entry) {
         return entry.leftBehind && entry.cluster == cluster.uuid && entry.owner == node;
     });

@@ -1,4 +1,5 @@
-// The entries of the clusters' directories, as they follow from the simulated host's state.
+// The entries of the clusters' directories. Most of them are generated from the simulated host's state. The others were
+// written by nodes, and are part of the state.
 #pragma once
 
 #include <cstdint>
@@ -12,38 +13,44 @@ namespace SimulatedHost {
 
 struct ListedEntry {
     Quilm::Entry entry;
-    uint64_t writing = 0;  // of one that somebody wrote; written again, it is another entry of the same content
+    /// The number of the last write, or 0 if the entry was generated. If an entry is written again with the same
+    /// content, only this number changes.
+    uint64_t writeNumber = 0;
 
     bool operator==(const ListedEntry& other) const;
 };
 
-/// All entries that this host sees, in the order in which they are written.
+/// Lists all directory entries that this host can see, in the order in which they must be written.
 std::vector<ListedEntry> ListEntries(const Host& state);
 
-/// A node writes an entry, or deletes it. This host's own writings end with its next reboot.
+/// Writes an entry on behalf of any node. If `byThisHost` is true, this host's next reboot deletes the entry.
 void WriteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header,
                 const std::vector<uint8_t>& payload, bool byThisHost);
-/// The same for its own entry of this type, in the host's first cluster. Throws PexaCtlException without one.
+/// Writes a directory entry whose uuid and owner are both the node's uuid. The entry belongs to the first cluster that
+/// this host is a node of. Throws PexaCtlException if there is no such cluster.
 void WriteNodeEntry(Host& state, uint8_t type, const std::string& node, const std::vector<uint8_t>& payload,
                     bool byThisHost);
 std::vector<uint8_t> GetPayload(const WrittenEntry& entry);
-/// False: there is none.
+/// Returns false if there is no such entry.
 bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& header);
 
-// What this host owns in its first cluster. The last two throw PexaCtlException when it is in none.
+// The next functions access entries that this host owns, in the first cluster that it is a node of. The last two of
+// them throw PexaCtlException if there is no such cluster.
 
-/// As somebody wrote it last; null for none.
+/// Returns the entry that was written last. Returns null if it was deleted or never written.
 const WrittenEntry* FindOwnEntry(const Host& state, uint8_t type, const std::string& uuid);
 void WriteOwnEntry(Host& state, uint8_t type, const std::string& uuid, const std::vector<uint8_t>& payload);
-/// Nothing when there is none.
+/// Does nothing if there is no such entry.
 void DeleteOwnEntry(Host& state, uint8_t type, const std::string& uuid);
 
-/// A node leaves the cluster: what it owns stays, unhealthy, but that it is a member and leads. Objects get another
-/// owner. Call it before.
+/// Updates the directory for a node that is about to leave the cluster. Most of the node's entries remain, but are
+/// marked as unhealthy. Its membership and leadership entries are deleted, and entries about objects get another owner.
 void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& node);
-/// It has come back: what it had written counts again, and the rest follows from the state.
-void TakeEntriesBack(Host& state, const Cluster& cluster, const std::string& node);
-/// Drops what was written over something that has changed since. After each change of the state.
+/// Marks the entries that a node wrote as healthy again. Call this after the node has returned to the cluster. All its
+/// other entries are generated again.
+void RestoreEntries(Host& state, const Cluster& cluster, const std::string& node);
+/// Deletes each written entry that replaces a generated one, if the generated entry has changed since then. Call this
+/// after each change of the state.
 void DropOutdatedEntries(Host& state);
 
 }  // namespace SimulatedHost

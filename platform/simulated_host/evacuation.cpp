@@ -51,8 +51,9 @@ void AddNeighborsDisks(const Host& state, const Cluster& cluster, DataDisks& dis
     }
 }
 
-/// With those that can't do without them.
-std::set<std::string> WithGroups(const Host& state, const std::vector<std::string>& disks) {
+/// Returns these disks and, for each cache disk among them, also the capacity disks of its group. All disks are
+/// identified by their storage uuids.
+std::set<std::string> WithGroupMembers(const Host& state, const std::vector<std::string>& disks) {
     std::set<std::string> all(disks.begin(), disks.end());
     const auto uuidOf = [&](const std::string& name) {
         return std::ranges::find(state.disks, name, &Disk::name)->storageUuid;
@@ -64,7 +65,8 @@ std::set<std::string> WithGroups(const Host& state, const std::vector<std::strin
     return all;
 }
 
-/// Where the object can get another copy; empty when each disk has one.
+/// Returns the disk on which another copy of the object should be placed, preferably on a node without a copy. Returns
+/// an empty string if all disks already have a copy.
 std::string FindFreeSpace(const Object& object, const DataDisks& disks) {
     std::set<std::string> takenDisks;
     std::set<std::string> takenNodes;
@@ -72,13 +74,13 @@ std::string FindFreeSpace(const Object& object, const DataDisks& disks) {
         takenDisks.insert(copy.disk);
         if (const auto found = disks.find(copy.disk); found != disks.end()) takenNodes.insert(found->second);
     }
-    std::string room;
+    std::string newDisk;
     for (const auto& [disk, node] : disks) {
         if (takenDisks.contains(disk)) continue;
         if (!takenNodes.contains(node)) return disk;
-        if (room.empty()) room = disk;
+        if (newDisk.empty()) newDisk = disk;
     }
-    return room;
+    return newDisk;
 }
 
 }  // namespace
@@ -93,21 +95,21 @@ DataDisks ListDataDisks(const Host& state) {
     return disks;
 }
 
-bool Serves(const Copy& copy, const DataDisks& disks) { return copy.bytesToSync == 0 && disks.contains(copy.disk); }
+bool IsUsable(const Copy& copy, const DataDisks& disks) { return copy.bytesToSync == 0 && disks.contains(copy.disk); }
 
 bool IsAccessible(const Host& state, const Object& object, const DataDisks& disks) {
     return HasDataKey(state, object) &&
-           std::ranges::any_of(object.copies, [&](const Copy& copy) { return Serves(copy, disks); });
+           std::ranges::any_of(object.copies, [&](const Copy& copy) { return IsUsable(copy, disks); });
 }
 
-Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode) {
-    const std::set<std::string> leaving = WithGroups(state, disks);
+EvacuationPlan PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode) {
+    const std::set<std::string> leaving = WithGroupMembers(state, disks);
     DataDisks before = ListDataDisks(state);
     AddOwnDisks(state, before);
     DataDisks after = before;
     std::erase_if(after, [&](const auto& disk) { return leaving.contains(disk.first); });
 
-    Evacuation plan;
+    EvacuationPlan plan;
     uint64_t bytesWithoutSpace = 0;
     for (const Object& object : state.objects) {
         const auto isLeaving = [&](const Copy& copy) { return leaving.contains(copy.disk); };
@@ -120,9 +122,9 @@ Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& dis
             Object& moved = plan.moved.emplace_back(object);
             for (Copy& copy : moved.copies) {
                 if (!isLeaving(copy)) continue;
-                const std::string room = FindFreeSpace(moved, after);
-                if (room.empty()) bytesWithoutSpace += object.size;
-                copy = {.disk = room};
+                const std::string newDisk = FindFreeSpace(moved, after);
+                if (newDisk.empty()) bytesWithoutSpace += object.size;
+                copy = {.disk = newDisk};
                 plan.bytes += object.size;
             }
             continue;
@@ -149,7 +151,7 @@ std::vector<std::string> ListOwnDisks(const Host& state) {
     return disks;
 }
 
-void Evacuate(Host& state, const Evacuation& plan) {
+void Evacuate(Host& state, const EvacuationPlan& plan) {
     std::map<std::string, const Object*> moved;
     for (const Object& object : plan.moved) moved[object.uuid] = &object;
     for (Object& object : state.objects) {
@@ -157,7 +159,7 @@ void Evacuate(Host& state, const Evacuation& plan) {
     }
 }
 
-boost::json::object DescribeProgress(const Evacuation& plan, uint64_t percent) {
+boost::json::object DescribeProgress(const EvacuationPlan& plan, uint64_t percent) {
     if (plan.IsRefused()) {
         boost::json::object refusal = DescribeFailure(KELM_NO_RESOURCES);
         refusal["auditReport"] = WriteAuditReport(plan);
@@ -173,15 +175,15 @@ boost::json::object DescribeProgress(const Evacuation& plan, uint64_t percent) {
 
 boost::json::object DescribeFailure(int64_t status) { return {{"decomState", DECOM_FAILED}, {"errorCode", status}}; }
 
-std::string WriteAuditReport(const Evacuation& plan) {
+std::string WriteAuditReport(const EvacuationPlan& plan) {
     if (!plan.blockedBy.empty()) return kNotAllowed + plan.blockedBy;
     char text[80];
     std::snprintf(text, sizeof text, kLacking, plan.missingHosts, plan.missingGb);
     return text;
 }
 
-bool ReadAuditReport(const std::string& report, Evacuation& refused) {
-    Evacuation read;
+bool ReadAuditReport(const std::string& report, EvacuationPlan& refused) {
+    EvacuationPlan read;
     if (report.starts_with(kNotAllowed)) {
         read.blockedBy = report.substr(kNotAllowed.size());
     } else if (std::sscanf(report.c_str(), kLacking, &read.missingHosts, &read.missingGb) != 2) {

@@ -1,4 +1,4 @@
-// What it means to do without some disks, or without this host: which objects need other disks for their data.
+// Plans how the data on some of this host's disks, or on the whole host, is evacuated to other disks of the cluster.
 #pragma once
 
 #include <boost/json/object.hpp>
@@ -11,51 +11,55 @@
 
 namespace SimulatedHost {
 
-/// Where objects can have data now: storage uuids, each with its node's. The mounted capacity disks of all data nodes
-/// that are alive and not in maintenance.
+/// Maps the storage uuids of disks to the uuids of their nodes.
 using DataDisks = std::map<std::string, std::string>;
+/// Returns the disks on which objects can have data now: the mounted capacity disks of all data nodes that are alive
+/// and not in maintenance mode.
 DataDisks ListDataDisks(const Host& state);
 
-/// It is on one of these disks and has nothing to sync.
-bool Serves(const Copy& copy, const DataDisks& disks);
-/// While a copy serves, and the object's data key is configured.
+/// Returns true if the copy is on one of these disks and isn't missing any data.
+bool IsUsable(const Copy& copy, const DataDisks& disks);
+/// Returns true if the object can be read. This needs a usable copy on one of these disks, and the object's data key.
 bool IsAccessible(const Host& state, const Object& object, const DataDisks& disks);
 
-/// In the order of a decommission entry's job types.
+/// Tells which data to evacuate. The values are also used as `decomJobType` in directory entries.
 enum class EvacuationMode : uint32_t { NoAction, EnsureAccessibility, EvacuateAllData };
 
-/// What would happen.
-struct Evacuation {
-    std::vector<Object> moved;  // as they are afterwards
-    uint64_t bytes = 0;         // of the copies that move
-    // Afterwards, by uuid.
+/// Tells which objects an evacuation moves, what happens to the others, and whether the evacuation is possible.
+struct EvacuationPlan {
+    std::vector<Object> moved;  // the objects that move, with their new copies
+    uint64_t bytes = 0;         // total size of the copies that move
+    // The uuids of objects that are inaccessible after the evacuation, and of those that then violate their policies.
     std::vector<std::string> inaccessible;
     std::vector<std::string> incompliant;
-    // Why it is refused.
-    std::string blockedBy;  // an object that is inaccessible already
+    // The reasons why the kernel refuses the evacuation. If it is possible, these fields are empty or 0.
+    std::string blockedBy;  // uuid of an object that is already inaccessible
     uint32_t missingGb = 0;
     uint32_t missingHosts = 0;
 
     bool IsRefused() const { return !blockedBy.empty() || missingGb != 0 || missingHosts != 0; }
 };
 
-/// Without these disks of this host, by storage uuid; a cache disk takes its group along. Copies go to other disks, if
-/// possible of nodes without one. That this host is in maintenance already makes no difference.
-Evacuation PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode);
-/// All disks that this host has in use.
+/// Plans the evacuation of some of this host's disks, which are given by their storage uuids. A cache disk stands for
+/// its whole disk group. Copies move to other disks, preferably on nodes that don't have a copy of the same object. The
+/// result doesn't depend on whether this host is already in maintenance mode.
+EvacuationPlan PlanEvacuation(const Host& state, const std::vector<std::string>& disks, EvacuationMode mode);
+/// Returns the storage uuids of all disks that this host has claimed.
 std::vector<std::string> ListOwnDisks(const Host& state);
-/// Carries a plan out that isn't refused, on the state that it was made from.
-void Evacuate(Host& state, const Evacuation& plan);
+/// Moves the objects as planned. The evacuation must be possible (`plan.IsRefused()` is false), and the state must not
+/// have changed since PlanEvacuation() returned the plan.
+void Evacuate(Host& state, const EvacuationPlan& plan);
 
-// What a decommission entry says, as fields of its record: that so many percent have moved, or that the plan is
-// refused, or that the work failed.
-boost::json::object DescribeProgress(const Evacuation& plan, uint64_t percent);
+/// Returns the fields of a directory entry which say that this percentage of the data was evacuated. If the plan is
+/// refused, returns fields which say that the evacuation failed, and why.
+boost::json::object DescribeProgress(const EvacuationPlan& plan, uint64_t percent);
+/// Returns the fields of a directory entry which say that the evacuation failed with this status.
 boost::json::object DescribeFailure(int64_t status);
 
-/// Why a plan is refused, as the kernel tells it in a decommission entry, and the same read back. False: it is
-/// something else. For an object the whole text is the explanation: "Decommission is not allowed with object " and its
-/// uuid.
-std::string WriteAuditReport(const Evacuation& plan);
-bool ReadAuditReport(const std::string& report, Evacuation& refused);
+/// Returns the text with which a directory entry explains why the plan is refused. If an inaccessible object is the
+/// reason, the text is "Decommission is not allowed with object " and the object's uuid.
+std::string WriteAuditReport(const EvacuationPlan& plan);
+/// Parses a text from WriteAuditReport(), and sets the reasons in `refused`. Returns false if it is another text.
+bool ReadAuditReport(const std::string& report, EvacuationPlan& refused);
 
 }  // namespace SimulatedHost

@@ -16,7 +16,8 @@ using Mode = EvacuationMode;
 
 constexpr uint64_t kGigabyte = 1ULL << 30;
 
-/// This host, a, has disks a1 and a2 behind one cache disk and a3 alone; b has b1 and b2, d has d1.
+/// Tests with a host called a. Its disks a1 and a2 are in one disk group, and a3 is in another one. Its neighbors are
+/// b, with the disks b1 and b2, and d, with the disk d1.
 class EvacuationTest : public testing::Test {
 protected:
     EvacuationTest() {
@@ -48,8 +49,8 @@ protected:
         header.flags = QUILMEntryHeader::kHealthy;
         WriteEntry(state, cluster, header, ChangePayload("QuilmDecomStateEntry", {}, {{"decomState", phase}}), false);
     }
-    /// "o1: b1 d1": where the plan's objects are afterwards.
-    std::vector<std::string> Moved(const Evacuation& plan) const {
+    /// Returns the objects that the plan moves, and the disks of their copies after the move, for example "o1: b1 d1".
+    std::vector<std::string> Moved(const EvacuationPlan& plan) const {
         std::vector<std::string> moved;
         for (const Object& object : plan.moved) {
             moved.push_back(object.uuid + ":");
@@ -61,35 +62,35 @@ protected:
         }
         return moved;
     }
-    Evacuation Plan(Mode mode) const { return PlanEvacuation(state, ListOwnDisks(state), mode); }
+    EvacuationPlan Plan(Mode mode) const { return PlanEvacuation(state, ListOwnDisks(state), mode); }
 
     Host state = MakeDefaultHost();
     std::map<std::string, std::string> disks;
 };
 
-TEST_F(EvacuationTest, TellsWhatEachModeDoes) {
+TEST_F(EvacuationTest, PlansWhatEachModeMoves) {
     AddObject("alone", {"a1"});
     AddObject("shared", {"a1", "b1"});
     AddObject("elsewhere", {"b1", "d1"});
     AddObject("behind", {"a3"});
-    state.objects.back().copies.push_back({disks["b2"], 5});  // which lacks data
+    state.objects.back().copies.push_back({disks["b2"], 5});  // this copy is incomplete
     state.missingGb = 500;
     state.missingHosts = 1;
 
-    const Evacuation none = Plan(Mode::NoAction);
+    const EvacuationPlan none = Plan(Mode::NoAction);
     EXPECT_FALSE(none.IsRefused());
     EXPECT_THAT(Moved(none), ElementsAre());
     EXPECT_THAT(none.inaccessible, ElementsAre("alone", "behind"));
     EXPECT_THAT(none.incompliant, ElementsAre("shared"));
 
-    const Evacuation ensure = Plan(Mode::EnsureAccessibility);
+    const EvacuationPlan ensure = Plan(Mode::EnsureAccessibility);
     EXPECT_FALSE(ensure.IsRefused());
     EXPECT_EQ(ensure.moved.size(), 2U);
     EXPECT_EQ(ensure.bytes, 2 * kGigabyte);
     EXPECT_THAT(ensure.inaccessible, ElementsAre());
     EXPECT_THAT(ensure.incompliant, ElementsAre("shared"));
 
-    const Evacuation all = Plan(Mode::EvacuateAllData);
+    const EvacuationPlan all = Plan(Mode::EvacuateAllData);
     EXPECT_TRUE(all.IsRefused());
     EXPECT_EQ(all.moved.size(), 3U);
     state.missingGb = state.missingHosts = 0;
@@ -100,10 +101,10 @@ TEST_F(EvacuationTest, TellsWhatEachModeDoes) {
     EXPECT_THAT(Plan(Mode::NoAction).inaccessible, ElementsAre());
 }
 
-TEST_F(EvacuationTest, RefusesWhatCanNotBeMoved) {
+TEST_F(EvacuationTest, RefusesDataThatCannotBeMoved) {
     const auto isRefused = [&](const char* why, Mode mode) {
-        const Evacuation plan = Plan(mode);
-        Evacuation read;
+        const EvacuationPlan plan = Plan(mode);
+        EvacuationPlan read;
         EXPECT_EQ(ReadAuditReport(WriteAuditReport(plan), read), plan.IsRefused());
         EXPECT_EQ(read.blockedBy, plan.blockedBy);
         if (plan.blockedBy.empty()) {
@@ -119,7 +120,7 @@ TEST_F(EvacuationTest, RefusesWhatCanNotBeMoved) {
     EXPECT_TRUE(isRefused("/0/0", Mode::EnsureAccessibility));
     state.missingGb = 0;
 
-    // There is no disk left that has no copy yet.
+    // Every disk has a copy of this object, so there is no disk to which a copy could move.
     AddObject("everywhere", {"a1", "a2", "b1", "b2", "d1"});
     EXPECT_TRUE(isRefused("/1/2", Mode::EvacuateAllData));
     EXPECT_TRUE(isRefused("/0/0", Mode::EnsureAccessibility));
@@ -130,13 +131,13 @@ TEST_F(EvacuationTest, RefusesWhatCanNotBeMoved) {
     EXPECT_TRUE(isRefused("lost/0/0", Mode::EnsureAccessibility));
     EXPECT_TRUE(isRefused("lost/0/0", Mode::EvacuateAllData));
 
-    Evacuation untouched;
+    EvacuationPlan untouched;
     for (const char* text : {"", "something else", "Decommission is not allowed with object "}) {
         EXPECT_FALSE(ReadAuditReport(text, untouched));
     }
 }
 
-TEST_F(EvacuationTest, ReckonsWithNodesThatAreAway) {
+TEST_F(EvacuationTest, IgnoresNodesThatAreDeadOrInMaintenanceMode) {
     AddObject("shared", {"a1", "b1"});
     const auto isServed = [&] { return IsAccessible(state, state.objects[0], ListDataDisks(state)); };
     const auto movesTo = [&] { return Moved(Plan(Mode::EvacuateAllData)).at(0); };
@@ -147,7 +148,7 @@ TEST_F(EvacuationTest, ReckonsWithNodesThatAreAway) {
     EXPECT_THAT(Plan(Mode::NoAction).inaccessible, ElementsAre("shared"));
     SetDecomState(state.nodeUuid, 6);
     EXPECT_FALSE(isServed());
-    // What is in maintenance can still be asked to move its data.
+    // A host that is already in maintenance mode can still be asked to evacuate its data.
     EXPECT_EQ(movesTo(), "shared: d1 b1");
     SetDecomState(b, 3);
     EXPECT_TRUE(isServed());
@@ -160,7 +161,7 @@ TEST_F(EvacuationTest, ReckonsWithNodesThatAreAway) {
     EXPECT_THAT(Plan(Mode::NoAction).inaccessible, ElementsAre("shared"));
 }
 
-TEST_F(EvacuationTest, TakesAGroupWithItsCacheDisk) {
+TEST_F(EvacuationTest, EvacuatesTheWholeGroupOfACacheDisk) {
     AddObject("first", {"a1"});
     AddObject("second", {"a2"});
     AddObject("both", {"a1", "a3"});
@@ -171,7 +172,7 @@ TEST_F(EvacuationTest, TakesAGroupWithItsCacheDisk) {
     EXPECT_THAT(plan("naa.cap0").incompliant, ElementsAre("both"));
     EXPECT_THAT(Moved(plan("naa.ssd0")), testing::SizeIs(2));
 
-    // A disk that isn't mounted serves nothing.
+    // Copies on unmounted disks can't be read, so the first object is inaccessible and blocks the evacuation.
     UnmountGroup(state, "naa.ssd0");
     EXPECT_EQ(plan("naa.cap0").blockedBy, "first");
 }

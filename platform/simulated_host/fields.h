@@ -1,4 +1,4 @@
-// The simulated host's structures as JSON, by their lists of fields.
+// Converts the simulated host's structures to and from JSON. The lists of fields in state.h define the names.
 #pragma once
 
 #include <boost/json.hpp>
@@ -31,13 +31,15 @@ boost::json::value WriteFields(std::vector<T>& items) {
     return array;
 }
 
-/// The reason alone: a JSON error's own text also names a place in the JSON library.
+/// Returns the exception's message. For a JSON error, returns only the reason, because the exception's own text also
+/// contains a source location in the JSON library.
 inline std::string ReasonOf(const std::exception& e) {
     const auto* jsonError = dynamic_cast<const boost::system::system_error*>(&e);
     return jsonError != nullptr ? jsonError->code().message() : e.what();
 }
 
-/// Sets what the JSON value names and leaves the rest. Throws a std::exception that names the field.
+/// Sets the fields that the JSON value contains, and leaves the others unchanged. If a field is unknown or has an
+/// invalid value, throws an exception derived from std::exception that names the field.
 template <class T>
 void ReadFields(const boost::json::value& json, T& value) {
     if constexpr (Record<T>) {

@@ -19,7 +19,7 @@ void SetObject(Arguments& arguments) {
     const std::string uuid = arguments.TakeText("uuid");
     const std::string field = arguments.TakeText("field");
     const json::value value = arguments.Take("value");
-    if (field == "uuid") throw Welmo::Exception("An object keeps its uuid");
+    if (field == "uuid") throw Welmo::Exception("The uuid of an object can't be changed");
     World::Get().Apply([&](Host& state) {
         Object& object = GetObject(state, uuid);
         if (field == "owner") return MoveObject(state, object, json::value_to<std::string>(value));

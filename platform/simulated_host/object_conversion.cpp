@@ -20,7 +20,8 @@ namespace {
 constexpr const char* kRecord = "QuilmHostEncrStateEntry";
 constexpr uint32_t kInProgress = 1;
 
-/// The newest of this type in the cluster, of this node unless that is empty; null for none.
+/// Returns the newest entry of this type in the cluster, or null if there is none. If `node` isn't empty, only entries
+/// about this node are considered.
 const WrittenEntry* FindEntry(const Host& state, const Cluster& cluster, uint32_t type, const std::string& node = "") {
     const WrittenEntry* newest = nullptr;
     for (const WrittenEntry& entry : state.entries) {
@@ -32,7 +33,8 @@ const WrittenEntry* FindEntry(const Host& state, const Cluster& cluster, uint32_
 
 uint64_t GetNumber(const json::object& record, const char* field) { return json::value_to<uint64_t>(record.at(field)); }
 
-/// The entry that says so, while the cluster converts its objects to the host's present data key; else null.
+/// Returns the cluster's directory entry that says that objects are being converted to the host's current data key.
+/// Returns null if no such conversion is in progress.
 const WrittenEntry* FindConversion(const Host& state) {
     const Cluster* cluster = GetOwnCluster(state);
     const WrittenEntry* entry =
@@ -45,13 +47,14 @@ const WrittenEntry* FindConversion(const Host& state) {
     return isPresentKey && GetNumber(record, "state") == kInProgress ? entry : nullptr;
 }
 
-/// By node, the places of the objects that it has to convert, in their order: those that failed come first.
+/// Returns the objects that each node still has to convert, as indexes into `state.objects`. Objects whose conversion
+/// has failed are at the beginning of a node's list.
 std::map<std::string, std::vector<size_t>> ListPending(const Host& state) {
     const DataDisks disks = ListDataDisks(state);
     std::map<std::string, std::vector<size_t>> pending;
     for (size_t i = 0; i < state.objects.size(); ++i) {
         const Object& object = state.objects[i];
-        if (!IsUnderPresentKey(state, object) && IsAccessible(state, object, disks)) pending[object.owner].push_back(i);
+        if (!UsesCurrentKey(state, object) && IsAccessible(state, object, disks)) pending[object.owner].push_back(i);
     }
     return pending;
 }

@@ -1,5 +1,6 @@
-// How the cluster's nodes bring their objects under another data key. While the cluster's entry says that this is in
-// progress, every living data node publishes how far it has come, and converts one object after the other.
+// Simulates how the nodes of a cluster convert their objects to a new data key. While the cluster's directory entry
+// says that the conversion is in progress, each living data node converts one object after the other. It publishes its
+// progress in a directory entry of its own.
 #pragma once
 
 #include <string>
@@ -8,11 +9,13 @@
 
 namespace SimulatedHost {
 
-// For an actor.
+// An Actor (see actor.h) uses these two functions.
 
-/// None for a node that has finished, or that waits because the new key isn't configured yet.
+/// Returns the next step of each node. There is no step for nodes that have converted all their objects, and none at
+/// all if the new data key isn't configured yet.
 Steps ListConversionSteps(const Host& state);
-/// The node's first step only publishes its counts. With a failure, its next object stays as it was and counts as
+/// Encrypts the node's next object with the current data key. The node's first step converts nothing, but publishes how
+/// many objects the node has to convert. If `failure` isn't KELM_OK, the object is left unchanged and reported as
 /// failed.
 void TakeConversionStep(Host& state, const std::string& node, KELM_ReturnStatus failure);
 

@@ -27,9 +27,10 @@ constexpr const char* kActor = "QUILM_HOST_ENCR_STATE";
 constexpr int kInProgress = 1;
 constexpr int kAborted = 4;
 
-void Pass(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * 1'000'000); }
+void AdvanceClock(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * 1'000'000); }
 
-/// This host has four plain objects of 1 GB, its neighbor b has two, and d has none. Their data key is to be d1.
+/// Tests with a host that has four unencrypted objects of 1 GB. Its neighbor b has two such objects, and its neighbor d
+/// has none. The objects are to be converted to the data key d1.
 class ObjectConversion : public testing::Test {
 protected:
     ObjectConversion() {
@@ -52,8 +53,8 @@ protected:
         });
     }
 
-    /// As the arbitrator writes it.
-    static void Say(int conversionState, const char* dekId = "d1") {
+    /// Writes the cluster's directory entry about the conversion, as the node that controls it would do.
+    static void WriteConversionState(int conversionState, const char* dekId = "d1") {
         World::Get().Apply([&](Host& state) {
             const std::vector<uint8_t> payload = ChangePayload(
                 "QuilmClusterEncrStateEntry", {}, {{"genNum", 3}, {"dekId", dekId}, {"state", conversionState}});
@@ -66,7 +67,8 @@ protected:
                           [](const WrittenEntry& entry) { return entry.type == QUILM_TYPE_QUILM_HOST_ENCR_STATE; });
         });
     }
-    /// "1 of 4" for the host of this name, "1 of 4, 2 failed"; bytes go with the objects. "-" before it has published.
+    /// Returns the progress that a node has published, for example "1 of 4" or "1 of 4, 2 failed". Returns "-" if it
+    /// has published nothing yet. An empty name means this host. Also checks the published numbers of bytes.
     static std::string Counts(const std::string& name = "") {
         const World::Snapshot state = World::Get().Read();
         Host copy = *state;
@@ -85,7 +87,7 @@ protected:
         }
         return "-";
     }
-    /// Which objects lie under the new key.
+    /// Returns the uuids of the objects that are encrypted with the new key, without separators.
     static std::string Converted() {
         std::string converted;
         for (const auto state = World::Get().Read(); const Object& object : state->objects) {
@@ -98,73 +100,73 @@ protected:
     const Welmo::Test::SimulatedClock clock;
 };
 
-TEST_F(ObjectConversion, EachNodeConvertsItsObjectsInTurn) {
+TEST_F(ObjectConversion, EachNodeConvertsItsObjectsOneByOne) {
     World::Get().Own();
-    Pass(10);
+    AdvanceClock(10);
     EXPECT_EQ(Counts(), "-");
-    Say(kInProgress);
-    Pass(0);
+    WriteConversionState(kInProgress);
+    AdvanceClock(0);
     EXPECT_EQ(Counts() + "; " + Counts("b") + "; " + Counts("d"), "0 of 4; 0 of 2; 0 of 0");
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Converted(), "04");
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Counts() + "; " + Counts("b"), "2 of 4; 2 of 2");
 
-    // Any other state stops it. The next one does the rest.
-    Say(kAborted);
-    Pass(10);
+    // Any other state than "in progress" stops the conversion. The next conversion handles the remaining objects.
+    WriteConversionState(kAborted);
+    AdvanceClock(10);
     EXPECT_EQ(Converted(), "0145");
     DeleteCounts();
-    Say(kInProgress);
-    Pass(2);
+    WriteConversionState(kInProgress);
+    AdvanceClock(2);
     EXPECT_EQ(Counts() + "; " + Counts("b"), "2 of 2; 0 of 0");
     EXPECT_EQ(Converted(), "012345");
 }
 
-TEST_F(ObjectConversion, AnObjectThatFailsStaysAsItWas) {
+TEST_F(ObjectConversion, LeavesFailedObjectsUnchanged) {
     World::Get().Own();
     World::Get().Apply([](Host& state) { RemoveNode(state, "b"), RemoveNode(state, "d"); });
     CallGate::Fail("Actor", kActor, KELM_NO_MEMORY, 2);
-    Say(kInProgress);
-    Pass(2);
+    WriteConversionState(kInProgress);
+    AdvanceClock(2);
     EXPECT_EQ(Counts(), "1 of 3, 1 failed");
-    Pass(10);
+    AdvanceClock(10);
     EXPECT_EQ(Counts(), "3 of 3, 1 failed");
     EXPECT_EQ(Converted(), "023");
     DeleteCounts();
-    Pass(1);
+    AdvanceClock(1);
     EXPECT_EQ(Converted(), "0123");
 }
 
-// Neither an object whose data nobody has now, nor one whose new key nobody knows, is reported as converted.
-TEST_F(ObjectConversion, WaitsForDataAndKeys) {
+// An object must not be reported as converted if its data is inaccessible or the new key is unknown.
+TEST_F(ObjectConversion, WaitsForUnavailableDataAndKeys) {
     World::Get().Own();
-    Say(kInProgress, "d2");
-    Pass(10);
+    WriteConversionState(kInProgress, "d2");
+    AdvanceClock(10);
     EXPECT_EQ(Counts(), "-");
     World::Get().Apply([](Host& state) { UnmountFromPool(state, "naa.cap0"); });
     CallGate::Hold("Actor", kActor);
-    Say(kInProgress);
-    Pass(10);
+    WriteConversionState(kInProgress);
+    AdvanceClock(10);
     EXPECT_EQ(Counts(), "-");
     CallGate::Release("Actor", kActor);
-    Pass(10);
+    AdvanceClock(10);
     EXPECT_EQ(Counts() + " " + Converted(), "0 of 0 45");
     World::Get().Apply([](Host& state) { ReaddToPool(state, "naa.cap0"); });
-    Pass(4);
+    AdvanceClock(4);
     EXPECT_EQ(Counts() + " " + Converted(), "4 of 4 012345");
 }
 
-TEST_F(ObjectConversion, GoesOnWhereTheLastOwnerWasKilled) {
-    Say(kInProgress);
+TEST_F(ObjectConversion, ResumesAfterItsOwnerWasKilled) {
+    WriteConversionState(kInProgress);
     World::Get().Apply([](Host& state) {
         TakeConversionStep(state, state.nodeUuid, KELM_OK);
         TakeConversionStep(state, state.nodeUuid, KELM_OK);
     });
-    Pass(10);
+    AdvanceClock(10);
     EXPECT_EQ(Counts(), "1 of 4");
     World::Get().Own();
-    Pass(2);
+    AdvanceClock(2);
     EXPECT_EQ(Counts(), "3 of 4");
 }
 

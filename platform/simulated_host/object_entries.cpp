@@ -48,7 +48,7 @@ private:
             add(QUILM_TYPE_POLICY,
                 object.policy.empty() ? MakePayload(PexaConfigurationPolicy{}) : PolicyFromText(object.policy));
         }
-        if (object.owner == kNobody &&
+        if (object.owner == kNoOwner &&
             std::ranges::none_of(object.copies, [&](const Copy& copy) { return _present.contains(copy.disk); })) {
             add(QUILM_TYPE_DOBM_ALLABSENT, MakePayload(QuilmDobmAllAbsent{}));
         }
@@ -63,7 +63,8 @@ private:
         }
     }
 
-    /// A root, below it the node of the copies.
+    /// Returns the object's configuration, which is a tree: a root, below it one node for all copies, and below that
+    /// one component for each copy.
     std::vector<uint8_t> Configure(const Object& object) const {
         std::vector<PexaDobmNode> nodes(2);
         nodes[0].uuid = ToUuid(object.uuid);
@@ -101,7 +102,7 @@ private:
     }
 
     std::vector<uint8_t> DescribeStatus(const Object& object) const {
-        const auto serves = [&](const Copy& copy) { return Serves(copy, _present); };
+        const auto serves = [&](const Copy& copy) { return IsUsable(copy, _present); };
         uint32_t state = kAllPathsDown;
         if (IsAccessible(_state, object, _present)) state = std::ranges::all_of(object.copies, serves) ? 7 : 3;
         PexaConfigurationPolicyState status{};
@@ -117,7 +118,8 @@ private:
         return MakePayload(status);
     }
 
-    /// What each node has queued, summed by reason.
+    /// Adds an entry for each node that has queued copies. The entry contains the amount of queued data for each
+    /// reason.
     void AddQueues() {
         std::map<std::string, std::map<uint32_t, SlackSpaceResyncBytesPerIntent>> queues;
         for (const Object& object : _state.objects) {

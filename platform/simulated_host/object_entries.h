@@ -1,4 +1,4 @@
-// What the directory of the host's first cluster has about its objects.
+// Generates the directory entries about the storage objects of the host's first cluster.
 #pragma once
 
 #include <functional>
@@ -10,12 +10,14 @@
 
 namespace SimulatedHost {
 
-/// Appends an entry of this type, uuid and owner.
+/// A function that adds a directory entry with this type, uuid and owner, and returns the entry.
 using AddEntry = std::function<Quilm::Entry&(uint8_t type, const std::string& uuid, const std::string& owner,
                                              std::vector<uint8_t> payload)>;
-/// In the order in which they are written. The host has a first cluster.
+/// Calls `add` for every directory entry about an object, in the order in which the entries must be written. The host
+/// must have a first cluster.
 void AddObjectEntries(const Host& state, const AddEntry& add);
-/// Whether entries of this type go with the object, and not with their owner.
+/// Returns true if an entry of this type belongs to an object. When the owner of the object changes, the new owner also
+/// gets the entry.
 bool IsObjectEntry(uint8_t type);
 
 }  // namespace SimulatedHost

@@ -30,7 +30,7 @@ void AddPlaces(const Host& state, const Node& node, std::vector<Place>& places) 
     }
 }
 
-/// The name of a disk or node, or its uuid.
+/// Returns true if this is the name or uuid of the disk or of its node.
 bool IsCalled(const Place& place, const std::string& name) {
     return name == place.name || name == place.disk || name == place.nodeName || name == place.node;
 }
@@ -39,7 +39,8 @@ bool HasCopyOn(const Object& object, const Place& place) {
     return std::ranges::find(object.copies, place.disk, &Copy::disk) != object.copies.end();
 }
 
-/// Where an object lies that nobody found a place for.
+/// Places an object for which no disks or nodes were requested. Returns copies on two different nodes, or fewer if not
+/// enough nodes are available.
 std::vector<Copy> PlaceCopies(const Host& state, const std::vector<Place>& places) {
     const DataDisks present = ListDataDisks(state);
     std::vector<Copy> copies;
@@ -52,7 +53,7 @@ std::vector<Copy> PlaceCopies(const Host& state, const std::vector<Place>& place
     return copies;
 }
 
-/// By name or uuid.
+/// Returns the uuid of the node with this name or uuid. Throws PexaCtlException if there is no such node.
 std::string FindNode(const Host& state, const std::string& name) {
     const Cluster* cluster = GetFirstCluster(state);
     if (cluster != nullptr) {
@@ -60,7 +61,7 @@ std::string FindNode(const Host& state, const std::string& name) {
             if (node.uuid == name || Describe(state, node).name == name) return node.uuid;
         }
     }
-    throw PexaCtlException("There is no node " + name);
+    throw PexaCtlException("There is no node with the name or uuid " + name);
 }
 
 std::string GetFirstOwner(const Host& state, const Object& object, const std::vector<Place>& places) {
@@ -69,7 +70,8 @@ std::string GetFirstOwner(const Host& state, const Object& object, const std::ve
     return place != places.end() ? place->node : state.nodeUuid;
 }
 
-/// A living node with a copy, if possible one that serves; empty for none.
+/// Returns a living node that has a copy of the object, preferably a complete one. Returns an empty string if there is
+/// no such node.
 std::string FindNextOwner(const Host& state, const Object& object, const DataDisks& present) {
     std::string owner;
     for (const Copy& copy : object.copies) {
@@ -86,24 +88,24 @@ std::string FindNextOwner(const Host& state, const Object& object, const DataDis
 void CheckObjects(const Host& state) {
     std::set<std::string> uuids;
     for (const Object& object : state.objects) {
-        if (!uuids.insert(object.uuid).second) throw PexaCtlException("There are two objects " + object.uuid);
+        if (!uuids.insert(object.uuid).second) throw PexaCtlException("Two objects have the uuid " + object.uuid);
         std::set<std::string> disks;
         try {
             for (const std::string* policy : {&object.policy, &object.current}) {
                 if (!policy->empty()) PolicyFromText(*policy);
             }
         } catch (const Welmo::Exception& e) {
-            throw PexaCtlException("The policy of object " + object.uuid + " is wrong: " + e.what());
+            throw PexaCtlException("The policy of object " + object.uuid + " is invalid: " + e.what());
         }
         for (const Copy& copy : object.copies) {
             if (!disks.insert(copy.disk).second) {
                 throw PexaCtlException("Object " + object.uuid + " has two copies on one disk");
             }
             if (std::ranges::find(kSyncReasons, copy.reason, &SyncReason::name) == std::end(kSyncReasons)) {
-                throw PexaCtlException("Copies don't sync for the reason " + copy.reason);
+                throw PexaCtlException("Unknown reason for resynchronization: " + copy.reason);
             }
             if (copy.status != "active" && copy.status != "suspended" && copy.status != "queued") {
-                throw PexaCtlException("A copy can't be " + copy.status);
+                throw PexaCtlException("Unknown status of a copy: " + copy.status);
             }
         }
     }
@@ -146,7 +148,7 @@ std::set<std::string> ListSyncingDisks(const Host& state) {
     return disks;
 }
 
-void FollowObjects(Host& state) {
+void UpdateObjects(Host& state) {
     if (state.objects.empty() || GetFirstCluster(state) == nullptr) return;
     const DataDisks present = ListDataDisks(state);
     const std::vector<Place> places = ListPlaces(state);
@@ -162,7 +164,7 @@ void FollowObjects(Host& state) {
             object.nextOwner.clear();
             object.move = 0;
         }
-        if (object.nextOwner.empty() && object.owner != kNobody && !IsLivingNode(state, object.owner)) {
+        if (object.nextOwner.empty() && object.owner != kNoOwner && !IsLivingNode(state, object.owner)) {
             object.nextOwner = FindNextOwner(state, object, present);
         }
         if (!object.nextOwner.empty() && object.move == 0) object.move = state.moveCount = nextMove;
@@ -171,17 +173,17 @@ void FollowObjects(Host& state) {
 
 void AddObject(Host& state, Object object, const std::string& on) {
     PEXAUUID uuid;
-    if (!PexaUuidFromText(object.uuid, uuid)) throw PexaCtlException("There can be no object " + object.uuid);
+    if (!PexaUuidFromText(object.uuid, uuid)) throw PexaCtlException("Invalid object uuid: " + object.uuid);
     object.uuid = PexaUuidToText(uuid);
     if (std::ranges::find(state.objects, object.uuid, &Object::uuid) != state.objects.end()) {
-        throw PexaCtlException("There is an object " + object.uuid + " already");
+        throw PexaCtlException("There is already an object with the uuid " + object.uuid);
     }
     const std::vector<Place> places = ListPlaces(state);
     std::istringstream names(on);
     for (std::string name; names >> name;) {
         const auto place = std::ranges::find_if(
             places, [&](const Place& known) { return IsCalled(known, name) && !HasCopyOn(object, known); });
-        if (place == places.end()) throw PexaCtlException("There is no room for an object on " + name);
+        if (place == places.end()) throw PexaCtlException("There is no disk for another copy of the object on " + name);
         object.copies.push_back({.disk = place->disk});
     }
     if (object.copies.empty()) object.copies = PlaceCopies(state, places);
@@ -189,13 +191,13 @@ void AddObject(Host& state, Object object, const std::string& on) {
         object.dekId = state.encryption.dekId;
         object.generation = state.encryption.dekGenerationId;
     }
-    if (!object.owner.empty() && object.owner != kNobody) object.owner = FindNode(state, object.owner);
+    if (!object.owner.empty() && object.owner != kNoOwner) object.owner = FindNode(state, object.owner);
     state.objects.push_back(std::move(object));
 }
 
 const Object& GetObject(const Host& state, const std::string& uuid) {
     const auto found = std::ranges::find(state.objects, uuid, &Object::uuid);
-    if (found == state.objects.end()) throw PexaCtlException("There is no object " + uuid);
+    if (found == state.objects.end()) throw PexaCtlException("There is no object with the uuid " + uuid);
     return *found;
 }
 Object& GetObject(Host& state, const std::string& uuid) {
@@ -217,8 +219,8 @@ Copy& GetCopy(const Host& state, Object& object, const std::string& on) {
 
 void MoveObject(const Host& state, Object& object, const std::string& node) {
     object.move = 0;
-    if (node == kNobody) {
-        object.owner = kNobody;
+    if (node == kNoOwner) {
+        object.owner = kNoOwner;
         return object.nextOwner.clear();
     }
     object.nextOwner = FindNode(state, node);

@@ -1,5 +1,5 @@
-// The objects of the host's first cluster: where their copies lie, who owns them, and what becomes of both when disks
-// and nodes come and go. Functions without side effects beyond the state they are given.
+// The storage objects of the host's first cluster: on which disks their copies are, and which nodes own them. The
+// functions change only the state that they are given.
 #pragma once
 
 #include <algorithm>
@@ -13,10 +13,10 @@
 
 namespace SimulatedHost {
 
-/// Throws PexaCtlException.
+/// Throws PexaCtlException if the objects are inconsistent.
 void CheckObjects(const Host& state);
 
-/// Why copies sync, and the bit that says so in a component's flags.
+/// A reason for resynchronizing a copy, and the flag by which the directory entry of the object expresses it.
 struct SyncReason {
     const char* name;
     uint32_t flag;
@@ -28,49 +28,51 @@ inline constexpr SyncReason kSyncReasons[] = {
     {"dying_evacuate", 0x00200000}, {"object_format_change", 0x40000000},
 };
 
-/// A disk that can have data, whether it can be reached now or not.
+/// A disk that can contain copies of objects, even if it is unreachable now.
 struct Place {
-    std::string disk;  // storage uuid
+    std::string disk;  // the disk's storage uuid
     std::string name;
     std::string node;
     std::string nodeName;
     std::string faultDomainId;
 };
-/// The capacity disks of all data nodes, this host's first.
+/// Returns the capacity disks of all data nodes in the host's first cluster, beginning with this host's disks.
 std::vector<Place> ListPlaces(const Host& state);
 
 bool IsLivingNode(const Host& state, const std::string& node);
 
-/// The one of this name, or the end.
+/// Returns an iterator to the namespace with this name in the datastore, or the end iterator if there is none.
 template <class Namespaces>
 auto FindNamespace(Namespaces& namespaces, const std::string& datastore, const std::string& name) {
     return std::ranges::find_if(
         namespaces, [&](const Namespace& known) { return known.datastore == datastore && known.name == name; });
 }
 
-/// The owner of an object that no node answers for. None takes it over by itself.
-inline constexpr const char* kNobody = "00000000-0000-0000-0000-000000000000";
+/// The value of `Object::owner` if no node owns the object. No node takes over such an object automatically.
+inline constexpr const char* kNoOwner = "00000000-0000-0000-0000-000000000000";
 
-/// It takes over data now: another copy serves.
+/// Returns true if the copy is being resynchronized now. This is only possible while another copy is complete.
 bool IsSyncing(const Host& state, const Object& object, const Copy& copy, const DataDisks& disks);
-/// The disks on which copies take over data now, by storage uuid.
+/// Returns the storage uuids of the disks that have a copy which is being resynchronized now.
 std::set<std::string> ListSyncingDisks(const Host& state);
 
-/// After each change of the state. A new object gets an owner, one whose owner has died or gone is told to move, and
-/// copies that are absent while another one serves lack all their data from now on.
-void FollowObjects(Host& state);
+/// Updates the objects after a change of the state. New objects get an owner. If an object's owner has died or left the
+/// cluster, the object starts to move to another node. If a copy is unreachable while another one can be used, the
+/// whole unreachable copy must be resynchronized later.
+void UpdateObjects(Host& state);
 
-// Changes. They throw PexaCtlException, and the state is then to be dropped.
+// The next functions throw PexaCtlException on failure. The state may then be partly changed, so discard it.
 
-/// `on` names disks or nodes, with blanks; without it the copies lie on two nodes, if possible. The present data key
-/// counts for the object.
+/// Adds an object. `on` lists the disks or nodes for its copies, separated by blanks. If it is empty, the copies are
+/// placed on two nodes, if possible. If the object has no data key, it gets the current one.
 void AddObject(Host& state, Object object, const std::string& on);
 const Object& GetObject(const Host& state, const std::string& uuid);
 Object& GetObject(Host& state, const std::string& uuid);
 void RemoveObject(Host& state, const std::string& uuid);
-/// The copy on this disk, or on a disk of this node.
+/// Returns the object's copy on the disk or node with this name or uuid.
 Copy& GetCopy(const Host& state, Object& object, const std::string& on);
-/// Tells the object to move to this node, by name or uuid. For kNobody it is left at once.
+/// Starts to move the object to the node with this name or uuid. If `node` is kNoOwner, the object loses its owner
+/// immediately.
 void MoveObject(const Host& state, Object& object, const std::string& node);
 
 }  // namespace SimulatedHost

@@ -20,7 +20,7 @@ const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kO1 = "01000000-0000-0000-0000-000000000001";
 const std::string kO2 = "02000000-0000-0000-0000-000000000002";
 
-/// This host, a, is in site-a with one disk group; b and d are in site-b.
+/// Tests with a host called a, which has one disk group and is in site-a. Its neighbors b and d are in site-b.
 class ObjectTest : public testing::Test {
 protected:
     ObjectTest() {
@@ -64,7 +64,8 @@ protected:
         }
         return found;
     }
-    /// What the directory has of this type: "a", "b!" when it isn't healthy.
+    /// Returns the owner of each directory entry of this type. A "!" marks entries that aren't healthy, for example
+    /// "b!".
     static std::vector<std::string> Owners(uint8_t type) {
         std::vector<std::string> owners;
         for (const Quilm::Entry& entry : List(type)) {
@@ -72,20 +73,21 @@ protected:
         }
         return owners;
     }
-    /// For records that own nothing.
+    /// Parses the payload of a directory entry. Use this only for records without pointers, because nobody would free
+    /// what they point to.
     template <class Record>
     static Record Read(const Quilm::Entry& entry) {
         Record record{};
         EXPECT_EQ(ReadPayload(entry.payload.data(), static_cast<uint32_t>(entry.payload.size()), record), KELM_OK);
         return record;
     }
-    /// Of the first object.
+    /// Returns the first object's status from the directory.
     static PexaConfigurationPolicyState Status() {
         return Read<PexaConfigurationPolicyState>(List(QUILM_TYPE_CONFIG_STATUS).at(0));
     }
-    /// Without what it says of encryption.
+    /// Returns the first object's state, without the bits that describe its encryption.
     static uint32_t StateWord() { return Status().state & 0xff; }
-    /// The first object's components: "state:bytes:flags".
+    /// Returns the state, the missing bytes and the flags of each copy of the first object, for example "5:0:0".
     static std::vector<std::string> Components() {
         const std::vector<uint8_t> payload = List(QUILM_TYPE_DOBM_OBJECT).at(0).payload;
         PexaDobmNode* root = nullptr;
@@ -119,7 +121,7 @@ protected:
     const Welmo::Test::RootFolder _root;
 };
 
-TEST_F(ObjectTest, ShowsEachObjectInTheDirectory) {
+TEST_F(ObjectTest, PublishesObjectsInTheDirectory) {
     Add({.uuid = kO1, .size = 100, .name = "vm1", .version = 19, .haMetadata = "vm1;prio=1", .locality = "site-b"},
         "b a");
     for (const uint8_t type : {QUILM_TYPE_DOBM_OBJECT, QUILM_TYPE_CONFIG_STATUS, QUILM_TYPE_POLICY,
@@ -140,12 +142,12 @@ TEST_F(ObjectTest, ShowsEachObjectInTheDirectory) {
     EXPECT_THAT(Owners(QUILM_TYPE_DOBM_OBJECT), ElementsAre("a"));
 }
 
-TEST_F(ObjectTest, LacksWhatWasWrittenWhileACopyWasAway) {
+TEST_F(ObjectTest, CopiesMustResyncAfterTheirDiskWasLost) {
     Add({.uuid = kO1, .size = 100}, "a b");
     Change([](Host& state) { PullDisk(state, "naa.cap0"); });
     EXPECT_EQ(StateWord(), 3U);
     EXPECT_THAT(Components(), ElementsAre("7:100:1000000", "5:0:0"));
-    // Now nobody can write, so the copy on b stays as it is.
+    // While both copies are unreachable, nobody can write to the object. The copy on b is therefore still complete.
     SetAlive("b", false);
     EXPECT_EQ(StateWord(), 0x20U);
     EXPECT_THAT(Components(), ElementsAre("7:100:1000000", "7:0:0"));
@@ -156,7 +158,7 @@ TEST_F(ObjectTest, LacksWhatWasWrittenWhileACopyWasAway) {
     EXPECT_THAT(Components(), ElementsAre("6:100:1000000", "5:0:0"));
 }
 
-TEST_F(ObjectTest, TellsWhatSyncsAndWhatIsQueued) {
+TEST_F(ObjectTest, ReportsActiveAndQueuedResyncs) {
     Add({.uuid = kO1}, "a b d");
     Change([](Host& state) { state.resyncRate = 1'000'000; });
     EXPECT_EQ(WriteRate("a"), 0U);
@@ -189,7 +191,7 @@ TEST_F(ObjectTest, TellsWhatSyncsAndWhatIsQueued) {
     EXPECT_THAT(queues, testing::UnorderedElementsAre("a 1 3000000", "b 1 7", "b 1 7"));
 }
 
-TEST_F(ObjectTest, RefusesContradictions) {
+TEST_F(ObjectTest, RejectsDuplicateObjectsAndCopies) {
     Add({.uuid = kO1}, "a b");
     const auto copyObject = [](Host& state) { state.objects.push_back(Object(state.objects[0])); };
     const auto copyCopy = [](Host& state) { state.objects[0].copies[1].disk = state.objects[0].copies[0].disk; };
@@ -197,7 +199,7 @@ TEST_F(ObjectTest, RefusesContradictions) {
     EXPECT_THROW(Change(copyCopy), PexaCtlException);
 }
 
-TEST_F(ObjectTest, FindsAPlaceForEachCopy) {
+TEST_F(ObjectTest, PlacesCopiesOnRequestedOrLivingNodes) {
     const auto nodesOf = [](const std::string& on) {
         Add({.uuid = kO1}, on);
         const World::Snapshot state = World::Get().Read();

@@ -31,7 +31,7 @@ Steps ListResyncSteps(const Host& state) {
 void TakeResyncStep(Host& state, const std::string&, KELM_ReturnStatus failure) {
     RefuseFailure(failure);
     const uint64_t rate = state.resyncRate != 0 ? state.resyncRate : std::numeric_limits<uint64_t>::max();
-    std::map<std::string, uint64_t> left;  // of this second's bytes, by disk
+    std::map<std::string, uint64_t> left;  // bytes that each disk can still receive in this second
     const DataDisks present = ListDataDisks(state);
     for (Object& object : state.objects) {
         for (Copy& copy : object.copies) {

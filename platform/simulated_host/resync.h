@@ -1,5 +1,4 @@
-// What the cluster's storage kernels do about its objects by themselves: copies take over the data that they lack, and
-// objects get the owners that they move to.
+// Simulates how the storage kernels of a cluster resynchronize copies of objects, and move objects to new owners.
 #pragma once
 
 #include <string>
@@ -8,13 +7,15 @@
 
 namespace SimulatedHost {
 
-// For actors. A failure is no outcome: the step is repeated.
+// Actors (see actor.h) use these functions. The two Take functions throw an exception if `failure` isn't KELM_OK. The
+// actor then repeats the step.
 
-/// Every second the disks take over as much as they can, each one copy after the other; at once without a rate.
+/// Returns the next step while any copy is being resynchronized. In each step, which stands for one second, every disk
+/// receives up to `resyncRate` bytes for one copy after the other. If the rate is 0, all data is copied at once.
 Steps ListResyncSteps(const Host& state);
 void TakeResyncStep(Host& state, const std::string& name, KELM_ReturnStatus failure);
 
-/// Under the number of the move.
+/// Returns a step for each move that is in progress. The name of the step is the number of the move.
 Steps ListMoveSteps(const Host& state);
 void TakeMoveStep(Host& state, const std::string& name, KELM_ReturnStatus failure);
 

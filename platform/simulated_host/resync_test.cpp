@@ -19,10 +19,11 @@ using Welmo::CallGate;
 
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
-void Pass(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * 1'000'000); }
+void AdvanceClock(int64_t seconds) { Welmo::Test::SimulatedClock::Advance(seconds * 1'000'000); }
 void Change(const World::Change& change) { World::Get().Apply(change); }
 
-/// This host, a, has the disks naa.cap0 and naa.cap1, b and d have one each. Disks take over 100 bytes a second.
+/// Tests with a host called a, which has the disks naa.cap0 and naa.cap1. Its neighbors b and d have one disk each.
+/// Every disk receives 100 bytes per second.
 class Resync : public testing::Test {
 protected:
     Resync() {
@@ -37,7 +38,7 @@ protected:
         });
     }
 
-    /// Returns its number, by which the others know it.
+    /// Adds an object, and returns its index for use with the other functions.
     static size_t Add(uint64_t size, const std::string& on) {
         const size_t number = World::Get().Read()->objects.size();
         const std::string uuid = "0100000" + std::to_string(number) + "-0000-0000-0000-000000000001";
@@ -55,8 +56,8 @@ protected:
         Change([&](Host& state) { MoveObject(state, state.objects[number], to); });
     }
 
-    /// What the copies of all objects lack: "250 0, 50 0".
-    static std::string Left() {
+    /// Returns how many bytes each copy of each object is missing, for example "250 0, 50 0".
+    static std::string BytesLeft() {
         std::string left;
         for (const auto state = World::Get().Read(); const Object& object : state->objects) {
             if (!left.empty()) left += ",";
@@ -66,7 +67,7 @@ protected:
         }
         return left;
     }
-    /// "a", or "a>b" while it moves.
+    /// Returns the owner of an object, for example "a", or "a>b" while the object moves from a to b.
     static std::string Owner(size_t number) {
         const World::Snapshot state = World::Get().Read();
         const auto nameOf = [&](const std::string& uuid) {
@@ -83,104 +84,104 @@ protected:
     const Welmo::Test::SimulatedClock clock;
 };
 
-TEST_F(Resync, EachDiskTakesOverWhatItLacks) {
+TEST_F(Resync, EachDiskReceivesItsMissingDataAtTheGivenRate) {
     World::Get().Own();
     Add(250, "naa.cap0 b");
     Add(50, "naa.cap0 b");
     Add(150, "naa.cap1 b");
     PullAndReturn("naa.ssd0");
-    EXPECT_EQ(Left(), "250 0, 50 0, 150 0");
-    Pass(1);
-    EXPECT_EQ(Left(), "150 0, 50 0, 50 0");
-    Pass(1);
-    EXPECT_EQ(Left(), "50 0, 50 0, 0 0");
-    Pass(1);
-    EXPECT_EQ(Left(), "0 0, 0 0, 0 0");
+    EXPECT_EQ(BytesLeft(), "250 0, 50 0, 150 0");
+    AdvanceClock(1);
+    EXPECT_EQ(BytesLeft(), "150 0, 50 0, 50 0");
+    AdvanceClock(1);
+    EXPECT_EQ(BytesLeft(), "50 0, 50 0, 0 0");
+    AdvanceClock(1);
+    EXPECT_EQ(BytesLeft(), "0 0, 0 0, 0 0");
     const uint64_t count = World::Get().Read()->resyncCount;
-    Pass(100);
-    EXPECT_EQ(World::Get().Read()->resyncCount, count) << "It works without work";
+    AdvanceClock(100);
+    EXPECT_EQ(World::Get().Read()->resyncCount, count) << "A resync step ran although no data was missing";
 
     Change([](Host& state) { state.resyncRate = 0; });
     PullAndReturn("naa.ssd0");
-    Pass(0);
-    EXPECT_EQ(Left(), "0 0, 0 0, 0 0");
+    AdvanceClock(0);
+    EXPECT_EQ(BytesLeft(), "0 0, 0 0, 0 0");
 }
 
-TEST_F(Resync, OnlyFromACopyThatServes) {
+TEST_F(Resync, NeedsACompleteCopyAndActiveStatus) {
     World::Get().Own();
     Add(250, "naa.cap0 b");
     PullAndReturn("naa.cap0");
     SetAlive("b", false);
-    Pass(10);
-    EXPECT_EQ(Left(), "250 0");
+    AdvanceClock(10);
+    EXPECT_EQ(BytesLeft(), "250 0");
     SetAlive("b", true);
-    Pass(1);
-    EXPECT_EQ(Left(), "150 0");
+    AdvanceClock(1);
+    EXPECT_EQ(BytesLeft(), "150 0");
     const auto setStatus = [](const char* status) {
         Change([&](Host& state) { state.objects[0].copies[0].status = status; });
     };
     for (const char* waiting : {"suspended", "queued"}) {
         setStatus(waiting);
-        Pass(10);
-        EXPECT_EQ(Left(), "150 0") << waiting;
+        AdvanceClock(10);
+        EXPECT_EQ(BytesLeft(), "150 0") << waiting;
     }
     setStatus("active");
-    Pass(2);
-    EXPECT_EQ(Left(), "0 0");
+    AdvanceClock(2);
+    EXPECT_EQ(BytesLeft(), "0 0");
 }
 
-TEST_F(Resync, ObjectsGetOtherOwners) {
+TEST_F(Resync, MovesObjectsToNewOwners) {
     World::Get().Own();
-    const size_t told = Add(100, "a b");
+    const size_t moving = Add(100, "a b");
     const size_t orphan = Add(100, "b d");
-    Move(told, "d");
-    Pass(2);
-    EXPECT_EQ(Owner(told), "a>d");
+    Move(moving, "d");
+    AdvanceClock(2);
+    EXPECT_EQ(Owner(moving), "a>d");
     SetAlive("b", false);
-    Pass(1);
-    EXPECT_EQ(Owner(told) + " " + Owner(orphan), "d b>d");
-    Pass(2);
+    AdvanceClock(1);
+    EXPECT_EQ(Owner(moving) + " " + Owner(orphan), "d b>d");
+    AdvanceClock(2);
     EXPECT_EQ(Owner(orphan), "d");
 
-    // One that is told something else, or whose next owner dies, begins anew.
-    Move(told, "a");
-    Pass(2);
+    // If another new owner is chosen during a move, the move starts again. If the new owner dies, the move is canceled.
+    Move(moving, "a");
+    AdvanceClock(2);
     SetAlive("b", true);
-    Move(told, "b");
-    Pass(2);
-    EXPECT_EQ(Owner(told), "d>b");
+    Move(moving, "b");
+    AdvanceClock(2);
+    EXPECT_EQ(Owner(moving), "d>b");
     SetAlive("b", false);
-    Pass(10);
-    EXPECT_EQ(Owner(told), "d");
+    AdvanceClock(10);
+    EXPECT_EQ(Owner(moving), "d");
 }
 
-TEST_F(Resync, AStepThatFailsIsRepeated) {
+TEST_F(Resync, RepeatsFailedSteps) {
     World::Get().Own();
     const size_t object = Add(150, "naa.cap0 b");
     CallGate::Fail("Actor", "DOBM_OBJECT", KELM_NO_MEMORY);
     CallGate::Fail("Actor", "DOBM_OWNER_CANDIDATE", KELM_NO_MEMORY);
     PullAndReturn("naa.cap0");
     Move(object, "b");
-    Pass(1);
-    EXPECT_EQ(Left(), "150 0");
-    Pass(2);
-    EXPECT_EQ(Left() + " " + Owner(object), "0 0 a>b");
-    Pass(1);
+    AdvanceClock(1);
+    EXPECT_EQ(BytesLeft(), "150 0");
+    AdvanceClock(2);
+    EXPECT_EQ(BytesLeft() + " " + Owner(object), "0 0 a>b");
+    AdvanceClock(1);
     EXPECT_EQ(Owner(object), "b");
 }
 
-TEST_F(Resync, GoesOnWhereTheLastOwnerWasKilled) {
+TEST_F(Resync, ResumesAfterItsOwnerWasKilled) {
     const size_t object = Add(250, "naa.cap0 b");
     PullAndReturn("naa.cap0");
     Move(object, "b");
     Change([](Host& state) { TakeResyncStep(state, "", KELM_OK); });
-    Pass(10);
-    EXPECT_EQ(Left() + " " + Owner(object), "150 0 a>b");
+    AdvanceClock(10);
+    EXPECT_EQ(BytesLeft() + " " + Owner(object), "150 0 a>b");
     World::Get().Own();
-    Pass(1);
-    EXPECT_EQ(Left(), "50 0");
-    Pass(2);
-    EXPECT_EQ(Left() + " " + Owner(object), "0 0 b");
+    AdvanceClock(1);
+    EXPECT_EQ(BytesLeft(), "50 0");
+    AdvanceClock(2);
+    EXPECT_EQ(BytesLeft() + " " + Owner(object), "0 0 b");
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ using Welmo::System::RealPath;
 
 namespace {
 
-/// A new, empty file that only this user can read: the state holds keys.
+/// Creates an empty file that only the current user can read, because the state contains keys.
 void CreatePrivateFile(const std::string& path) {
     File(path).Delete();
     const int file = open(RealPath(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -29,7 +29,8 @@ void CreatePrivateFile(const std::string& path) {
 }  // namespace
 
 void StateFile::Fail(const std::string& action, const std::string& reason) const {
-    throw HostCtl::Lib::Pexa::PexaCtlException("The simulated host's state " + _path + " " + action + ": " + reason);
+    throw HostCtl::Lib::Pexa::PexaCtlException("The state file of the simulated host, " + _path + "," + " " + action +
+                                               ": " + reason);
 }
 
 Host StateFile::Load() const {
@@ -62,7 +63,7 @@ void StateFile::Save(Host& state) const {
 
 bool StateFile::Lock() {
     if (IsLocked()) return true;
-    const std::string path = _path + ".lock";  // a file of its own, because saving replaces the state's
+    const std::string path = _path + ".lock";  // a separate file, because Save() replaces the state file
     try {
         Welmo::System::CreateFolderOf(path);
     } catch (const std::exception& e) {

@@ -1,4 +1,4 @@
-// The host's state on disk. It outlives the process, and one process at a time may change it.
+// Saves the simulated host's state in a file, so that it survives the end of the process.
 #pragma once
 
 #include <string>
@@ -9,7 +9,8 @@
 
 namespace SimulatedHost {
 
-/// All operations throw PexaCtlException with the file's name and the reason.
+/// The state file. Many processes can read it, but only the one that holds the lock may change it. If an operation
+/// fails, it throws PexaCtlException with the file's name and the reason.
 class StateFile {
 public:
     explicit StateFile(std::string path) : _path(std::move(path)) {}
@@ -17,12 +18,12 @@ public:
     StateFile(const StateFile&) = delete;
     StateFile& operator=(const StateFile&) = delete;
 
-    /// The default host when nothing has been saved yet.
+    /// Returns the default host if no state has been saved yet.
     Host Load() const;
-    /// Replaces the file in one step: a process that dies meanwhile leaves the old state.
+    /// Replaces the file in one step. If the process dies while saving, the old state is kept.
     void Save(Host& state) const;
 
-    /// Who changes the state holds the lock. False: another process has it.
+    /// Locks the file for changes. Returns false if another process holds the lock.
     bool Lock();
     void Unlock();
     bool IsLocked() const { return _lock >= 0; }

@@ -28,7 +28,7 @@ void SetSecret(const std::string& name, const std::string& value) {
     Secrets& secrets = GetSecrets();
     const Welmo::System::ScopedLock guard(secrets.mutex);
     const auto found = secrets.values.find(name);
-    if (found == secrets.values.end()) throw PexaCtlException("There is no secret " + name);
+    if (found == secrets.values.end()) throw PexaCtlException("Unknown secret: " + name);
     found->second = value;
 }
 
@@ -36,7 +36,7 @@ std::string GetSecret(const std::string& name) {
     Secrets& secrets = GetSecrets();
     const Welmo::System::ScopedLock guard(secrets.mutex);
     const std::optional<std::string>& value = secrets.values.at(name);
-    if (!value) throw PexaCtlException("The host has no " + name);
+    if (!value) throw PexaCtlException("The host's secret " + name + " isn't set");
     return *value;
 }
 

@@ -1,4 +1,5 @@
-// What the storage kernel hands out to those who may know it. It may be real: it is kept in memory only.
+// Keeps the secrets that the storage kernel gives to its callers. They are kept only in memory, because scripts may set
+// real secrets.
 #pragma once
 
 #include <string>
@@ -7,10 +8,10 @@
 
 namespace SimulatedHost {
 
-/// "sharedSecret", or one of the cloud's credentials: "accessKeyId", "secretAccessKey", "sessionToken", "region".
-/// Throws PexaCtlException for another name.
+/// Sets a secret. `name` is "sharedSecret" for the cluster's shared secret, or one of the cloud credentials:
+/// "accessKeyId", "secretAccessKey", "sessionToken", "region". Throws PexaCtlException if the name is unknown.
 void SetSecret(const std::string& name, const std::string& value);
-/// Throws PexaCtlException while it isn't set.
+/// Throws PexaCtlException if the secret isn't set.
 std::string GetSecret(const std::string& name);
 
 }  // namespace SimulatedHost

@@ -35,8 +35,8 @@ struct DpSyncData {
     DpMetadata metadata{};
     DpTransportSyncSpec spec{};
     void* consumerData = nullptr;
-    bool isStarted = false;           // the consumer has been told
-    std::vector<uint32_t> cancels{};  // that came before
+    bool isStarted = false;           // the consumer's callback syncStart has returned
+    std::vector<uint32_t> cancels{};  // cancel requests that arrived before syncStart returned
 };
 
 namespace {
@@ -53,7 +53,7 @@ struct Library {
         static auto* const library = new Library;
         return *library;
     }
-    /// Null: it is over.
+    /// Returns null if the sync has ended.
     Sync Find(const DpSyncData* data) {
         const ScopedLock guard(lock);
         const auto found = std::ranges::find(running, data, &Sync::get);
@@ -67,7 +67,7 @@ void Post(std::function<void()> callback) {
 
 DpUuid ReadUuid(const std::string& text) {
     PEXAUUID uuid{};
-    if (!PexaUuidFromText(text, uuid)) throw Welmo::Exception("There can be no uuid " + text);
+    if (!PexaUuidFromText(text, uuid)) throw Welmo::Exception("Invalid uuid: " + text);
     DpUuid result;
     std::memcpy(result.bytes, &uuid, sizeof(result.bytes));
     return result;
@@ -93,7 +93,8 @@ std::vector<const MetadataFile*> ListFiles(const DpSyncData& data, const DpUuid&
     return files;
 }
 
-/// The file's text of this kind: its path or its bytes. Null: there is no such file.
+/// Returns the contents or the path of a metadata file, depending on `keyType`. Returns null if there is no such file.
+/// `announced` is set to the size that the consumer is told, which tests can make wrong.
 const std::string* FindText(const DpSyncData& data, const DpUuid& machine, uint32_t keyType, uint64_t index,
                             uint64_t& announced) {
     const std::vector<const MetadataFile*> files = ListFiles(data, machine, keyType);
@@ -193,8 +194,9 @@ void DpTransport_ReadPeFileMetadata(DpSyncData* data, const DpUuid& entity, uint
         uint64_t announced = 0;
         const std::string* text = FindText(*sync, entity, keyType, collectionIndex, announced);
         if (text == nullptr || offset > text->size()) return callback(context, DP_NOT_FOUND, data, offset, 0);
-        const uint64_t most = sync->sync.mostBytes != 0 ? std::min(sync->sync.mostBytes, length) : length;
-        const uint64_t size = text->copy(static_cast<char*>(buffer), most, offset);
+        const uint64_t maxLength =
+            sync->sync.maxBytesPerRead != 0 ? std::min(sync->sync.maxBytesPerRead, length) : length;
+        const uint64_t size = text->copy(static_cast<char*>(buffer), maxLength, offset);
         const bool isEnd = offset + size == text->size();
         callback(context, isEnd ? DP_END_OF_DATA : DP_OK, data, offset, size + sync->sync.surplusBytes);
     });

@@ -1,4 +1,5 @@
-// What arrives from the other place, for tests and scenarios.
+// Simulates another location that replicates snapshots of virtual machines to this host. Used by tests and by scenario
+// scripts.
 #pragma once
 
 #include <cstdint>
@@ -11,10 +12,10 @@
 namespace SimulatedHost {
 
 struct MetadataFile {
-    DpKeyType kind = DP_ZELT;  // or DP_NVRAM
+    DpKeyType kind = DP_ZELT;  // DP_ZELT or DP_NVRAM
     std::string path{};
     std::string bytes{};
-    uint64_t announced = 0;  // its size, if that isn't true
+    uint64_t announced = 0;  // the size to report, if it should differ from the real one
 };
 
 struct ProtectedMachine {
@@ -23,12 +24,12 @@ struct ProtectedMachine {
 };
 
 struct IncomingSync {
-    std::string snapshot{};  // uuid
-    std::string target{};    // a folder; none: the other place names none
+    std::string snapshot{};  // the snapshot's uuid
+    std::string target{};    // the target folder; empty if the other location doesn't specify one
     std::vector<ProtectedMachine> machines{};
     DpSyncType type = DP_SYNC_DELTA;
-    uint64_t mostBytes = 0;     // that a read brings; 0: as many as it asks for
-    uint64_t surplusBytes = 0;  // that a read claims to have brought beyond that
+    uint64_t maxBytesPerRead = 0;  // the most that a single read returns; 0 for no limit
+    uint64_t surplusBytes = 0;     // how many bytes too many each read reports
 };
 
 struct FinishedSync {
@@ -37,11 +38,11 @@ struct FinishedSync {
     std::map<std::string, std::string> result;
 };
 
-/// Begins it with each consumer.
+/// Starts to replicate a snapshot, and notifies all consumers that are registered with the transport.
 void StartSync(const IncomingSync& sync);
-/// For whoever still works on it.
+/// Asks all consumers that are still processing this snapshot to cancel the replication.
 void CancelSync(const std::string& snapshot, uint32_t cancelType = 0);
-/// In the order of their ends.
+/// Returns the finished replications in the order in which they ended.
 std::vector<FinishedSync> ListFinishedSyncs();
 
 }  // namespace SimulatedHost

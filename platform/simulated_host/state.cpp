@@ -29,7 +29,7 @@ void CheckState(const Host& state) {
     }
     for (const int64_t seconds : {state.evacuationSeconds, state.cleanupSeconds, state.convertSeconds,
                                   state.formatSeconds, state.moveSeconds}) {
-        if (seconds < 0) throw PexaCtlException("A time is negative");
+        if (seconds < 0) throw PexaCtlException("A duration is negative");
     }
     CheckDisks(state);
     CheckClusters(state);

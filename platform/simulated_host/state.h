@@ -1,5 +1,6 @@
-// All that the simulated host is. Each structure has one list of its fields, by which it is saved, restored, changed by
-// controls and shown: a new field is a member and a row.
+// The state of the simulated host. Each structure has a list of its fields near the end of this file. Through these
+// lists, the state is saved, loaded, shown, and changed by scenario scripts. To add a field, add a member and its name
+// in the list.
 #pragma once
 
 #include <boost/preprocessor/seq/for_each.hpp>
@@ -15,18 +16,18 @@
 
 namespace SimulatedHost {
 
-/// What has last erased a disk.
+/// Tells how a disk was last erased, or is being erased now.
 enum Erasing : uint32_t {
     NEVER = 0,
-    SANITIZE = 1,  // the disk itself, as it was asked to
-    ABORTED = 2,   // the same, stopped
-    KERNEL = 3,    // the storage kernel, for a caller who waits
+    SANITIZE = 1,  // the disk erases itself
+    ABORTED = 2,   // the disk was erasing itself, but was stopped
+    KERNEL = 3,    // the storage kernel erases the disk while the caller waits
 };
 
 struct Disk {
     std::string name;
-    uint64_t size = 0;  // bytes
-    uint64_t used = 0;  // bytes, 0 once formatted
+    uint64_t size = 0;  // in bytes
+    uint64_t used = 0;  // in bytes; 0 after the disk was formatted
     bool ssd = false;
     bool capacityFlash = false;
     bool directTagged = false;
@@ -35,24 +36,25 @@ struct Disk {
     bool usb = false;
     bool partitions = false;
     bool sector4k = false;
-    std::string storageUuid{};  // empty for a free disk
+    std::string storageUuid{};  // identifies a claimed disk; empty for a free disk
     uint8_t formatVersion = 0;
     bool mounted = false;
-    bool heldUnmounted = false;  // unmounted on purpose
+    bool heldUnmounted = false;  // unmounted on purpose, so it isn't mounted automatically
     bool pool = false;           // claimed for the storage pool, not for a disk group
     bool encrypted = false;
     std::string keyId{};
     bool lwb = false;
-    uint32_t sanitizeSupport = 1;  // 0 not known, 1 yes, 2 no
+    uint32_t sanitizeSupport = 1;  // 0 unknown, 1 supported, 2 not supported
     uint32_t erasing = NEVER;
-    int64_t erasingBegin = 0;  // both in microseconds since 1970
+    /// The start and the end of the last erasure, in microseconds since 1970.
+    int64_t erasingBegin = 0;
     int64_t erasingEnd = 0;
 
     bool IsClaimed() const { return !storageUuid.empty(); }
     bool operator==(const Disk&) const = default;
 };
 
-/// Disks by name. A group is mounted when its cache disk is.
+/// A disk group: a cache disk and its capacity disks, by name. The group is mounted if its cache disk is mounted.
 struct DiskGroup {
     std::string cacheDisk;
     std::vector<std::string> capacityDisks;
@@ -63,15 +65,16 @@ struct DiskGroup {
 using KelmCtl::Pexa::NodeType;
 using enum KelmCtl::Pexa::NodeType;
 
-/// A member of a cluster. Of this host only uuid and type count: the rest is the host's own.
+/// A node of a cluster. For this host's own node, only `uuid` and `type` are set, because `Host` contains its other
+/// properties.
 struct Node {
     std::string uuid{};
     std::string name{};
     uint32_t type = DATA_NODE;
     bool alive = true;
     std::string faultDomain{};
-    uint32_t disks = 0;  // capacity disks behind one flash disk
-    uint64_t gb = 0;     // of each of them
+    uint32_t disks = 0;  // number of capacity disks; they share one cache disk
+    uint64_t gb = 0;     // size of each disk in GB
     uint64_t usedGb = 0;
 
     bool operator==(const Node&) const = default;
@@ -79,15 +82,15 @@ struct Node {
 
 struct Cluster {
     std::string uuid{};
-    bool client = false;  // this host uses the cluster, without being a node
+    bool client = false;  // this host uses the cluster's storage without being one of its nodes
     std::string preferredFaultDomain{};
-    uint64_t accessGeneration = 0;  // counts the nodes that came, went, died and returned
-    std::vector<Node> nodes{};      // in the order of joining
+    uint64_t accessGeneration = 0;  // increases when a node joins, leaves, dies or returns
+    std::vector<Node> nodes{};      // in the order in which they joined
 
     bool operator==(const Cluster&) const = default;
 };
 
-/// A kernel network interface that carries the product's traffic. Addresses keep their text.
+/// A kernel network interface that carries the product's storage traffic. IP addresses are stored as text.
 struct KelmNic {
     std::string name{};
     std::string agentGroup{}, agentGroupV6{}, primaryGroup{}, primaryGroupV6{};
@@ -124,56 +127,61 @@ struct ConfigGeneration {
     bool operator==(const ConfigGeneration&) const = default;
 };
 
-/// An entry of a cluster's directory that somebody wrote or deleted, beside those that follow from the state.
+/// A directory entry that was written or deleted explicitly. Most entries are generated from the rest of the state. A
+/// written entry replaces the generated entry with the same cluster, type, uuid and owner.
 struct WrittenEntry {
     std::string cluster{}, uuid{}, owner{};
     uint32_t type = 0;
     bool healthy = true;
     uint32_t minimumHostVersion = 0;
-    std::string payload{};  // hexadecimal
-    std::string over{};     // what followed from the state when it was written; once that is another, this has gone
-    uint64_t number = 0;    // of this writing
-    bool deleted = false;   // one that follows from the state was deleted
+    std::string payload{};  // in hexadecimal digits
+    /// The payload of the generated entry that this entry replaces, in hexadecimal digits, or "-" if there was none.
+    /// When the generated payload changes, this entry is deleted.
+    std::string over{};
+    uint64_t number = 0;   // every write of an entry gets a higher number
+    bool deleted = false;  // hides the generated entry, because it was deleted
     bool byThisHost = false;
-    bool leftBehind = false;  // followed from the state until its owner left the cluster
+    bool leftBehind = false;  // a generated entry that was kept when its owner left the cluster
 
     bool operator==(const WrittenEntry&) const = default;
 };
 
-/// Part of an object's data, on a disk of any node.
+/// A copy of a storage object's data. The disk can belong to any node of the cluster.
 struct Copy {
-    std::string disk{};        // storage uuid
-    uint64_t bytesToSync = 0;  // what it lacks of the object's newest data
+    std::string disk{};        // the disk's storage uuid
+    uint64_t bytesToSync = 0;  // how much of the object's newest data the copy lacks
     std::string reason = "stale";
-    std::string status = "active";  // "suspended" and "queued" ones wait with that
+    std::string status = "active";  // only "active" copies are resynchronized; "suspended" and "queued" ones wait
 
     bool operator==(const Copy&) const = default;
 };
 
-/// An object of the host's first cluster.
+/// A storage object of the host's first cluster.
 struct Object {
     std::string uuid{};
-    uint64_t size = 1ULL << 30;  // bytes
+    uint64_t size = 1ULL << 30;  // in bytes
     std::vector<Copy> copies{};
-    std::string dekId{};  // its data key; empty for a plain object
+    std::string dekId{};  // id of the data key; empty if the object isn't encrypted
     uint32_t generation = 0;
-    std::string name{};       // in its datastore
-    std::string parent{};     // which one; none or zero: the default datastore
-    std::string owner{};      // a node's uuid
-    std::string nextOwner{};  // while it moves there,
-    uint64_t move = 0;        // which has this number
+    std::string name{};       // the object's name in its datastore
+    std::string parent{};     // uuid of the object's datastore; empty or zero for the default one
+    std::string owner{};      // uuid of the node that owns the object
+    std::string nextOwner{};  // uuid of the node to which the object is moving, or empty
+    uint64_t move = 0;        // number of the object's current move, or 0 if it isn't moving
     uint32_t version = 20;
     int32_t objectClass = 0;
     std::string policy{};
-    std::string current{};  // in the same form: the attributes in which it doesn't keep to its policy
+    /// Policy attributes that the object violates, with their actual values; same format as `policy`.
+    std::string current{};
     std::string haMetadata{};
-    std::string locality{};                   // the fault domain that it is read from
-    std::map<std::string, uint64_t> stats{};  // its I/O counters that aren't 0
+    std::string locality{};                   // the fault domain from which the object is read
+    std::map<std::string, uint64_t> stats{};  // I/O counters by name; missing ones are 0
 
     bool operator==(const Object&) const = default;
 };
 
-/// Objects that hold what others have in common. An object's place in its list is its id.
+/// A deduplication store. Its storage objects contain the data that other objects have in common. The id of such an
+/// object is its index in the list.
 struct DedupStore {
     std::string cluster{};
     std::string uuid{};
@@ -183,20 +191,20 @@ struct DedupStore {
     bool operator==(const DedupStore&) const = default;
 };
 
-/// A datastore's namespace whose freed space can go back to the storage pool.
+/// A namespace of a datastore. Its freed space can be returned to the storage pool.
 struct Namespace {
-    std::string datastore{};  // container id without "pexa:"
+    std::string datastore{};  // the datastore's container id without "pexa:"
     std::string name{};
     bool mounted = true;
     uint64_t reclaimable = 0;
     uint32_t figure = 0;
     bool autoUnmap = false;
-    uint32_t bandwidth = 0;  // for that
+    uint32_t bandwidth = 0;  // for automatic unmap, in bytes per second
 
     bool operator==(const Namespace&) const = default;
 };
 
-/// What the kernel was told of a disk's resynchronisation, and of all that is queued in the cluster.
+/// The resynchronization statistics of one disk, as the management daemon reported them to the kernel.
 struct DiskResyncStats {
     std::string disk{};
     uint64_t statsTimestamp = 0;
@@ -210,6 +218,8 @@ struct DiskResyncStats {
 
     bool operator==(const DiskResyncStats&) const = default;
 };
+/// The resynchronization statistics that the management daemon reported to the kernel: the data that is queued in the
+/// whole cluster, and the values of each disk.
 struct ResyncStats {
     uint64_t statsTimestamp = 0;
     uint64_t queuedBytesToSync = 0;
@@ -219,7 +229,8 @@ struct ResyncStats {
     bool operator==(const ResyncStats&) const = default;
 };
 
-/// What the host remembers of being in maintenance, as it was told: 1 for being so, the mode, a number.
+/// Remembers whether the host is in maintenance mode. The values are stored as the management daemon set them: `state`
+/// is 1 in maintenance mode, and `mode` tells how the data was evacuated.
 struct Decommission {
     uint32_t state = 0;
     uint32_t mode = 0;
@@ -238,8 +249,8 @@ struct KeyServer {
     bool operator==(const KeyServer&) const = default;
 };
 
-/// How the host's data is to be encrypted. A key-encryption key (KEK) wraps the data key (DEK); the all-zero one has
-/// the empty id.
+/// The host's encryption settings. A data encryption key (DEK) encrypts the data, and a key-encryption key (KEK) wraps
+/// the DEK. The all-zero KEK has an empty id.
 struct Encryption {
     bool enabled = false;
     bool changing = false;
@@ -251,29 +262,31 @@ struct Encryption {
     std::string iv{};
     std::string clientCert{};
     std::vector<std::string> serverCerts{};
-    // While others are to replace the configured key servers: the certificates for these.
+    // While the configured key servers are being replaced, `isReplacing` is true, and `clientCert` and `serverCerts`
+    // are for the new servers. The next two fields then contain the certificates for the configured servers.
     bool isReplacing = false;
     std::string formerClientCert{};
     std::vector<std::string> formerServerCerts{};
-    std::vector<KeyServer> servers{};  // of all clusters that have been in use, until they are cleared
+    std::vector<KeyServer> servers{};  // includes servers that were used before, until they are removed
 
     bool operator==(const Encryption&) const = default;
 };
 
-/// Keys that are ready for use. A reboot empties it.
+/// The keys that are loaded and ready for use. A reboot empties this cache.
 struct KeyCache {
     std::set<std::string> keys{};
-    std::string hostKeyId{}, hostKeyProvider{};  // with which the host agent has made the host safe
-    std::string cryptoState{};                   // the host agent's word for it
+    std::string hostKeyId{}, hostKeyProvider{};  // the key with which the host agent protects the host's own data
+    std::string cryptoState{};                   // how far the host agent has come in protecting this data
 
     bool operator==(const KeyCache&) const = default;
 };
 
-/// A datastore beside the clusters' default ones, or the name that one of these was given.
+/// A datastore that the host mounts in addition to the default datastores of its clusters. If `uuid` is that of a
+/// cluster, the structure only contains the name of this cluster's default datastore.
 struct MountedDatastore {
     std::string uuid{};
     std::string name{};
-    std::string cluster{};  // empty: this host's own
+    std::string cluster{};  // empty for this host's own cluster
     uint32_t personality = 0;
 
     bool operator==(const MountedDatastore&) const = default;
@@ -288,7 +301,8 @@ struct SiteAffinity {
     bool operator==(const SiteAffinity&) const = default;
 };
 
-/// Whose traffic is encrypted: within the host's own cluster, with one that it uses, or with one that it serves.
+/// Tells which traffic the settings in TransitEncryption apply to: the traffic within the host's own cluster, with a
+/// server cluster (whose storage this host uses), or with a client cluster (which uses this host's storage).
 enum TransitPeer : uint32_t { OWN_CLUSTER = 0, SERVER_CLUSTER = 1, CLIENT_CLUSTER = 2 };
 
 struct TransitEncryption {
@@ -301,30 +315,33 @@ struct TransitEncryption {
     bool operator==(const TransitEncryption&) const = default;
 };
 
-/// Of a Krenn cluster. It counts as long as the host is in that one.
+/// The deduplication settings of a cluster with a storage pool (Krenn). They apply only while the host is in this
+/// cluster.
 struct GlobalDedup {
     std::string cluster{};
     uint32_t state = 0;  // 0 off, 1 on, 2 paused
-    bool wasOn = false;  // before it was paused
+    bool wasOn = false;  // whether deduplication was on before it was paused
     std::string store{};
 
     bool operator==(const GlobalDedup&) const = default;
 };
 
-/// What the storage kernel keeps as it was told.
+/// Settings that the storage kernel stores as the management daemon set them.
 struct Settings {
 #define SETTING(name, member, type, standard) type member = standard;
 #include "platform/kernel_control/settings.def"
 #undef SETTING
     int32_t currentResyncBandwidth = 0;
     std::vector<MountedDatastore> datastores{};
-    // Site affinities have three places; the first two hold the site's id by cluster.
+    // The host's preferred sites are kept in three places: in Telvi (the kernel's tree of statistics and states), in
+    // the kernel's configuration, and in the host's stored settings. The first two map a cluster's uuid to the id of a
+    // site.
     std::map<std::string, std::string> telviSites{};
     std::map<std::string, std::string> kernelSites{};
     std::vector<SiteAffinity> storedSites{};
     std::vector<TransitEncryption> transitEncryption{};
     GlobalDedup dedup{};
-    std::map<std::string, bool> unmapStates{};  // by cluster
+    std::map<std::string, bool> unmapStates{};  // by cluster uuid
 
     bool operator==(const Settings&) const = default;
 };
@@ -333,60 +350,61 @@ struct Host {
     std::string nodeUuid;
     std::string hostName = "host-a";
     std::string mode = "Mode_None";
-    uint32_t personality = 0;  // 0 none, 1 disk groups, 2 Krenn
+    uint32_t personality = 0;  // 0 none, 1 disk groups, 2 storage pool (Krenn)
     std::string faultDomain;
-    std::map<std::string, bool> switches;             // false unless set
-    std::map<std::string, int64_t> options;           // by options.def unless set
-    std::map<std::string, std::string> agentOptions;  // the host agent's advanced ones that are set
+    std::map<std::string, bool> switches;             // feature switches; missing ones are off
+    std::map<std::string, int64_t> options;           // kernel options; missing ones have their default values
+    std::map<std::string, std::string> agentOptions;  // advanced options of the host agent that are set
     Decommission decommission;
-    int64_t evacuationSeconds = 0;  // how long it takes to move the data off a disk, a group or the host
-    int64_t cleanupSeconds = 1;     // how long it takes to stop that
-    int64_t convertSeconds = 1;     // how long it takes to bring an object under another data key
-    uint32_t missingGb = 0;         // what the cluster lacks to take over all of this host's data,
-    uint32_t missingHosts = 0;      // on this many new hosts
-    uint32_t maxDiskVersion = 20;   // the newest format of a disk in the cluster
-    uint32_t formatVersion = 20;    // the cluster's own
-    int64_t formatSeconds = 0;      // how long it takes until each disk of a group is reported as finished
+    int64_t evacuationSeconds = 0;  // how long it takes to evacuate a disk, a disk group or the host
+    int64_t cleanupSeconds = 1;     // how long it takes to cancel an evacuation
+    int64_t convertSeconds = 1;     // how long it takes to re-encrypt an object with another data key
+    uint32_t missingGb = 0;         // how much space the cluster lacks to evacuate all data of this host
+    uint32_t missingHosts = 0;      // how many more hosts the cluster needs to evacuate all data of this host
+    uint32_t maxDiskVersion = 20;   // the newest disk format version in the cluster
+    uint32_t formatVersion = 20;    // the cluster's disk format version
+    int64_t formatSeconds = 0;      // delay before each formatted disk is reported as finished
     int64_t sanitizeSeconds = 0;    // how long it takes to erase a disk
-    bool eraseBeforeUse = false;    // of new disks of the storage pool
-    uint32_t formatCount = 0;       // makes storage uuids new
-    bool servicesRunning = false;   // the daemon's own
+    bool eraseBeforeUse = false;    // erase disks before they join the storage pool
+    uint32_t formatCount = 0;       // increases with every claimed disk, to generate its storage uuid
+    bool servicesRunning = false;   // whether the management daemon's services are running
     bool stretchedClient = false;
     bool tivfs = false;
     bool largeScale = false;
-    bool rebooting = false;  // at the next start
+    bool rebooting = false;  // the next process that owns the state simulates a reboot
     std::vector<Disk> disks;
-    std::vector<DiskGroup> groups;  // in the order of claiming
+    std::vector<DiskGroup> groups;  // in the order in which they were claimed
     std::vector<Cluster> clusters;
     std::vector<Object> objects;
-    uint64_t resyncRate = 0;                      // bytes that a disk takes over in a second; 0: all at once
-    uint64_t resyncCount = 0;                     // counts the times that some were
-    int64_t moveSeconds = 1;                      // how long it takes to give an object another owner
-    uint64_t moveCount = 0;                       // numbers the moves; what began to move together has one number
-    std::string defaultPolicy{};                  // of datastores
-    std::map<std::string, uint64_t> clientStats;  // this host's I/O counters as a client
+    uint64_t resyncRate = 0;      // bytes per second that each disk receives; 0 for no limit
+    uint64_t resyncCount = 0;     // number of resynchronization steps so far
+    int64_t moveSeconds = 1;      // how long it takes to move an object to another owner
+    uint64_t moveCount = 0;       // number of the last move; objects that start to move together share a number
+    std::string defaultPolicy{};  // storage policy for datastores
+    std::map<std::string, uint64_t> clientStats;  // this host's I/O counters as a client, by name
     std::vector<DedupStore> dedupStores;
     std::vector<Namespace> namespaces;
     ResyncStats resyncStats;
     std::vector<KelmNic> nics;
     std::vector<UnicastAgent> agents;
     std::vector<ConfigGeneration> generations;
-    std::map<std::string, uint64_t> capabilities;  // of datastores, by cluster, as this host was told
+    /// Datastore capabilities by cluster uuid, as the management daemon set them.
+    std::map<std::string, uint64_t> capabilities;
     std::vector<WrittenEntry> entries;
-    uint64_t entryCount = 0;  // numbers the writings
+    uint64_t entryCount = 0;  // number of the last written entry
     Encryption encryption;
     KeyCache cached;
-    std::map<std::string, bool> keyServers;  // by cluster: whether they can be reached; they can unless set
+    std::map<std::string, bool> keyServers;  // by cluster of key servers: whether it is reachable (default: true)
     bool cldx = false;                       // the host runs in the hosted service
-    bool cloudKms = false;                   // keys come from a cloud's service,
-    bool trovek = false;                     // or through the key-management exchange,
-    bool trustedKeyProvider = false;         // there from a trusted key provider
+    bool cloudKms = false;                   // keys come from the key service of a cloud provider
+    bool trovek = false;                     // keys come through the key-management exchange (Trovek)
+    bool trustedKeyProvider = false;         // the key-management exchange uses a trusted key provider
     Settings settings;
 
     bool operator==(const Host&) const = default;
 };
 
-// The lists of fields. FIELDS makes a row of each member's name.
+// The lists of fields. `VisitFields(record, visit)` calls `visit` with the name and the value of each field.
 
 #define FIELD(_, record, name) visit(BOOST_PP_STRINGIZE(name), record.name);
 #define FIELDS(...) BOOST_PP_SEQ_FOR_EACH(FIELD, record, BOOST_PP_VARIADIC_TO_SEQ(__VA_ARGS__))
@@ -448,12 +466,12 @@ FIELDS_OF(Host, nodeUuid, hostName, mode, personality, faultDomain, switches, op
 #undef FIELDS
 #undef FIELD
 
-/// Two flash and four hard disks, all free; in no cluster.
+/// Returns a host with two flash disks and four hard disks. No disk is claimed, and the host is in no cluster.
 Host MakeDefaultHost();
-/// Throws PexaCtlException when the state contradicts itself.
+/// Throws PexaCtlException if the state is inconsistent.
 void CheckState(const Host& state);
-/// The host starts anew: its claimed disks are unmounted, though not held so, and the keys that it had ready and what
-/// it had written in directories are gone.
+/// Simulates a reboot. All disks are unmounted, but disks that weren't unmounted on purpose can be mounted
+/// automatically afterwards. The loaded keys and the directory entries that this host wrote are deleted.
 void Reboot(Host& state);
 
 }  // namespace SimulatedHost

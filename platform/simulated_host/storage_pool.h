@@ -1,4 +1,5 @@
-// The disks of the simulated host's storage pool, which stand alone. As in disks.h, functions without side effects.
+// Simulates the disks of the host's storage pool, which don't belong to disk groups. The functions change only the
+// state that they are given. If one throws, discard that state.
 #pragma once
 
 #include <string>
@@ -8,23 +9,25 @@
 
 namespace SimulatedHost {
 
-// These throw PexaStorageException with the disk's name. A lost disk is "pexa:" + its storage uuid.
+// On failure, the next functions throw PexaStorageException with the disk's name. A lost disk has the name "pexa:"
+// followed by its storage uuid.
 
-/// Claims a free disk.
+/// Claims a free disk for the storage pool.
 void AddToPool(Host& state, const std::string& name);
-/// Mounts a disk of the pool that is there again, with its data.
+/// Mounts a disk of the storage pool again, with its data.
 void ReaddToPool(Host& state, const std::string& name);
-/// Frees it; also a lost one.
+/// Removes a disk from the storage pool, even if the disk is lost.
 void RemoveFromPool(Host& state, const std::string& name);
-/// It stays unmounted until somebody adds it again.
+/// Unmounts a disk. It is not mounted automatically again, only by ReaddToPool().
 void UnmountFromPool(Host& state, const std::string& name);
 
-/// Of the disks of these storage uuids; 0 is the newest version.
+/// Sets the format version of the disks with these storage uuids. Version 0 means the newest version.
 void SetPoolFormat(Host& state, const std::vector<std::string>& uuids, int32_t version);
 
-/// Not on purpose: the next claim takes them back.
+/// Unmounts all pool disks that aren't encrypted. The next call of MountPoolDisks() mounts them again.
 void UnmountUnencryptedPoolDisks(Host& state);
-/// Mounts what is there and nobody unmounted on purpose. False: a key can't be had.
+/// Mounts all pool disks that are present, except those that were unmounted on purpose. Returns false if a disk could
+/// not be mounted because its key is unavailable.
 bool MountPoolDisks(Host& state);
 
 }  // namespace SimulatedHost

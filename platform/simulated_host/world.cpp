@@ -17,14 +17,14 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-/// Leaves the file locked or not, as it was.
-struct BorrowedLock {
-    explicit BorrowedLock(StateFile& stateFile) : file(stateFile), wasLocked(stateFile.IsLocked()) {}
-    ~BorrowedLock() {
+/// Unlocks the file at the end of the scope, unless the file was already locked before.
+struct RestoreLockState {
+    explicit RestoreLockState(StateFile& stateFile) : file(stateFile), wasLocked(stateFile.IsLocked()) {}
+    ~RestoreLockState() {
         if (!wasLocked) file.Unlock();
     }
-    BorrowedLock(const BorrowedLock&) = delete;
-    BorrowedLock& operator=(const BorrowedLock&) = delete;
+    RestoreLockState(const RestoreLockState&) = delete;
+    RestoreLockState& operator=(const RestoreLockState&) = delete;
 
     StateFile& file;
     const bool wasLocked;
@@ -59,21 +59,21 @@ void World::ShowInDirectory() {
     directory.SetNodeUuid(node);
     _directory = std::make_unique<DirectoryFeed>();
     _directory->Show(*_state);
-    directory.SetKeeper(
+    directory.SetWriteHandler(
         [this](const PEXAUUID& cluster, const QUILMEntryHeader& header, const std::vector<uint8_t>* payload) {
-            bool isThere = true;
+            bool exists = true;
             try {
                 Apply([&](Host& state) {
                     if (payload != nullptr) {
                         WriteEntry(state, cluster, header, *payload, true);
                     } else {
-                        isThere = DeleteEntry(state, cluster, header);
+                        exists = DeleteEntry(state, cluster, header);
                     }
                 });
             } catch (const HostCtl::Lib::Pexa::PexaCtlException&) {
                 return KELM_FAILURE;
             }
-            return isThere ? KELM_OK : KELM_NOT_FOUND;
+            return exists ? KELM_OK : KELM_NOT_FOUND;
         });
 }
 
@@ -86,13 +86,14 @@ bool World::Own() {
     }
     Apply([](Host& state) {
         if (state.rebooting) Reboot(state);
-        TakeCertsBack(state.encryption);
-        // The last owner was moving data off these disks.
+        RestoreCerts(state.encryption);
+        // The previous owner of the state was evacuating these disks when it exited. The evacuation isn't continued, so
+        // delete its entries.
         std::erase_if(state.entries, [](const WrittenEntry& entry) {
             return entry.byThisHost && entry.type == QUILM_TYPE_DISK_DECOM_STATE;
         });
     });
-    ShowMountLinks(ListDatastores(*Read()));
+    UpdateMountLinks(ListDatastores(*Read()));
     const ScopedLock lock(_mutex);
     if (_directory) {
         _actors.emplace_back(*this, "NODE_DECOM_STATE", ListDecommissionSteps, TakeDecommissionStep);
@@ -106,7 +107,7 @@ bool World::Own() {
 
 void World::Publish() {
     if (_directory) _directory->Show(*_state);
-    for (Actor& actor : _actors) actor.Follow(*_state);
+    for (Actor& actor : _actors) actor.ScheduleSteps(*_state);
 }
 
 World::Snapshot World::Read() {
@@ -118,15 +119,15 @@ void World::Apply(const Change& change, bool save) {
     bool haveDatastoresChanged = false;
     {
         ScopedLock lock(_mutex);
-        const BorrowedLock borrowed(_file);
+        const RestoreLockState lockState(_file);
         if (!_file.Lock()) {
             throw HostCtl::Lib::Pexa::PexaCtlException(
                 "Another process manages this host's disks; nothing was changed");
         }
-        if (!borrowed.wasLocked) _state = std::make_shared<Host>(_file.Load());
+        if (!lockState.wasLocked) _state = std::make_shared<Host>(_file.Load());
         const auto state = std::make_shared<Host>(*_state);
         change(*state);
-        FollowObjects(*state);
+        UpdateObjects(*state);
         DropOutdatedEntries(*state);
         CheckState(*state);
         if (!save || *state == *_state) return;
@@ -134,7 +135,7 @@ void World::Apply(const Change& change, bool save) {
         haveDatastoresChanged = ListDatastores(*state) != ListDatastores(*_state);
         _state = state;
         Publish();
-        if (haveDatastoresChanged) ShowMountLinks(ListDatastores(*state));
+        if (haveDatastoresChanged) UpdateMountLinks(ListDatastores(*state));
     }
     if (haveDatastoresChanged) CallDeviceHandler(false);
 }
@@ -149,16 +150,16 @@ void World::ApplyToDevices(const Change& change) {
     CallDeviceHandler(haveMoved);
 }
 
-void World::CallDeviceHandler(bool haveDevicesMoved) {
+void World::CallDeviceHandler(bool haveDevicesChanged) {
     std::function<void(bool)> handler;
     {
         ScopedLock lock(_mutex);
         handler = _deviceHandler;
     }
-    if (handler) handler(haveDevicesMoved);
+    if (handler) handler(haveDevicesChanged);
 }
 
-void World::SetDeviceHandler(std::function<void(bool haveDevicesMoved)> handler) {
+void World::SetDeviceHandler(std::function<void(bool haveDevicesChanged)> handler) {
     ScopedLock lock(_mutex);
     _deviceHandler = std::move(handler);
 }

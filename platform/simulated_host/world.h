@@ -1,4 +1,3 @@
-// The simulated host: all its state, for this process.
 #pragma once
 
 #include <functional>
@@ -14,48 +13,51 @@
 
 namespace SimulatedHost {
 
-/// Every change is saved before it counts; one that throws, or can't be saved, changes nothing. Then it shows in the
-/// directory, before the call returns.
+/// The simulated host on which this process runs. It consists of a state, which only Apply() changes. Each change is
+/// first saved to a file. If a change throws an exception or can't be saved, the state is unchanged. When Apply()
+/// returns, the change is also visible in the cluster directory.
 class World {
 public:
     using Change = std::function<void(Host& state)>;
-    /// The state at one moment, shared by its readers. Keep it while you look into it.
+    /// The host's state at one moment. Readers share it, so keep this pointer as long as you use anything in the state.
     using Snapshot = std::shared_ptr<const Host>;
 
-    /// The host of this process, from /etc/orvanta/simulated_host.json, with its clusters in the directory. Throws when
-    /// that file is damaged.
+    /// Returns the host of this process. The first call loads its state from /etc/orvanta/simulated_host.json, and
+    /// publishes its clusters in this process's directory. Throws if the file is damaged.
     static World& Get();
 
     explicit World(const std::string& path);
 
-    /// Keeps other processes from changing the state as long as this one lives. They see its changes. False: another
-    /// process was first. A reboot that was asked for takes place now, and the storage kernel goes on with its work.
+    /// Lets this process, and no other, change the host's state until this object is destroyed. Other processes can
+    /// still read the state. Returns false if another process has this right. Otherwise, also reboots the simulated
+    /// host if a reboot was requested, and resumes the background work of its storage kernel.
     bool Own();
 
     Snapshot Read();
-    /// Throws PexaCtlException while another process owns the state.
+    /// Changes the state. Throws PexaCtlException if another process owns it.
     void Apply(const Change& change) { Apply(change, true); }
-    /// Throws what Apply would throw now, and changes nothing.
+    /// Throws the exception that Apply() would throw now, but never changes the state.
     void Try(const Change& change) { Apply(change, false); }
-    /// For changes of the devices themselves: calls the device handler afterwards.
+    /// Changes the host's disks. Works like Apply(), but also calls the device handler afterwards.
     void ApplyToDevices(const Change& change);
 
-    /// Called on the thread that changed the devices or datastores, without a lock held, with whether a device has come
-    /// or gone. Null for none.
-    void SetDeviceHandler(std::function<void(bool haveDevicesMoved)> handler);
+    /// Sets the function to call after each change of the disks or datastores. `haveDevicesChanged` tells whether a
+    /// disk was added or removed. The function is called on the thread that made the change, without a lock held. It
+    /// can be null.
+    void SetDeviceHandler(std::function<void(bool haveDevicesChanged)> handler);
 
 private:
     void Apply(const Change& change, bool save);
-    void CallDeviceHandler(bool haveDevicesMoved);
+    void CallDeviceHandler(bool haveDevicesChanged);
     void ShowInDirectory();
-    /// Tells those who follow the state.
+    /// Updates the directory and the actors to match the new state.
     void Publish() REQUIRES(_mutex);
 
     Welmo::System::MutexValue _mutex;
     StateFile _file GUARDED_BY(_mutex);
-    Snapshot _state GUARDED_BY(_mutex);                            // current while the file is locked
-    std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);  // null: the state shows nowhere
-    std::list<Actor> _actors GUARDED_BY(_mutex);                   // none: another process has them
+    Snapshot _state GUARDED_BY(_mutex);                            // up to date only while _file is locked
+    std::unique_ptr<DirectoryFeed> _directory GUARDED_BY(_mutex);  // null if the state isn't published
+    std::list<Actor> _actors GUARDED_BY(_mutex);                   // empty unless this process owns the state
     std::function<void(bool)> _deviceHandler GUARDED_BY(_mutex);
 };
 

@@ -31,7 +31,7 @@ protected:
     const Welmo::Test::RootFolder _root;
 };
 
-TEST_F(SavedHost, OutlivesItsProcess) {
+TEST_F(SavedHost, IsLoadedByTheNextProcess) {
     Host saved;
     {
         World world(kPath);
@@ -43,19 +43,19 @@ TEST_F(SavedHost, OutlivesItsProcess) {
     EXPECT_EQ(*World(kPath).Read(), saved);
 }
 
-TEST_F(SavedHost, TellsTheDirectoryWhichNodeItIs) {
+TEST_F(SavedHost, SetsTheNodeUuidOfTheDirectory) {
     PEXAUUID node{};
     World::Get();
     EXPECT_EQ(QUILM_GetSelfUUID(&node), KELM_OK);
     EXPECT_EQ(PexaUuidToText(node), MakeDefaultHost().nodeUuid);
 }
 
-TEST_F(SavedHost, KeepsTheOldStateWhenTheProcessDiesWhileItWrites) {
+TEST_F(SavedHost, KeepsTheOldStateIfTheProcessDiesWhileSaving) {
     World(kPath).Apply(FormatOne);
     const Host before = *World(kPath).Read();
     auto dieWhileWriting = [] {
         const rlimit limit{100, 100};
-        setrlimit(RLIMIT_FSIZE, &limit);  // the write that crosses it ends the process
+        setrlimit(RLIMIT_FSIZE, &limit);  // writing more than 100 bytes kills the process
         World(kPath).Apply(FormatTwo);
     };
     EXPECT_EXIT(dieWhileWriting(), testing::KilledBySignal(SIGXFSZ), "");
@@ -67,7 +67,7 @@ TEST_F(SavedHost, KeepsTheOldStateWhenTheProcessDiesWhileItWrites) {
     EXPECT_EQ(World(kPath).Read()->groups.size(), 2U);
 }
 
-TEST_F(SavedHost, ChangesNothingWhenItCantBeSaved) {
+TEST_F(SavedHost, RejectsChangesThatCannotBeSaved) {
     World world(kPath);
     ASSERT_TRUE(world.Own());
     world.Apply(FormatOne);
@@ -83,7 +83,7 @@ TEST_F(SavedHost, ChangesNothingWhenItCantBeSaved) {
     EXPECT_EQ(*World(kPath).Read(), before);
 }
 
-TEST_F(SavedHost, DoesNotStartFromADamagedFile) {
+TEST_F(SavedHost, RejectsDamagedStateFiles) {
     World(kPath).Apply(FormatOne);
     std::string good;
     std::getline(std::ifstream(Welmo::System::RealPath(kPath)), good);
@@ -105,15 +105,15 @@ TEST_F(SavedHost, DoesNotStartFromADamagedFile) {
         Write(text);
         try {
             World world(kPath);
-            ADD_FAILURE() << "started";
+            ADD_FAILURE() << "The damaged file was accepted";
         } catch (const PexaCtlException& e) {
             EXPECT_NE(e.GetMessage().find(kPath), std::string::npos) << e.GetMessage();
         }
     }
 }
 
-// A lock belongs to the open file, so two objects stand for two processes.
-TEST_F(SavedHost, IsReadByOthersAndChangedByItsOwner) {
+// File locks belong to open files, so two World objects behave like two processes.
+TEST_F(SavedHost, CanBeReadByAllProcessesButChangedOnlyByItsOwner) {
     World owner(kPath);
     World other(kPath);
     ASSERT_TRUE(owner.Own());
@@ -124,7 +124,7 @@ TEST_F(SavedHost, IsReadByOthersAndChangedByItsOwner) {
     EXPECT_EQ(owner.Read()->groups.size(), 1U);
 }
 
-TEST_F(SavedHost, WithoutAnOwnerIsChangedByAnyone) {
+TEST_F(SavedHost, CanBeChangedByAnyProcessWhileItHasNoOwner) {
     World one(kPath);
     World other(kPath);
     one.Apply(FormatOne);
@@ -134,11 +134,11 @@ TEST_F(SavedHost, WithoutAnOwnerIsChangedByAnyone) {
     EXPECT_EQ(one.Read()->groups.size(), 2U);
 }
 
-TEST_F(SavedHost, TellsOfChangedDevices) {
+TEST_F(SavedHost, CallsTheDeviceHandlerAfterDevicesChanged) {
     World world(kPath);
     std::vector<bool> calls;
-    world.SetDeviceHandler([&](bool haveDevicesMoved) {
-        calls.push_back(haveDevicesMoved);
+    world.SetDeviceHandler([&](bool haveDevicesChanged) {
+        calls.push_back(haveDevicesChanged);
         EXPECT_FALSE(FindDisk(*world.Read(), "naa.cap0")->present);
     });
     world.ApplyToDevices([](Host& state) { PullDisk(state, "naa.cap0"); });

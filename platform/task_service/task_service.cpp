@@ -26,7 +26,8 @@ struct Listeners {
     std::map<Key, Ref<Ardel::Watch>> watches;
 };
 
-/// Reads the task anew for each notice, so that the listener always sees its present state.
+/// Reads the task's current state and passes it to the listener. The state may be newer than the change that caused
+/// this call.
 void Notify(const Ref<Ardel::MoRef>& task, const Ref<TaskChangeListener>& listener) {
     Ref<Kor::TaskInfo> info;
     bool destroyed = false;
@@ -59,8 +60,8 @@ void RegisterChangeListenerForPublicTask(Ardel::MoRef* task, TaskChangeListener*
         const Welmo::System::ScopedLock guard(listeners.lock);
         listeners.watches[{task->GetId(), listener}].Swap(watch);
     }
-    if (watch) watch->Cancel();  // registered twice
-    // The present state takes the same road as a change, and so comes first.
+    if (watch) watch->Cancel();  // the same listener was registered before
+    // Send the current state as if it had just changed, so that it comes before all later changes.
     Ardel::NotifyAssigned(task->GetId(), "info");
 }
 

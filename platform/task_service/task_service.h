@@ -1,4 +1,4 @@
-// Tells who follows a task of every change to it.
+// Notifies listeners of all changes to a task.
 #pragma once
 
 #include "platform/base_types/tasks.h"
@@ -6,19 +6,21 @@
 
 namespace PexaTaskSvcLib {
 
-/// The numbers of Kor::TaskState, as task information carries them. The last two are final.
+/// The values of Kor::TaskState, as numbers. A task in one of the last two states has ended.
 enum TaskState : int { TASK_CREATED = 0, TASK_RUNNING = 1, TASK_SUCCESS = 2, TASK_ERROR = 3 };
 
 class TaskChangeListener : public virtual Welmo::Object {
 public:
-    /// The task's present information. With destroyed, the task is gone and this is the last call.
+    /// Called with the current information about the task. If `destroyed` is true, the task no longer exists, and this
+    /// is the last call.
     virtual void NotifyChange(Kor::TaskInfo* info, bool destroyed) = 0;
 };
 
-/// The listener is told the task's present state, then every change. Its calls come in order, one at a time, without a
-/// lock held; it may unregister itself inside one. Throws ManagedObjectNotFound for an unknown task.
+/// Notifies the listener of the task's current state, and then of every change. The calls come in order and one at a
+/// time, and no lock is held during them. The listener may unregister itself in a call. Throws ManagedObjectNotFound if
+/// the task doesn't exist.
 void RegisterChangeListenerForPublicTask(Ardel::MoRef* task, TaskChangeListener* listener);
-/// Null or unknown listeners are passed over.
+/// Ends the listener's notifications about this task. Does nothing if the listener is null or isn't registered.
 void UnregisterChangeListener(Ardel::MoRef* task, TaskChangeListener* listener);
 
 }  // namespace PexaTaskSvcLib

@@ -1,1 +1,2 @@
-"""Storage policies for the host agent's own scripts. Empty so far; the plug-in only starts where it can be imported."""
+"""A module for scripts of the host agent that work with storage policies. It is still empty, but libTekuGavroSvc.so
+doesn't start if this module can't be imported."""

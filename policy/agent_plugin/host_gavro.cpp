@@ -22,7 +22,8 @@ using Welmo::Ref;
 
 namespace {
 
-// Each wire type and its record. These two have lists of their own.
+// ToRecord() converts an API object to a record of the cache, and ToWire() does the reverse. These two functions must
+// be declared here, because the templates below call them before they are defined.
 GavroPolicyInfo ToRecord(HostGavroPolicyInfo& policy);
 Ref<HostGavroPolicyInfo> ToWire(GavroPolicyInfo&& policy);
 
@@ -64,7 +65,7 @@ Ref<HostGavroDatastoreInfo> ToWire(GavroDatastoreInfo&& datastore) {
     return wire;
 }
 
-/// Leaves the array as it is when there are no records.
+/// Converts the records to an array of API objects. Leaves `array` unchanged if there are no records.
 template <class Wire, class Record>
 void MoveTo(Ref<DataArray<Wire>>& array, std::vector<Record>& records) {
     if (records.empty()) return;

@@ -4,20 +4,20 @@
 #include "platform/runtime/log.h"
 #include "types/kor/host/storage_policy_interfaces.h"
 
-/// Serves the host's storage-policy cache to remote callers. Every call works on the cache itself; what the cache
-/// throws reaches the caller.
+/// Serves the host's cache of storage policies to API clients. Each call reads or changes the cache directly.
+/// Exceptions of the cache are returned to the client as faults.
 class HostGavroImpl : public Kor::Host::HostGavro, public Ardel::ManagedObjectImpl {
 public:
     HostGavroImpl(const std::string& id, Welmo::Service::Logger* logger) : ManagedObjectImpl(id), _logger(logger) {}
 
-    /// These two replace all there is; null or an empty array clears it.
+    /// These two replace all policies and all datastores. If the array is null or empty, all are deleted.
     void PushPolicyInfo(Ardel::DataArray<Kor::Host::HostGavroPolicyInfo>* gavroPolicyInfo) override;
     void PushDatastoreInfo(Ardel::DataArray<Kor::Host::HostGavroDatastoreInfo>* gavroDatastoreInfo) override;
     void ComputeHashInfo(Welmo::Ref<Kor::Host::HostGavroHashInfo>& result) override;
-    /// These two leave the result null when there is nothing.
+    /// These two leave `result` unset if the cache has no policies or no datastores.
     void RetrieveAllPolicyInfo(Welmo::Ref<Ardel::DataArray<Kor::Host::HostGavroPolicyInfo>>& result) override;
     void RetrieveAllDatastoreInfo(Welmo::Ref<Ardel::DataArray<Kor::Host::HostGavroDatastoreInfo>>& result) override;
-    /// Empty when there is none, as below.
+    /// These two return an empty text if the cache has no such blob.
     std::string FetchDefaultPolicyBlob(const std::string& datastoreUrl) override;
     std::string FetchApplicablePolicyBlob(const std::string& profileId, const std::string& datastoreUrl) override;
 

@@ -1,4 +1,4 @@
-"""The storage-policy cache as the host agent serves it, beside scripts that use the same cache."""
+"""Tests how API clients use the storage-policy cache through the host agent, while scripts use the same cache."""
 
 import contextlib
 import os
@@ -41,7 +41,7 @@ METHODS = {"pushPolicyInfo": [[GOLD]], "pushDatastoreInfo": [DATASTORES], "compu
 
 
 def fill_by_script():
-    """Gold, Silver and the datastores, as a script writes them."""
+    """Writes the policies GOLD and SILVER and the datastores into the cache, as a script on the host would."""
     policies = g.GavroPolicyInfoVector()
     for wire in (GOLD, SILVER):
         p = g.GavroPolicyInfo()
@@ -72,7 +72,8 @@ class HostAgent(unittest.TestCase):
 
     @contextlib.contextmanager
     def quayd(self, **environment):
-        """A running agent: a client's call, and its log, which is whole once the agent has ended."""
+        """Runs the host agent. Yields a function that calls its API, and a list with the lines of its log. The log is
+        complete after the agent has ended."""
         with subprocess.Popen([QUAYD], stdout=subprocess.PIPE, text=True, env=os.environ | environment) as process:
             log = []
             for line in process.stdout:
@@ -127,13 +128,13 @@ class HostAgent(unittest.TestCase):
             self.assertEqual(mistyped.returncode, 2)
             self.assertEqual(len(call("retrieveAllPolicyInfo")), 1)
         self.assert_logged(
-            log, "libNoSuchPlugin.so is left out: ", "libgavro.so is left out: ",
+            log, "/libNoSuchPlugin.so: cannot open shared object file", "/libgavro.so: undefined symbol",
             "TekuGavroSvc (Version 9.0.2: ", "TekuGavroSvc was started.",
             "Set boot status for config store key 'gavro_policies'", "Pushed 0 GAVRO policies: ",
             "Pushed 1 GAVRO policies: ", "Pushed 1 GAVRO Datastore Infos: ", "Retrieved 2 GAVRO policies from",
             "TekuGavroSvc was stopped.")
 
-    def test_callers_need_the_privilege(self):
+    def test_clients_need_a_privilege(self):
         with self.quayd() as (call, _):
             for method, arguments in METHODS.items():
                 with self.subTest(method), self.assertRaises(types.Ardel.Fault.AccessDenied) as raised:
@@ -141,7 +142,7 @@ class HostAgent(unittest.TestCase):
                 self.assertEqual(raised.exception.privilege, "Host.Config.Storage")
             self.assertEqual(len(g.ListPolicyInfo()), 0)
 
-    def test_does_not_start_without_its_module(self):
+    def test_plug_in_does_not_start_without_its_python_module(self):
         with tempfile.TemporaryDirectory() as folder:
             with open(folder + "/sitecustomize.py", "w") as script:
                 script.write("import sys; sys.modules['HostGavro'] = None")
@@ -149,9 +150,9 @@ class HostAgent(unittest.TestCase):
                     types.Ardel.Fault.ManagedObjectNotFound):
                 call("retrieveAllPolicyInfo")
         self.assert_logged(log, "Failed to import 'HostGavro': ModuleNotFoundError: import of HostGavro halted",
-                           "libTekuGavroSvc.so is left out: Not initialized")
+                           "libTekuGavroSvc.so: Not initialized")
 
-    def test_callers_learn_that_the_store_fails(self):
+    def test_clients_get_a_fault_if_the_store_is_broken(self):
         with open(self.store, "w") as store:
             store.write("no store " * 1000)
         with self.quayd() as (call, log):

@@ -11,16 +11,18 @@ struct PluginVersion {
     std::uint32_t patch;
 };
 
-/// Base of the storage product's plug-ins: a logger of the plug-in's name, and lines in the log around three hooks.
+/// Base class for plug-ins of the storage product. It creates a logger with the plug-in's name, and logs when the
+/// plug-in has been initialized, started and stopped. Derived classes do the actual work in OnInit(), OnStart() and
+/// OnStop().
 class SvcPlugin : public Welmo::Service::Plugin, public Welmo::ObjectImpl {
 public:
-    /// The name is kept as it is, not copied.
+    /// `name` isn't copied, so it must stay valid as long as the plug-in exists.
     SvcPlugin(const char* name, const PluginVersion& version) : _name(name), _version(version) {}
 
     std::string GetName() const override { return _name; }
     std::uint32_t GetMajorVersion() const override { return _version.major; }
     std::uint32_t GetMinorVersion() const override { return _version.minor; }
-    /// Throws NotInitializedException when there is no log to write to, and what the hook throws.
+    /// Throws NotInitializedException if no logger can be created. Passes on all exceptions that OnInit() throws.
     void InitPlugin() override;
     void StartPlugin() override;
     bool StopPlugin() override;
@@ -28,10 +30,10 @@ public:
 protected:
     virtual void OnInit() {}
     virtual void OnStart() {}
-    /// False when something of the service goes on.
+    /// Returns false if a part of the service is still running.
     virtual bool OnStop() { return true; }
 
-    /// Null before InitPlugin.
+    /// Returns null until InitPlugin() has been called.
     Welmo::Service::Logger* GetLogger() const { return _logger.Get(); }
 
 private:

@@ -1,4 +1,4 @@
-// The host agent's plug-in for storage policies.
+// The host agent's plug-in for storage policies. It serves the managed object "hostGavro".
 #include "platform/config_store/setting_store.h"
 #include "platform/interpreter_bridge/interpreter_lock.h"
 #include "platform/interpreter_bridge/py_errors.h"
@@ -32,11 +32,12 @@ protected:
     }
 
 private:
-    /// Throws NotInitializedException, with the reason in the log, when scripts could not import the module.
+    /// Throws NotInitializedException, and logs the reason, if the Python module can't be imported.
     void RequireModule(const char* name) {
         const PyCppArdel::PyCallScope scope;
         if (!scope) {
-            GetLogger()->Log(Welmo::LEVEL_ERROR, "Failed to import '%1': %2", name, "no interpreter takes calls");
+            GetLogger()->Log(Welmo::LEVEL_ERROR, "Failed to import '%1': %2", name,
+                             "the Python interpreter isn't running");
         } else if (!PyCppArdel::PyRef(PyImport_ImportModule(name))) {
             GetLogger()->Log(Welmo::LEVEL_ERROR, "Failed to import '%1': %2", name,
                              PyCppArdel::PyErrFormatter(false, true));
@@ -46,7 +47,8 @@ private:
         throw Welmo::NotInitializedException("Not initialized");
     }
 
-    /// The host needs its policies before the agent runs.
+    /// Marks all stored objects with this key as needed while the host boots, because the host uses its storage
+    /// policies before the host agent starts.
     void MarkForBoot(const char* key) {
         try {
             for (const auto& object : SettingStore::GetDesiredUserConfigInstances({key, "storage", "teku"}, 0)) {

@@ -1,4 +1,5 @@
-"""The storage-policy cache as scripts use it, also from several processes and with processes that die."""
+"""Tests the Python module of the storage-policy cache, including its use by several processes and by
+processes that are killed."""
 
 import os
 import random
@@ -42,14 +43,15 @@ def vector(kind, records):
 
 
 def push(generation):
-    """Replaces all policies by those of one generation."""
+    """Replaces all policies in the cache. The new policies all have this generation."""
     text = f"blob {generation}" * 1000
     g.AddPolicyInfo(vector(g.GavroPolicyInfoVector, (
         policy(f"policy {i}", f"id {i}", "", generation, [blob("PEXA", text)]) for i in range(POLICIES))))
 
 
 def stored_generation():
-    """The generation of which the cache holds all policies, 0 for an empty cache; fails when it holds a part."""
+    """Returns the generation of the cached policies, or 0 if the cache is empty. Fails if the cache contains
+    several generations, or only some of the policies."""
     found = {(p.generationNumber, b.policyBlob) for p in g.ListPolicyInfo() for b in p.policyBlobs}
     if not found:
         return 0
@@ -59,7 +61,7 @@ def stored_generation():
 
 
 def push_until_killed(generation, seconds):
-    signal.setitimer(signal.ITIMER_REAL, seconds)  # nobody handles the signal: it ends the process where it stands
+    signal.setitimer(signal.ITIMER_REAL, seconds)  # the signal kills the process
     while True:
         generation += 1
         push(generation)
@@ -99,7 +101,7 @@ class Script(unittest.TestCase):
         self.answer_of_other_process("g.Reset()")
         self.assertEqual((len(g.ListPolicyInfo()), len(g.ListDatastoreInfo())), (0, 0))
 
-    def test_killed_push_leaves_a_whole_cache(self):
+    def test_cache_is_complete_after_a_push_was_killed(self):
         for run in range(20):
             seconds = random.uniform(0.0001, 0.02)
             before = stored_generation()
@@ -108,16 +110,16 @@ class Script(unittest.TestCase):
                     acknowledged = int((process.communicate()[0].split() or [before])[-1])
                 self.assertEqual(process.returncode, -signal.SIGALRM)
                 self.assertIn(stored_generation(), (acknowledged, acknowledged + 1))
-            if run % 4 == 3:  # the store's first moments count as well
+            if run % 4 == 3:  # the next push creates the store, and may be killed meanwhile
                 self.setUp()
 
-    def test_pushes_of_several_processes_wait_for_each_other(self):
+    def test_simultaneous_pushes_do_not_mix(self):
         processes = [self.in_other_process(f"for i in range(1, 30): push({n} + i)") for n in (1000, 2000, 3000)]
         seen = {stored_generation() for _ in range(100)}
         self.assertEqual([(p.communicate()[0], p.returncode) for p in processes], [("", 0)] * 3)
         self.assertIn(stored_generation(), (1029, 2029, 3029), seen)
 
-    def test_lists_hold_copies(self):
+    def test_elements_that_are_read_from_a_list_are_copies(self):
         p = policy("Gold", "p-1", "", 0, [blob("a", "1"), blob("b", "2"), blob("c", "3")])
         blobs = p.policyBlobs
         blobs[-1].policyBlob = "lost"
@@ -135,11 +137,11 @@ class Script(unittest.TestCase):
                            lambda: blobs.__delitem__(index)):
                 with self.assertRaisesRegex(IndexError, "^Index out of range$"):
                     access()
-        for b in blobs:  # changing the list meanwhile does no harm
+        for b in blobs:  # a script may change the list while it iterates over it
             blobs.clear()
         self.assertEqual(len(blobs), 0)
 
-    def test_failures(self):
+    def test_raises_errors_for_wrong_types_and_a_broken_store(self):
         with self.assertRaises(TypeError):
             g.AddPolicyInfo([])
         os.makedirs(self.store)

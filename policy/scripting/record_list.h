@@ -6,7 +6,8 @@
 
 namespace TekuGavro {
 
-/// Makes a vector of records a list class for scripts. Elements are copied in and out.
+/// Makes std::vector<Record> available to Python scripts as a list class. Records are copied when scripts read or write
+/// them.
 template <typename Record>
 class RecordList {
 public:
@@ -33,12 +34,13 @@ private:
     }
     static void DeleteItem(Vector& records, int index) { records.erase(records.begin() + Position(records, index)); }
 
-    /// By index, so that a script may change the list while it walks through it.
+    /// Returns an iterator that accesses the list by index, so that a script can change the list while it iterates over
+    /// it.
     static boost::python::object Iterate(const boost::python::object& list) {
         return boost::python::object(boost::python::handle<>(PySeqIter_New(list.ptr())));
     }
 
-    /// Records are equal only to themselves, and a list holds copies.
+    /// Always returns false: a record is equal only to itself, and the list contains only copies.
     static bool Contains(const Vector&, const boost::python::object&) { return false; }
 
     static int Position(const Vector& records, int index) {

@@ -1,4 +1,4 @@
-// This host's disks, as the host agent tells of them.
+// Reads this host's disks from the host agent.
 #pragma once
 
 #include "platform/base_types/disks.h"
@@ -10,8 +10,8 @@ using HostDisks = Ardel::DataArray<Kor::Host::ScsiDisk>;
 
 namespace Util {
 
-/// The host's disks, never null. Asks the host agent: hold no lock. Throws its faults; other failures become
-/// Ardel::Fault::SystemError.
+/// Returns this host's disks, and never null. Calls the host agent, so don't hold a lock. Throws the faults of the
+/// agent, and SystemError for all other failures.
 Welmo::Ref<HostDisks> GetDisksFromQuayd();
 
 }  // namespace Util
@@ -21,12 +21,12 @@ namespace Hostsvc {
 
 using Pexasvc::HostDisks;
 
-/// The disks as last fetched. May be used by any thread. The agent is asked without a lock held; of two answers the
-/// later one stays.
+/// Caches this host's disks. Thread-safe. No lock is held while the host agent is called. If several threads refresh
+/// the disks at the same time, the last response is kept.
 class AgentDisks {
 public:
-    /// Asks the agent when nothing is known yet, or when asked to. Hold no lock. Throws what the agent throws, and then
-    /// keeps what it had.
+    /// Returns the cached disks. Calls the host agent if no disks are cached yet, or if `refresh` is true, so don't
+    /// hold a lock. If the host agent throws an exception, passes it on and keeps the cached disks.
     Welmo::Ref<HostDisks> Get(bool refresh);
     void Set(const Welmo::Ref<HostDisks>& disks);
 

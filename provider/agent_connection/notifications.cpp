@@ -14,9 +14,10 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-constexpr std::chrono::seconds kRepeat = 30s;
+constexpr std::chrono::seconds kRetryDelay = 30s;
 
-/// One notice's failure is its own: those behind it are still sent. False: it failed.
+/// Sends a notification. If that fails, logs the failure and returns false, so that the next notifications are still
+/// sent.
 bool Send(const Welmo::Service::Logger& logger, const std::string& tag, const std::function<void()>& callback) {
     bool isSent = false;
     Welmo::System::RunGuarded(tag, [&] {
@@ -36,7 +37,8 @@ void UpdateQuaydProperty(const std::string& key, Ardel::Any* value) {
     PexaMgmt::QuaydConnection::GetInstance()->GetHostsvcManager()->UpdatePexaProperty(key, value);
 }
 
-// What a callback holds may queue another notice when it goes: callbacks are dropped only after the lock.
+// A callback may own objects that queue another notification when they are destroyed, which needs the lock. So the
+// functions below release the lock before they destroy callbacks.
 
 std::list<NotificationList::Notice>::iterator NotificationList::FindLocked(const std::string& tag) {
     return std::find_if(_notices.begin(), _notices.end(), [&](const Notice& notice) { return notice.tag == tag; });
@@ -82,11 +84,12 @@ void NotificationList::Work() {
             _logger->Log(Welmo::LEVEL_TRIVIA, "Notification worker popped one item from queue: %1", notice.tag);
         }
         if (Send(*_logger, notice.tag, notice.callback)) continue;
-        Welmo::System::RunGuarded(notice.tag, [&] { RepeatLater(notice); });  // no more once the pool has ended
+        // This fails if the thread pool has shut down.
+        Welmo::System::RunGuarded(notice.tag, [&] { RetryLater(notice); });
     }
 }
 
-void NotificationList::RepeatLater(const Notice& notice) {
+void NotificationList::RetryLater(const Notice& notice) {
     const auto repeat = [self = Ref<NotificationList>(this), notice] {
         const ScopedLock guard(self->_lock);
         if (self->FindLocked(notice.tag) != self->_notices.end()) return;
@@ -94,7 +97,7 @@ void NotificationList::RepeatLater(const Notice& notice) {
         self->StartWorkerLocked();
     };
     Ref<Welmo::System::ScheduledItem> item;
-    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(repeat, kRepeat, item);
+    Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(repeat, kRetryDelay, item);
 }
 
 std::list<ThrottledNotifyQueue::Item>::iterator ThrottledNotifyQueue::FindLocked(const std::string& tag) {
@@ -118,24 +121,24 @@ void ThrottledNotifyQueue::Enqueue(const std::string& tag, const std::function<v
 }
 
 void ThrottledNotifyQueue::Stop() {
-    std::list<Item> forgotten;
+    std::list<Item> removed;
     const ScopedLock guard(_lock);
     _stopped = true;
     for (auto next = _items.begin(); next != _items.end();) {
         const auto item = next++;
-        if (item->timerItem && item->timerItem->Cancel()) forgotten.splice(forgotten.end(), _items, item);
+        if (item->timerItem && item->timerItem->Cancel()) removed.splice(removed.end(), _items, item);
     }
 }
 
 void ThrottledNotifyQueue::Run(const std::string& tag) {
-    std::list<Item> forgotten;
+    std::list<Item> removed;
     std::function<void()> callback;
     {
         const ScopedLock guard(_lock);
         const auto item = FindLocked(tag);
         if (!item->pending) {
             _logger->Log(Welmo::LEVEL_VERBOSE, "The notification is deleted: %1", tag);
-            forgotten.splice(forgotten.end(), _items, item);
+            removed.splice(removed.end(), _items, item);
             return;
         }
         item->pending = false;
@@ -147,14 +150,15 @@ void ThrottledNotifyQueue::Run(const std::string& tag) {
     const ScopedLock guard(_lock);
     const auto item = FindLocked(tag);
     if (_stopped) {
-        forgotten.splice(forgotten.end(), _items, item);
+        removed.splice(removed.end(), _items, item);
         return;
     }
     try {
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<ThrottledNotifyQueue>(this), tag] { self->Run(tag); },
                                                      std::chrono::seconds(item->intervalSeconds), item->timerItem);
-    } catch (const Welmo::Exception&) {  // the pool has ended; a request that comes all the same starts over
-        forgotten.splice(forgotten.end(), _items, item);
+        // The thread pool has shut down. If there is another request, it must start from scratch.
+    } catch (const Welmo::Exception&) {
+        removed.splice(removed.end(), _items, item);
         throw;
     }
 }

@@ -1,4 +1,4 @@
-// What the host agent is told of changes on this host.
+// Notifies the host agent of changes on this host.
 #pragma once
 
 #include <functional>
@@ -12,18 +12,22 @@
 
 namespace Hostsvc {
 
-/// Hands the host agent the new value of one of its properties. Hold no lock. Throws what the call throws.
+/// Sets a property of the host agent to this value. Don't hold a lock during this call. Passes on the exceptions of the
+/// call.
 void UpdateQuaydProperty(const std::string& key, Ardel::Any* value);
 
-/// Notices that wait for their turn, one for each tag, sent one after the other by one worker in the order in which
-/// their tags were queued. One that fails is logged, and repeated 30 s later unless its tag waits again by then.
+/// A queue of notifications for the host agent. It contains at most one notification for each tag. One worker sends
+/// them one at a time, in the order in which their tags were queued. If a notification fails, this is logged, and it is
+/// queued again after 30 s, unless a newer one with the same tag is waiting then.
 class NotificationList : public Component {
 public:
     explicit NotificationList(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
-    /// Replaces what waits under the same tag, which keeps its place. Only queues: may be called under any lock.
+    /// Queues a notification. If one with the same tag is already waiting, only replaces its callback, so that it keeps
+    /// its place in the queue. This function can be called while holding any lock.
     void Queue(const std::string& tag, const std::function<void()>& callback);
-    /// Sends what was queued before the application's pool took work. Does nothing while the worker runs.
+    /// Starts the worker if it isn't running. This is necessary if notifications were queued before the application's
+    /// thread pool accepted work.
     void StartLocked() override;
 
 private:
@@ -35,7 +39,7 @@ private:
     std::list<Notice>::iterator FindLocked(const std::string& tag) REQUIRES(_lock);
     void StartWorkerLocked() REQUIRES(_lock);
     void Work();
-    void RepeatLater(const Notice& notice);
+    void RetryLater(const Notice& notice);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     Welmo::System::MutexValue _lock;
@@ -43,14 +47,17 @@ private:
     bool _workerRunning GUARDED_BY(_lock) = false;
 };
 
-/// Notices that are sent at once, and then at most once in each interval while they are asked for.
+/// Limits how often notifications are sent. The first notification with a tag is sent at once. If more are requested
+/// during the interval that follows, a single one is sent at its end.
 class ThrottledNotifyQueue : public Component {
 public:
     explicit ThrottledNotifyQueue(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
-    /// While a tag is known, its first callback and interval stay. An interval without a request forgets the tag.
+    /// Requests a notification. `callback` and `intervalSeconds` are only used if the tag is new. A tag is forgotten
+    /// after an interval without a request.
     void Enqueue(const std::string& tag, const std::function<void()>& callback, int intervalSeconds);
-    /// Drops what waits for its interval. Later requests are still sent, but no more than once.
+    /// Cancels the notifications that wait for the end of their intervals. Later requests are sent at once, and no new
+    /// intervals begin.
     void Stop() override;
 
 private:

@@ -8,7 +8,7 @@
 namespace Hostsvc {
 namespace {
 
-TEST(NotificationList, SendsOneAfterTheOther) {
+TEST(NotificationList, SendsNoticesInOrder) {
     const Welmo::Test::SimulatedClock clock;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const Welmo::Ref<NotificationList> list(
@@ -25,7 +25,7 @@ TEST(NotificationList, SendsOneAfterTheOther) {
     Welmo::Test::SimulatedClock::Settle();
     queue("second", 'b');
     queue("third", 'x');
-    queue("third", 'c');  // in place of the one that waits
+    queue("third", 'c');  // replaces the notification that is still waiting
     Welmo::Test::SimulatedClock::Advance(5'000'000);
     EXPECT_EQ(events, "aabbcc");
 }

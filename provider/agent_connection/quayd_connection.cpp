@@ -23,7 +23,8 @@ QuaydConnection* QuaydConnection::GetInstance() {
     if (QuaydConnection* connection = GetSlot().Get()) return connection;
     if (sIsClosed) throw Welmo::ConnectionException("The connection to the host agent is closed");
     QuaydConnection* connection = GetSlot().InstallIfEmpty(new QuaydConnection);
-    if (sIsClosed) connection->Disconnect();  // while it was made
+    // Another thread may have called DisconnectInstance() while the connection was being created.
+    if (sIsClosed) connection->Disconnect();
     return connection;
 }
 

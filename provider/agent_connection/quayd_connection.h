@@ -1,4 +1,3 @@
-// The process's one connection to the host agent, and stubs of the agent's objects that many callers share.
 #pragma once
 
 #include "platform/agent_types/host_services_interface.h"
@@ -10,19 +9,25 @@
 
 namespace PexaMgmt {
 
-/// Stubs are made on first use and call as the user "pexamgmtd". They stay this object's; callers borrow them. Every
-/// operation may be called from any thread; callers that are first at the same time get the same stub.
+/// The connection of this process to the host agent. All functions are thread-safe.
+///
+/// The Get functions return stubs: local objects that forward each call to an object of the host agent, as the user
+/// "pexamgmtd". Each stub is created when it is first needed, and shared by all callers. It belongs to this object, so
+/// callers must not release it.
 class QuaydConnection : public Welmo::ObjectImpl {
 public:
-    /// Lives as long as the process. Throws ConnectionException when there is no agent; the next call tries again.
+    /// Returns the only instance, which is never destroyed. Throws ConnectionException if the host agent doesn't
+    /// respond. In that case, the next call tries again.
     static QuaydConnection* GetInstance();
-    /// Disconnects, and nobody connects afterwards: GetInstance throws ConnectionException where there is no instance.
+    /// Closes the connection for good, so that GetInstance() doesn't connect again. If there was no connection before,
+    /// GetInstance() throws ConnectionException from now on.
     static void DisconnectInstance();
 
-    /// Final: calls through the connection throw ConnectionException afterwards.
+    /// Closes the connection for good. All later calls through it throw ConnectionException.
     void Disconnect() { _connection->Disconnect(); }
 
-    /// A stub of any object of the agent. Throws the type-mismatch exception when the object has another interface.
+    /// Creates a stub for any object of the host agent. Throws TypeMismatchException if the object doesn't have this
+    /// interface.
     template <class Interface>
     Welmo::Ref<Interface> CreateStub(Ardel::MoRef* ref) const {
         return Welmo::Ref<Interface>(Narrow<Interface>(CreateAnyStub(ref).Get()));

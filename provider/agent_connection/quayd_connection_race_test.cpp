@@ -15,12 +15,12 @@
 namespace PexaMgmt {
 namespace {
 
-TEST(QuaydConnection, GivesAllWhoAskFirstTheSameStub) {
+TEST(QuaydConnection, SharesOneStubBetweenConcurrentFirstCallers) {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();
     HostAgent::Agent agent;
     agent.Attach();
-    Welmo::CallGate::Reset();  // it listens from now on
+    Welmo::CallGate::Reset();  // starts to record calls
     constexpr int kThreads = 8;
     std::barrier start(kThreads);
     std::vector<std::pair<QuaydConnection*, Kor::Host::StorageSystem*>> found(kThreads);

@@ -12,7 +12,7 @@
 namespace PexaMgmt {
 namespace {
 
-TEST(QuaydConnection, NobodyConnectsAfterTheDisconnect) {
+TEST(QuaydConnection, RefusesToConnectAfterDisconnectInstance) {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();
     HostAgent::Agent agent;
@@ -22,7 +22,7 @@ TEST(QuaydConnection, NobodyConnectsAfterTheDisconnect) {
     agent.Stop();
 }
 
-TEST(QuaydConnection, AsksForTheAgentsAdvancedOptions) {
+TEST(QuaydConnection, QueriesTheAgentsAdvancedOptions) {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();

@@ -16,9 +16,10 @@ namespace {
 constexpr std::int64_t kSecond = 1'000'000;
 constexpr int kRetries = 10;
 constexpr std::int64_t kRetryMicros = kSecond;
-constexpr std::int64_t kLongest = 24 * 3600 * kSecond;
+constexpr std::int64_t kMaxRetryTime = 24 * 3600 * kSecond;
 
-/// What the host agent has yet to take. The idle daemon stays alive for it.
+/// The end of a task that the host agent hasn't accepted yet. While this object exists, the daemon doesn't exit, even
+/// if it is idle.
 class TaskEnd : public Welmo::ObjectImpl {
 public:
     TaskEnd(const Welmo::Service::Logger& logger, Kor::Task* task, Ardel::Any* result, Ardel::MethodFault* fault)
@@ -26,25 +27,25 @@ public:
         IncRunningTaskCount();
     }
 
-    /// False: it was refused, and may be taken later.
-    bool Tell() {
+    /// Reports the end of the task to the host agent. Returns false if the agent refused, and may accept it later.
+    bool Report() {
         try {
             _fault ? _task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, _fault.Get())
                    : _task->SetState(PexaTaskSvcLib::TASK_SUCCESS, _result.Get(), nullptr);
         } catch (const Ardel::Fault::ManagedObjectNotFound::Exception& e) {
             _logger->Log(Welmo::LEVEL_WARNING, "Failed to set task state: %1", e);
         } catch (const std::exception& e) {
-            if (!_isRefused) _logger->Log(Welmo::LEVEL_WARNING, "Failed to set task state: %1", e);
-            _isRefused = true;
+            if (!_hasFailed) _logger->Log(Welmo::LEVEL_WARNING, "Failed to set task state: %1", e);
+            _hasFailed = true;
             return false;
         }
         return true;
     }
 
-    void TellLater() {
-        Welmo::System::RunGuarded("EndTask", [&] {  // no more once the pool has ended
+    void ReportLater() {
+        Welmo::System::RunGuarded("EndTask", [&] {  // this fails if the thread pool has shut down
             Ref<Welmo::System::ScheduledItem> item;
-            PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<TaskEnd>(this)] { self->TellAgain(); }, 10s, item);
+            PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<TaskEnd>(this)] { self->RetryReport(); }, 10s, item);
         });
     }
 
@@ -52,10 +53,10 @@ protected:
     ~TaskEnd() override { DecRunningTaskCount(); }
 
 private:
-    void TellAgain() {
-        if (Tell()) return;
-        if (Welmo::Clock::MonotonicMicros() - _begin < kLongest) return TellLater();
-        _logger->Log(Welmo::LEVEL_ERROR, "The host agent has refused the end of task %1 for a day",
+    void RetryReport() {
+        if (Report()) return;
+        if (Welmo::Clock::MonotonicMicros() - _startTime < kMaxRetryTime) return ReportLater();
+        _logger->Log(Welmo::LEVEL_ERROR, "Gave up ending task %1, because the host agent has refused this for a day",
                      _task->_GetRef()->GetId());
     }
 
@@ -63,17 +64,17 @@ private:
     const Ref<Kor::Task> _task;
     const Ref<Ardel::Any> _result;
     const Ref<Ardel::MethodFault> _fault;
-    const std::int64_t _begin = Welmo::Clock::MonotonicMicros();
-    bool _isRefused = false;
+    const std::int64_t _startTime = Welmo::Clock::MonotonicMicros();
+    bool _hasFailed = false;
 };
 
 }  // namespace
 
 void EndTask(const Welmo::Service::Logger& logger, Kor::Task* task, Ardel::Any* result, Ardel::MethodFault* fault) {
     const Ref<TaskEnd> end(new TaskEnd(logger, task, result, fault));
-    for (int retries = 0; !end->Tell(); retries++) {
-        if (retries == kRetries) return end->TellLater();
-        if (!Welmo::Clock::Sleep(kRetryMicros)) return;  // the process ends
+    for (int retries = 0; !end->Report(); retries++) {
+        if (retries == kRetries) return end->ReportLater();
+        if (!Welmo::Clock::Sleep(kRetryMicros)) return;  // the process is shutting down
     }
 }
 

@@ -5,9 +5,11 @@
 
 namespace Pexa::PyPexaMOProviderUtil {
 
-/// Ends the task: in error with the fault, or without one in success with the result. Throws nothing: a task that never
-/// ended would be followed for ever. While the host agent refuses its end, it is told again each second, ten times, and
-/// then by a timer, for a day at the most, unless the task is gone.
+/// Ends the task. The task fails if there is a `fault`, and otherwise succeeds with `result`. Throws no exceptions.
+///
+/// If the host agent refuses, repeats the call up to 10 times, once per second. After that, tries again in the
+/// background every 10 s for up to a day, because clients would otherwise wait for the task indefinitely. Stops trying
+/// if the task doesn't exist any more.
 void EndTask(const Welmo::Service::Logger& logger, Kor::Task* task, Ardel::Any* result, Ardel::MethodFault* fault);
 
 }  // namespace Pexa::PyPexaMOProviderUtil

@@ -32,7 +32,7 @@ struct Entry {
     Ref<TaskChangeListener> listener;
 };
 
-/// The followed tasks by their id. Its lock is held for nothing else.
+/// All monitored tasks by their ids. The lock is only held to read or change `entries`.
 struct Registry {
     Ref<Welmo::Service::Logger> logger;
     Welmo::System::MutexValue lock;
@@ -44,7 +44,7 @@ Registry& GetRegistry() {
     return *registry;
 }
 
-/// The entry, which is then no longer there; an empty one when there was none.
+/// Removes the task's entry and returns it. Returns an empty entry if the task has none.
 Entry TakeEntry(const std::string& taskId) {
     Registry& registry = GetRegistry();
     Entry entry;
@@ -73,7 +73,7 @@ void TaskChangeListener::NotifyChange(Kor::TaskInfo* info, bool destroyed) {
             const auto found = registry.entries.find(_task->GetId());
             if (found != registry.entries.end()) {
                 task = found->second.task;
-                callback.swap(found->second.cancelCallback);  // a later notice finds nothing to run
+                callback.swap(found->second.cancelCallback);  // so that later notifications don't call it again
             }
         }
         if (callback) {
@@ -105,12 +105,13 @@ void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallba
             registry.entries.try_emplace(ref->GetId(), Entry{Ref<Kor::Task>(task), std::move(cancelCallback), listener})
                 .second;
     }
-    // An entry that nobody notifies would stay, and keep the callback of a later task of that id out.
-    Welmo::OnExit takeBack([&] {
+    // If the registration below fails, remove the entry again. The entry would never be notified of the task's end, and
+    // would prevent a later task with the same id from registering its callback.
+    Welmo::OnExit removeEntry([&] {
         if (isNew) TakeEntry(ref->GetId());
     });
     PexaTaskSvcLib::RegisterChangeListenerForPublicTask(ref.Get(), listener.Get());
-    takeBack.Dismiss();
+    removeEntry.Dismiss();
 }
 
 void FollowTaskCancel(Kor::Task* task, const TaskCancelCallback& cancelCallback) {

@@ -1,4 +1,4 @@
-// Follows the tasks of long operations, so that a cancel reaches the operation.
+// Monitors the tasks of long operations, so that an operation stops when a client cancels its task.
 #pragma once
 
 #include <functional>
@@ -9,24 +9,26 @@
 
 namespace Pexa::PyPexaMOProviderUtil {
 
-/// Takes the task and its name, which says what created it: "kor.host.PexaSystem.removeDisk".
+/// Called when `task` was canceled. `name` is the operation for which the task was created, for example
+/// "kor.host.PexaSystem.removeDisk".
 using TaskCancelCallback = std::function<void(Kor::Task* task, const std::string& name)>;
 
-/// Called once, before everything else here.
+/// Must be called once, before any other function of this file.
 void InitTaskMonitor();
 
-/// Runs the callback once, on a pool thread, when the task is cancelled, also when it was before this call. Registering
-/// a task again keeps the first callback. Throws what the task service throws.
+/// Calls `cancelCallback` once, on a thread of the thread pool, when the task is canceled. This also happens if the
+/// task was already canceled before. If the task already has a callback, keeps that one. Throws the exceptions of the
+/// task service.
 void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallback);
-/// The same for work that begins now: when the task was cancelled before, the callback has run when this returns. It
-/// may run twice.
+/// Does the same as RegisterTaskChangeListener(). In addition, if the task is already canceled, calls `cancelCallback`
+/// before this function returns. The callback can therefore run twice.
 void FollowTaskCancel(Kor::Task* task, const TaskCancelCallback& cancelCallback);
-/// Done by itself when the task ends.
+/// Removes the callback of the task. This happens automatically when the task ends.
 void UnregisterTaskChangeListener(Ardel::MoRef* task);
-/// The callback that waits for this task's cancel; empty when there is none.
+/// Returns the callback of the task, or an empty function if there is none or if it was already called.
 TaskCancelCallback GetTaskCancelCallback(const std::string& taskId);
 
-/// The tasks for which the idle daemon stays alive.
+/// Counts running tasks. As long as there are any, the daemon doesn't exit, even if it is idle.
 void IncRunningTaskCount();
 void DecRunningTaskCount();
 int GetRunningTaskCount();

@@ -35,8 +35,8 @@ protected:
     ~TaskMonitor() override { agent.Stop(); }
 
     void Register() {
-        RegisterTaskChangeListener(task.Get(), [this](Kor::Task* cancelled, const std::string& name) {
-            calls.push_back(cancelled->_GetRef()->GetId() + " " + name);
+        RegisterTaskChangeListener(task.Get(), [this](Kor::Task* canceled, const std::string& name) {
+            calls.push_back(canceled->_GetRef()->GetId() + " " + name);
         });
     }
 
@@ -53,7 +53,7 @@ TEST_F(TaskMonitor, RunsTheCancelCallbackOnce) {
     SimulatedClock::Settle();
     EXPECT_TRUE(calls.empty());
     task->Cancel();
-    EXPECT_TRUE(calls.empty());  // never inside the cancel
+    EXPECT_TRUE(calls.empty());  // Cancel() never runs the callback itself
     SimulatedClock::Settle();
     task->Cancel();
     SimulatedClock::Settle();
@@ -63,21 +63,21 @@ TEST_F(TaskMonitor, RunsTheCancelCallbackOnce) {
     EXPECT_FALSE(GetTaskCancelCallback(id));
 }
 
-TEST_F(TaskMonitor, HearsOfACancelThatCameFirst) {
-    EXPECT_FALSE(GetTaskCancelCallback(id));  // asking early leaves nothing behind
+TEST_F(TaskMonitor, RunsTheCallbackIfTheTaskWasAlreadyCanceled) {
+    EXPECT_FALSE(GetTaskCancelCallback(id));  // this must not create an entry
     task->Cancel();
     Register();
     SimulatedClock::Settle();
     EXPECT_EQ(calls.size(), 1U);
 }
 
-TEST_F(TaskMonitor, LetsEndedTasksGo) {
+TEST_F(TaskMonitor, RemovesEndedTasks) {
     Register();
     EXPECT_TRUE(GetTaskCancelCallback(id));
     task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
     SimulatedClock::Settle();
     EXPECT_FALSE(GetTaskCancelCallback(id));
-    // The agent keeps an ended task for ten minutes.
+    // The host agent removes a task ten minutes after its end.
     SimulatedClock::Advance(599'000'000);
     EXPECT_EQ(agent.State().tasks.size(), 1U);
     SimulatedClock::Advance(2'000'000);
@@ -86,47 +86,47 @@ TEST_F(TaskMonitor, LetsEndedTasksGo) {
     EXPECT_FALSE(GetTaskCancelCallback(id));
 }
 
-/// Its agent takes the end only after so many refusals.
-class StubbornTask : public HostAgent::Task {
+/// A task whose end is refused the given number of times.
+class FailingTask : public HostAgent::Task {
 public:
-    explicit StubbornTask(int refusals) : Task("stubborn", "stubborn", true, [] {}), _refusals(refusals) {}
+    explicit FailingTask(int failures) : Task("failing", "failing", true, [] {}), _failures(failures) {}
     void SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) override {
-        if (_refusals-- > 0) throw Welmo::ConnectionException("gone");
+        if (_failures-- > 0) throw Welmo::ConnectionException("gone");
         Task::SetState(state, result, fault);
         end = Welmo::Clock::MonotonicMicros();
     }
     std::int64_t end = 0;
 
 private:
-    int _refusals;
+    int _failures;
 };
 
-TEST_F(TaskMonitor, ATaskEndsAsSoonAsTheAgentTakesIt) {
+TEST_F(TaskMonitor, EndTaskRetriesUntilTheAgentAccepts) {
     constexpr std::int64_t kSecond = 1'000'000;
-    for (const auto& [refusals, seconds] : {std::pair{0, 0}, {10, 10}, {11, 20}, {1000, 9910}, {9000, -1}}) {
-        SCOPED_TRACE(refusals);
-        const Ref<StubbornTask> stubborn(new StubbornTask(refusals));
+    for (const auto& [failures, seconds] : {std::pair{0, 0}, {10, 10}, {11, 20}, {1000, 9910}, {9000, -1}}) {
+        SCOPED_TRACE(failures);
+        const Ref<FailingTask> failingTask(new FailingTask(failures));
         const Welmo::Test::LogCapture log;
         const std::int64_t start = Welmo::Clock::MonotonicMicros();
-        EndTask(*Welmo::Service::Logger::sDefaultLogger, stubborn.Get(), nullptr, nullptr);
-        EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, std::min(refusals, 10) * kSecond);
-        EXPECT_EQ(GetRunningTaskCount(), refusals > 10 ? 1 : 0);
+        EndTask(*Welmo::Service::Logger::sDefaultLogger, failingTask.Get(), nullptr, nullptr);
+        EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, std::min(failures, 10) * kSecond);
+        EXPECT_EQ(GetRunningTaskCount(), failures > 10 ? 1 : 0);
         SimulatedClock::Advance(100'000 * kSecond);
-        EXPECT_EQ(stubborn->end, seconds < 0 ? 0 : start + seconds * kSecond);
+        EXPECT_EQ(failingTask->end, seconds < 0 ? 0 : start + seconds * kSecond);
         EXPECT_EQ(GetRunningTaskCount(), 0);
-        EXPECT_EQ(log.Count("Failed to set task state: "), refusals > 0 ? 1 : 0);
+        EXPECT_EQ(log.Count("Failed to set task state: "), failures > 0 ? 1 : 0);
     }
 }
 
 class Listener : public PexaTaskSvcLib::TaskChangeListener, public Welmo::ObjectImpl {
 public:
     void NotifyChange(Kor::TaskInfo* info, bool destroyed) override {
-        heard += destroyed ? "gone" : std::to_string(info->state) + " ";
+        events += destroyed ? "gone" : std::to_string(info->state) + " ";
     }
-    std::string heard;
+    std::string events;
 };
 
-TEST_F(TaskMonitor, AListenerHearsOfATaskFromItsPresentStateToItsEnd) {
+TEST_F(TaskMonitor, NotifiesListenersUntilTheTaskIsDestroyed) {
     const Ref<Listener> listener(new Listener);
     PexaTaskSvcLib::RegisterChangeListenerForPublicTask(task->_GetRef(), listener.Get());
     SimulatedClock::Settle();
@@ -134,7 +134,7 @@ TEST_F(TaskMonitor, AListenerHearsOfATaskFromItsPresentStateToItsEnd) {
     SimulatedClock::Settle();
     task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
     SimulatedClock::Advance(600'000'000);
-    EXPECT_EQ(listener->heard, "0 1 2 gone");
+    EXPECT_EQ(listener->events, "0 1 2 gone");
     EXPECT_EQ(listener->GetRefCount(), 1);
 }
 

@@ -17,7 +17,7 @@ using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
 namespace {
-constexpr std::int64_t kSettleMicros = 10'000'000;
+constexpr std::int64_t kSettleTimeoutMicros = 10'000'000;
 }
 
 int GetCappedProgress(int count, int index, int percent) {
@@ -33,8 +33,8 @@ TimeLeft EstimateTimeLeft(long elapsedSeconds, int percent) {
 TaskProgress::TaskProgress(const Ref<Welmo::Service::Logger>& logger)
     : _logger(logger), _queue(Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"TaskProgress"})) {}
 
-int TaskProgress::Raise(const std::string& taskId, int percent) {
-    constexpr std::size_t kMaxTasks = 100;  // more than run at once
+int TaskProgress::RaiseHighest(const std::string& taskId, int percent) {
+    constexpr std::size_t kMaxTasks = 100;  // more tasks than run at the same time
     const ScopedLock guard(_lock);
     const auto known = std::ranges::find(_highest, taskId, &std::pair<std::string, int>::first);
     if (known != _highest.end()) {
@@ -48,7 +48,7 @@ int TaskProgress::Raise(const std::string& taskId, int percent) {
 
 void TaskProgress::SetProgress(Kor::Task* task, int percent) {
     try {
-        task->SetProgress(Raise(task->_GetRef()->GetId(), percent));
+        task->SetProgress(RaiseHighest(task->_GetRef()->GetId(), percent));
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
     }
@@ -91,7 +91,7 @@ Ref<Kor::Task> FindTask(const std::string& taskText) {
 void TaskProgress::PostDiskOperation(const std::string& taskText, int count, int index, int percent) {
     try {
         Post(FindTask(taskText), count, index, percent);
-    } catch (const Ardel::MethodFault::Exception&) {  // no such task, or nobody to ask
+    } catch (const Ardel::MethodFault::Exception&) {  // `taskText` is empty or malformed, so drop the report
     }
 }
 
@@ -105,7 +105,7 @@ void TaskProgress::PostTask(const std::string& taskText, std::uint64_t startSeco
                                "Pexa task progress: %1%, Time Remaining: %2 days %3 hours %4 minutes %5 seconds",
                                percent, left.days, left.hours, left.minutes, left.seconds);
         });
-    } catch (const Ardel::MethodFault::Exception&) {  // no such task, or nobody to ask
+    } catch (const Ardel::MethodFault::Exception&) {  // `taskText` is empty or malformed, so drop the report
     }
 }
 
@@ -116,7 +116,8 @@ void TaskProgress::Settle() {
         bool isReached = false;
     };
     const Ref<Mark> mark(new Mark);
-    // Goes with its item: after the reports before it, or when a pool that shuts down drops them all.
+    // The queued item below owns this pointer. Its deleter runs when the item is destroyed: after all earlier reports,
+    // or when the thread pool shuts down and drops its queue.
     std::shared_ptr<void> last(nullptr, [mark](void*) {
         const ScopedLock guard(mark->lock);
         mark->isReached = true;
@@ -124,8 +125,8 @@ void TaskProgress::Settle() {
     });
     _queue->Post([last = std::move(last)] {});
     ScopedLock guard(mark->lock);
-    // The end of the task is worth more than the order of its reports.
-    if (!mark->isReached) mark->reached.WaitFor(mark->lock, kSettleMicros);
+    // After the timeout, continue anyway, because ending the task is more important than the order of its reports.
+    if (!mark->isReached) mark->reached.WaitFor(mark->lock, kSettleTimeoutMicros);
 }
 
 void TaskProgress::Complete(Kor::Task* task) {

@@ -1,4 +1,4 @@
-// The progress of tasks, as disk operations and the kernel report it.
+// Reports the progress of tasks to the host agent.
 #pragma once
 
 #include <deque>
@@ -12,50 +12,58 @@
 
 namespace Hostsvc {
 
-/// What a task shows while item `index` of `count` is at `percent`: never more than 99, which leaves 100 to the end.
+/// Returns the overall progress of a task with `count` items, while the item with this `index` is at `percent`. The
+/// result is at most 99, because 100 is reserved for the end of the task.
 int GetCappedProgress(int count, int index, int percent);
-/// "2 days 3 hours 4 minutes 5 seconds": the time left when the work so far took this many seconds.
 struct TimeLeft {
     long days, hours, minutes, seconds;
 };
+/// Estimates how long a task will continue to run. `elapsedSeconds` is the time that it took to reach `percent`.
 TimeLeft EstimateTimeLeft(long elapsedSeconds, int percent);
 
-/// Reports run one after the other, in the order in which they came. A task's progress never falls, also when what is
-/// reported does. Who reports doesn't wait. A report that fails is logged and costs nothing else.
+/// Sends progress reports to tasks.
+///
+/// The functions whose names begin with "Post" queue a report and don't wait. Queued reports are sent one at a time, in
+/// their order. A task's progress never decreases, even if a lower value is reported. Failed reports are logged, and
+/// have no other effect.
 class TaskProgress : public Welmo::ObjectImpl {
 public:
     explicit TaskProgress(const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-    /// Sets the progress at once. A null task is passed over. Throws nothing.
+    /// Sends a report at once. The arguments are those of GetCappedProgress(). Does nothing if `task` is null. Throws
+    /// no exceptions.
     void Update(Kor::Task* task, int count, int index, int percent);
-    /// The same as a report.
+    /// Queues the report that Update() would send.
     void Post(const Welmo::Ref<Kor::Task>& task, int count, int index, int percent);
-    /// What the task shows beside its progress, as a report.
+    /// Queues a new description of the task.
     void PostDescription(const Welmo::Ref<Kor::Task>& task, const Welmo::Ref<Ardel::LocalizableMessage>& description);
 
-    // Reports of the kernel, which knows the task by the text of its reference. A framework fault on the way to the
-    // task is swallowed.
+    // These functions queue a report from the storage kernel. `taskText` is the result of GetTaskText(). If it is empty
+    // or malformed, the report is dropped. They throw ConnectionException if there is no connection to the host agent
+    // yet and none can be opened.
     void PostDiskOperation(const std::string& taskText, int count, int index, int percent);
     void PostTask(const std::string& taskText, std::uint64_t startSeconds, int percent);
 
-    /// Returns when the reports that came before are done. Before a task's end, so that none of them comes after it.
+    /// Waits until all queued reports are sent, but no longer than 10 s. Call this before you end a task, so that no
+    /// report follows its end.
     void Settle();
-    /// Settles, and then shows 100 percent.
+    /// Waits like Settle(), and then reports 100 percent.
     void Complete(Kor::Task* task);
 
 private:
     void SetProgress(Kor::Task* task, int percent);
-    /// The highest that was reported of the task.
-    int Raise(const std::string& taskId, int percent);
+    /// Returns the highest progress that was reported for the task so far, including `percent`.
+    int RaiseHighest(const std::string& taskId, int percent);
     void PostInOrder(const std::function<void()>& report);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<Welmo::System::WorkQueue> _queue;
     Welmo::System::MutexValue _lock;
-    std::deque<std::pair<std::string, int>> _highest GUARDED_BY(_lock);  // of the tasks that were reported last
+    /// The ids of recent tasks, with their highest progress.
+    std::deque<std::pair<std::string, int>> _highest GUARDED_BY(_lock);
 };
 
-/// The text by which the kernel knows the task; empty for none.
+/// Returns the text by which the storage kernel identifies the task, or an empty text if `task` is null.
 std::string GetTaskText(Kor::Task* task);
 
 }  // namespace Hostsvc

@@ -7,7 +7,7 @@
 namespace Hostsvc {
 namespace {
 
-TEST(TaskProgress, IsCappedAndEstimated) {
+TEST(TaskProgress, CapsProgressAndEstimatesTimeLeft) {
     struct Case {
         int count, index, percent, progress;
     };

@@ -36,7 +36,7 @@ Ref<DiskMappings> MakeDiskMappings(const std::vector<DiskGroupPlan>& plans, cons
             const ScsiDisk* hostDisk = FindScsiDiskByName(name, hostDisks);
             if (hostDisk == nullptr) continue;
             const Ref<ScsiDisk> disk = TrimScsiDiskCopy(*hostDisk);
-            disk->ssd = false;  // also a flash disk, here it is one for capacity
+            disk->ssd = false;  // capacity disks aren't marked as SSDs, even if they are flash disks
             mapping->GetNonSsd()->push_back(disk);
         }
         mappings->push_back(mapping);
@@ -56,7 +56,8 @@ void LogAllFlashGroups(const GroupingPlan& plan, const DiskRecordList& disks) {
               std::ranges::count_if(plan.groups, isAllFlash), count);
 }
 
-/// Throws when the host's limits leave no place for any of the disks.
+/// Returns mappings for the disk groups to create or extend. Throws a fault if the host has reached its limits, so that
+/// none of the disks can be used.
 Ref<DiskMappings> PlanMappings(const DiskRecordList& disks, const DiskGroupList& groups, const HostDisks& hostDisks) {
     const GroupingPlan plan = PlanDiskGroups(disks, groups);
     LogAllFlashGroups(plan, disks);
@@ -77,7 +78,8 @@ const char* DescribeState(const PexaDiskRecord* record) {
     return isInUse ? "in use" : "ineligible";
 }
 
-/// Says why no disk group can be formed of the given disks. `records` are those of the host's disks.
+/// Returns a message that explains why the disks with these names can't form or extend a disk group. `records` contains
+/// the records of those that exist.
 std::string ExplainInsufficientDisks(const std::vector<std::string>& names, const DiskRecordList& records) {
     if (names.empty()) return "No disks were given.";
     std::string states;
@@ -92,7 +94,7 @@ std::string ExplainInsufficientDisks(const std::vector<std::string>& names, cons
 
 PexaManagerImpl::DiskInventory PexaManagerImpl::ReadInventory(const HostDisks& hostDisks) {
     const auto isReported = [&](const std::string& name) { return FindScsiDiskByName(name, hostDisks) != nullptr; };
-    PexaSynchronized turn(_changeLock);
+    PexaSynchronized guard(_changeLock);
     try {
         DiskInventory inventory{ReadUsableDiskRecords(*_info), ReadDiskGroups(*_info)};
         std::erase_if(inventory.disks, [&](const PexaDiskRecord& disk) { return !isReported(disk.name); });
@@ -134,7 +136,8 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
     };
     const auto taken = static_cast<uint32_t>(returned.size());
     if (!returned.empty()) {
-        // First, as new disks may join them once they are mounted. Those form at most one group each.
+        // Mount the returned groups first, so that new disks can be added to them. The number of new groups isn't known
+        // yet, so the task's progress reserves one step for each new disk.
         const auto fresh = static_cast<uint32_t>(inventory.disks.size());
         attempt([&] {
             return InitializeDiskMappings(*MakeDiskMappings(returned, *hostDisks), kDefaultFormatMode,
@@ -147,7 +150,8 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
                 inventory = ReadInventory(*hostDisks);
                 std::erase_if(inventory.disks, isNotGiven);
                 std::erase_if(inventory.disks, isTaken);
-                // Beside a group that has returned, disks that find no place stay free.
+                // Don't report an error if there is no group for the new disks, because the operation has also mounted
+                // returned groups.
                 if (PlanDiskGroups(inventory.disks, inventory.groups).groups.empty()) return Ref(new DiskMapResults);
             }
             const Ref<DiskMappings> mappings = PlanMappings(inventory.disks, inventory.groups, *hostDisks);
@@ -187,8 +191,9 @@ void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optio
     CheckMappingsGiven(mappings);
     const Ref<HostDisks> hostDisks = Util::GetDisksFromQuayd();
     {
-        // One wait that is too long ends the operation; otherwise there would be one for each mapping.
-        PexaSynchronized turn(_changeLock);
+        // Wait once until other changes of the disks have finished. If this takes too long, the whole operation fails
+        // here, instead of waiting again for each mapping.
+        PexaSynchronized guard(_changeLock);
     }
     results = InitializeDiskMappings(*mappings, formatMode.GetValueOr(kDefaultFormatMode),
                                      {task, static_cast<uint32_t>(mappings->size())}, 0, *hostDisks);
@@ -208,7 +213,7 @@ Ref<DiskMapResults> PexaManagerImpl::InitializeDiskMappings(const DiskMappings& 
         try {
             result->diskResults = MarshalMappingDiskResults(ReadDiskRecords(*_info, GetDiskNames(*mapping)), hostDisks);
         } catch (const std::exception& e) {
-            Log().Log(Welmo::LEVEL_ERROR, "The disks are in use now, but could not be read: %1", e);
+            Log().Log(Welmo::LEVEL_ERROR, "The disks were added, but their state could not be read: %1", e);
         }
         results->push_back(result);
         return fault;
@@ -222,25 +227,28 @@ Ref<MethodFault> PexaManagerImpl::InitializeDiskMapping(const DiskMapping& mappi
                                                         const std::vector<std::string>* claimable) {
     const std::string cacheDisk = GetCanonicalName(mapping.ssd.Get());
     try {
-        PexaSynchronized turn(_changeLock, cacheDisk);
-        CheckNotReserved(GetDiskNames(mapping));  // now that nobody can take their group apart any more
+        PexaSynchronized guard(_changeLock, cacheDisk);
+        // Check this while holding the lock. A rebuild first reserves its disks, and then needs the lock to delete
+        // their group. So the check can't miss a rebuild.
+        CheckNotReserved(GetDiskNames(mapping));
         const DiskRecordList records = ReadDiskRecords(*_info, GetDiskNames(mapping));
         if (Ref<MethodFault> fault = ValidateDiskMapping(mapping, records)) {
             Log().Log(Welmo::LEVEL_ERROR, "Given mapping is invalid: %1", &mapping);
             return fault;
         }
-        const auto isUnasked = [&](const PexaDiskRecord& disk) {
+        const auto isNotClaimable = [&](const PexaDiskRecord& disk) {
             return disk.state == PexaDiskRecord::ELIGIBLE && !std::ranges::count(*claimable, disk.name);
         };
-        if (claimable != nullptr && std::ranges::any_of(records, isUnasked)) {
+        if (claimable != nullptr && std::ranges::any_of(records, isNotClaimable)) {
             const std::string description = DescribeDiskMapping(mapping);
-            Log().Log(Welmo::LEVEL_ERROR, "The disk group was removed meanwhile: %1", description);
+            Log().Log(Welmo::LEVEL_ERROR, "The disk group was removed in the meantime: %1", description);
             return MakeDiskMappingNotFound(description);
         }
         if (IsToBeRestamped(cacheDisk, records)) {
             RestampDiskGroup(cacheDisk, GetCapacityDiskNames(mapping), {progress.task, progress.count, index});
         } else if (claimable == nullptr || !IsExistingDiskMapping(mapping, ReadDiskGroups(*_info))) {
-            // A group that was to be taken back may have been mounted meanwhile: it is not to be formatted.
+            // The condition above ensures that a returned group isn't formatted if another operation has mounted it in
+            // the meantime.
             _info->FormatDiskGroup(cacheDisk, GetCapacityDiskNames(mapping), {index, progress}, formatMode);
         }
         return nullptr;

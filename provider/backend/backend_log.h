@@ -4,7 +4,7 @@
 
 namespace Pexasvc {
 
-/// Where everything in this folder writes its lines.
+/// Returns the logger for all messages of the storage backend.
 Welmo::Service::Logger& Log();
 
 }  // namespace Pexasvc

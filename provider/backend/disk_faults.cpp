@@ -30,7 +30,7 @@ Ref<LocalizableMessage> MakePexaMessage(const std::string& key, const MessageArg
 
 namespace {
 
-/// Says in words what the fault is.
+/// Creates a message whose key is the type of the fault. The disk and the reason are its arguments.
 Ref<LocalizableMessage> DescribeFault(const MethodFault& fault, const std::string& disk, const std::string& reason) {
     return MakePexaMessage(fault._GetTypeInfo().name, {{"disk", disk}, {"reason", reason}});
 }
@@ -66,7 +66,7 @@ Ref<MethodFault> MapStorageException(const Kernel::PexaStorageException& excepti
     if (dynamic_cast<const Kernel::PexaExceptionIncompatibleDiskMapping*>(&exception) != nullptr) {
         return MakeDiskFault<Kor::Fault::PexaIncompatibleDiskMapping>(disk);
     }
-    // Callers know these three by the kernel's own words in place of the device.
+    // For these three exceptions, API callers expect the kernel's message in the field `device`, not the disk's name.
     if (dynamic_cast<const Kernel::PexaExceptionRescanError*>(&exception) != nullptr ||
         dynamic_cast<const Kernel::PexaExceptionRemoveMappingAutoModeEnabled*>(&exception) != nullptr ||
         dynamic_cast<const Kernel::PexaExceptionRemoveDiskAutoModeEnabled*>(&exception) != nullptr) {
@@ -140,7 +140,7 @@ Ref<MethodFault> DiskReasonToFault(const std::string& disk, int reason) {
         case PexaDiskRecord::NON_LOCAL:
             return MakeDiskFault<Kor::Fault::DiskIsNonLocal>(disk);
         case PexaDiskRecord::HAS_PARTITIONS:
-        case 4:  // the kernel has two codes for it
+        case 4:  // the kernel's second code for disks with partitions
             return MakeDiskFault<Kor::Fault::DiskHasPartitions>(disk);
         case PexaDiskRecord::USB:
             return MakeDiskFault<Kor::Fault::DiskIsUSB>(disk);

@@ -1,4 +1,4 @@
-// Faults of disk operations: what the kernel refused, why a disk can't be used, and several failures in one.
+// Creates the faults that API callers get when operations on disks fail.
 #pragma once
 
 #include <initializer_list>
@@ -10,16 +10,17 @@
 
 namespace Pexasvc {
 
-/// What the kernel refused, as callers of the API see it. When it failed because of a disk, the fault has a message
-/// that names the disk and the reason.
+/// Converts an exception of the storage kernel to the fault that API callers get. If the exception is about a disk, the
+/// fault has a message with the disk's name and the reason.
 Welmo::Ref<Ardel::MethodFault> MapPexaCtlExceptionToFault(const HostCtl::Lib::Pexa::PexaCtlException& exception);
 
-/// Adds one item's fault to those of the items before it. The first stays itself; from the second on there is a
-/// PexaFault with the messages of all, in order. A fault without messages gets one there: its type as key, the disk and
-/// the reason as arguments. Null adds nothing.
+/// Adds the fault of one item to `collected`, which contains the faults of all items so far. Does nothing if `fault` is
+/// null. The first fault is stored unchanged. If there are several faults, `collected` becomes a PexaFault with the
+/// messages of all of them, in their order. For a fault without messages, creates a message from its type, its disk and
+/// its reason.
 void AccumulateDiskOpFault(Ardel::MethodFault* fault, Welmo::Ref<Ardel::MethodFault>& collected);
 
-/// A fault that names its disk.
+/// Creates a fault of this type for the disk with this name.
 template <class Fault>
 Welmo::Ref<Ardel::MethodFault> MakeDiskFault(const std::string& disk) {
     Welmo::Ref<Fault> fault(new Fault);
@@ -27,25 +28,28 @@ Welmo::Ref<Ardel::MethodFault> MakeDiskFault(const std::string& disk) {
     return fault;
 }
 
-/// Why nothing was done to this disk, in words.
+/// Creates a PexaDiskFault for a disk that an operation left unchanged. `reason` is a sentence that explains why.
 Welmo::Ref<Ardel::MethodFault> MakeDiskReasonFault(const std::string& disk, const std::string& reason);
-/// For a disk that this host hasn't.
+/// Creates the fault for a disk that doesn't exist on this host.
 Welmo::Ref<Ardel::MethodFault> MakeUnknownDiskFault(const std::string& disk);
-/// InvalidArgument for a "pexa:" name without a storage uuid behind it, null for any other.
+/// Returns an InvalidArgument fault if the name begins with "pexa:", but no storage uuid follows. Otherwise returns
+/// null.
 [[nodiscard]] Welmo::Ref<Ardel::MethodFault> CheckDiskName(const std::string& name);
-/// InvalidArgument for a disk mapping that no disk group has. Takes the mapping in words.
+/// Creates the InvalidArgument fault for a disk mapping that doesn't match any disk group. `mapping` is the text that
+/// DescribeDiskMapping() returns for it.
 Welmo::Ref<Ardel::MethodFault> MakeDiskMappingNotFound(const std::string& mapping);
-/// Logs it and throws DuplicateDisks.
+/// Logs that the disk occurs twice in a request, and throws a DuplicateDisks fault.
 [[noreturn]] void ThrowDuplicateDisk(const std::string& disk);
 
 using MessageArguments = std::initializer_list<std::pair<const char*, std::string>>;
 
-/// Arguments without a value are left out, here and below.
+/// Creates a message with this key. Omits arguments whose value is empty.
 Welmo::Ref<Ardel::LocalizableMessage> MakePexaMessage(const std::string& key, const MessageArguments& arguments = {});
-/// A PexaFault with one message of this key.
+/// Creates a PexaFault with a single message. The parameters are those of MakePexaMessage().
 Welmo::Ref<Ardel::MethodFault> MakePexaMessageFault(const std::string& key, const MessageArguments& arguments = {});
 
-/// Why a disk can't be used, as the kernel's record gives it. Null when there is nothing to say.
+/// Converts the `reason` of a PexaDiskRecord, which says why the disk can't be used, to a fault. Returns null if there
+/// is no fault for this reason.
 Welmo::Ref<Ardel::MethodFault> DiskReasonToFault(const std::string& disk, int reason);
 
 }  // namespace Pexasvc

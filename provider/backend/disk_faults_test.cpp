@@ -12,7 +12,7 @@ using Ardel::MethodFault;
 using Welmo::Ref;
 using namespace HostCtl::Lib::Pexa;  // NOLINT(google-build-using-namespace): the table names all of its exceptions
 
-/// "DiskHasPartitions [h1]"
+/// Returns the type of the fault with its disk or reason, for example "DiskHasPartitions [h1]".
 std::string Describe(const MethodFault& fault) {
     std::string detail;
     if (const auto* disk = dynamic_cast<const Kor::Fault::PexaDiskFault*>(&fault)) detail = disk->device.GetValueOr("");
@@ -20,7 +20,8 @@ std::string Describe(const MethodFault& fault) {
     return GetTypeName(fault) + " [" + detail + "]";
 }
 
-/// "kor.fault.DiskHasPartitions disk=h1 reason=refused; ..."
+/// Returns the keys and arguments of all messages, for example "kor.fault.DiskHasPartitions disk=h1 reason=refused;
+/// ...".
 std::string DescribeMessages(const MethodFault& fault) {
     std::string text;
     if (!fault.faultMessages) return text;
@@ -35,7 +36,7 @@ std::string DescribeMessages(const MethodFault& fault) {
     return text;
 }
 
-TEST(MapPexaCtlExceptionToFault, NamesTheDisk) {
+TEST(MapPexaCtlExceptionToFault, MapsEachExceptionToItsFault) {
     struct Case {
         Ref<MethodFault> fault;
         const char* expected;
@@ -61,7 +62,7 @@ TEST(MapPexaCtlExceptionToFault, NamesTheDisk) {
               "ardl.fault.SystemError disk=h1 reason=refused");
 }
 
-TEST(AccumulateDiskOpFault, KeepsEveryCauseInOrder) {
+TEST(AccumulateDiskOpFault, CombinesAllMessagesInOrder) {
     Ref<MethodFault> collected;
     AccumulateDiskOpFault(nullptr, collected);
     EXPECT_FALSE(collected);

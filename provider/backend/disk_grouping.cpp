@@ -11,10 +11,12 @@ namespace {
 
 struct Candidate {
     DiskGroupPlan plan;
-    size_t capacityCount = 0;  // with the disks that the group has already
+    size_t capacityCount = 0;  // includes the disks that are already in the group
 };
 
-/// Groups of one kind, all-flash or hybrid.
+/// Plans disk groups of one kind: all-flash if `isAllFlash` is true, otherwise hybrid. `newGroups` is the number of new
+/// groups that were planned before. Sets `isExceeded` to true if there are capacity disks, but the host's limits don't
+/// allow any of them to be used.
 std::vector<DiskGroupPlan> FormGroups(const std::vector<std::string>& cacheDisks,
                                       const std::vector<std::string>& capacityDisks, bool isAllFlash,
                                       const DiskGroupList& existing, size_t newGroups, bool& isExceeded) {
@@ -34,23 +36,24 @@ std::vector<DiskGroupPlan> FormGroups(const std::vector<std::string>& cacheDisks
         }
     }
 
-    // The least filled one first. Of equals, the one that was served last goes on.
-    std::vector<Candidate*> turns;
+    // Contains the smallest group first, because it gets the next disk. Among groups of the same size, the one that got
+    // the last disk comes first.
+    std::vector<Candidate*> bySize;
     const auto count = &Candidate::capacityCount;
     for (Candidate& candidate : candidates) {
-        turns.insert(std::ranges::upper_bound(turns, candidate.capacityCount, {}, count), &candidate);
+        bySize.insert(std::ranges::upper_bound(bySize, candidate.capacityCount, {}, count), &candidate);
     }
     for (const std::string& capacityDisk : capacityDisks) {
-        if (turns.empty()) break;
-        Candidate* next = turns.front();
+        if (bySize.empty()) break;
+        Candidate* next = bySize.front();
         if (next->capacityCount >= kMaxCapacityDisks) {
             isLimited = true;
             break;
         }
         next->plan.capacityDisks.push_back(capacityDisk);
         next->capacityCount++;
-        turns.erase(turns.begin());
-        turns.insert(std::ranges::lower_bound(turns, next->capacityCount, {}, count), next);
+        bySize.erase(bySize.begin());
+        bySize.insert(std::ranges::lower_bound(bySize, next->capacityCount, {}, count), next);
     }
 
     std::vector<DiskGroupPlan> plans;

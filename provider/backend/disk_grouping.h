@@ -1,4 +1,4 @@
-// Which disk groups to form out of the disks that are there.
+// Decides which disk groups to create from unused disks.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ namespace Pexasvc {
 constexpr size_t kMaxDiskGroups = 5;
 constexpr size_t kMaxCapacityDisks = 7;
 
-/// Disks by their canonical names. The cache disk may be that of a group that exists.
+/// A disk group to create, to extend or to mount again. The disks are identified by their canonical names.
 struct DiskGroupPlan {
     std::string cacheDisk;
     std::vector<std::string> capacityDisks;
@@ -19,18 +19,22 @@ struct DiskGroupPlan {
 
 struct GroupingPlan {
     std::vector<DiskGroupPlan> groups;
-    // Capacity disks were there, and the host's limits left no place for any of them.
+    // Each of these fields is true if there were capacity disks for this kind of group, but the host's limits didn't
+    // allow any of them to be used.
     bool isAllFlashExceeded = false;
     bool isHybridExceeded = false;
 };
 
-/// Flash disks tagged for capacity get flash disks as their cache first, hard disks what is left of those. Without a
-/// new cache disk they fill up groups of their kind. The least filled group is served first. A disk that finds no place
-/// is left out. Pure; the disks are those that may be used.
+/// Plans which disk groups to create or extend with these disks, without changing anything on the host. `disks` must
+/// contain only disks that can be used.
+///
+/// Flash disks that are tagged for capacity form all-flash groups. Hard disks form hybrid groups, which get the cache
+/// disks that are left. If there is no cache disk for a new group, the capacity disks are added to existing groups of
+/// the same kind. Each disk is added to the smallest group. Disks that exceed the host's limits are left out.
 GroupingPlan PlanDiskGroups(const DiskRecordList& disks, const DiskGroupList& existing);
 
-/// The groups to take back: those that are unmounted, or whose cache disk was lost, and whose cache disk is among the
-/// given disks. With their present disks only.
+/// Returns the disk groups that can be mounted again. These are groups that were unmounted or had lost their cache
+/// disk, and whose cache disk is now in `disks`. Their capacity disks that are still lost are left out.
 std::vector<DiskGroupPlan> FindReturnedGroups(const DiskRecordList& disks, const DiskGroupList& existing);
 
 }  // namespace Pexasvc

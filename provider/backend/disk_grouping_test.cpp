@@ -8,7 +8,8 @@ namespace {
 using HostCtl::Pexa::DiskGroupRecord;
 using HostCtl::Pexa::PexaDiskRecord;
 
-/// "s1 h1 f1": a flash disk, a hard disk, a flash disk tagged for capacity.
+/// Creates the records of disks with these names, for example "s1 h1 f1". The first letter is the kind of disk: s is a
+/// flash disk, h a hard disk, and f a flash disk that is tagged for capacity.
 DiskRecordList Disks(const std::string& names) {
     DiskRecordList disks;
     for (size_t begin = 0; begin < names.size();) {
@@ -39,7 +40,7 @@ std::string Describe(const std::vector<DiskGroupPlan>& groups) {
     return text;
 }
 
-TEST(PlanDiskGroups, KeepsTheHostsLimits) {
+TEST(PlanDiskGroups, PlansGroupsWithinTheHostsLimits) {
     const DiskGroupList fullHost(5, Group("x", 7));
     struct Case {
         const char* name;
@@ -51,22 +52,26 @@ TEST(PlanDiskGroups, KeepsTheHostsLimits) {
     for (const Case& c : {
              Case{"one group", "s1 h1 h2 h3", {}, "s1: h1 h2 h3"},
              Case{"all flash", "s1 f1 f2", {}, "s1: f1 f2"},
-             Case{"cache disks take turns", "s1 s2 h1 h2", {}, "s1: h1; s2: h2"},
-             Case{"the last one goes on", "s1 s2 h1 h2 h3", {}, "s1: h1; s2: h2 h3"},
-             Case{"flash for capacity comes first", "s1 s2 h1 f1", {}, "s1: f1; s2: h1"},
+             Case{"each cache disk gets a capacity disk", "s1 s2 h1 h2", {}, "s1: h1; s2: h2"},
+             Case{"among equal groups, the last one gets the next disk", "s1 s2 h1 h2 h3", {}, "s1: h1; s2: h2 h3"},
+             Case{"all-flash groups get the first cache disk", "s1 s2 h1 f1", {}, "s1: f1; s2: h1"},
              Case{"no cache disk is left for hard disks", "s1 h1 f1", {}, "s1: f1"},
              Case{"an eighth capacity disk is left out", "s1 h1 h2 h3 h4 h5 h6 h7 h8", {}, "s1: h1 h2 h3 h4 h5 h6 h7"},
              Case{"a sixth group is not formed", "s1 s2 h1 h2", DiskGroupList(4, Group("x", 7)), "s1: h1 h2"},
-             Case{"nor when this call forms the fifth", "s1 s2 f1 h1", DiskGroupList(4, Group("x", 7)), "s1: f1",
-                  "hybrid"},
-             Case{"groups that exist are filled up", "h1 h2 h3", {Group("x", 3), Group("y", 1)}, "y: h1 h2 h3"},
-             Case{"but only to the seventh disk", "h1 h2", {Group("x", 6)}, "x: h1"},
-             Case{"and only those of their kind", "h1", {Group("x", 3, true)}, ""},
-             Case{"an unused flash disk doesn't matter", "s1 h1 h2", DiskGroupList(5, Group("x", 2)), "x: h1; x: h2"},
-             Case{"no place for hard disks", "h1", fullHost, "", "hybrid"},
-             Case{"no place for flash disks", "s1 f1", DiskGroupList(5, Group("x", 7, true)), "", "allFlash"},
+             Case{"a sixth group is not formed if the fifth is new", "s1 s2 f1 h1", DiskGroupList(4, Group("x", 7)),
+                  "s1: f1", "hybrid"},
+             Case{"without a cache disk, existing groups are extended",
+                  "h1 h2 h3",
+                  {Group("x", 3), Group("y", 1)},
+                  "y: h1 h2 h3"},
+             Case{"an existing group gets no eighth capacity disk", "h1 h2", {Group("x", 6)}, "x: h1"},
+             Case{"an all-flash group gets no hard disk", "h1", {Group("x", 3, true)}, ""},
+             Case{"a cache disk is ignored if there are five groups", "s1 h1 h2", DiskGroupList(5, Group("x", 2)),
+                  "x: h1; x: h2"},
+             Case{"all hybrid groups are full", "h1", fullHost, "", "hybrid"},
+             Case{"all all-flash groups are full", "s1 f1", DiskGroupList(5, Group("x", 7, true)), "", "allFlash"},
              Case{"no capacity disks", "s1 s2", fullHost, ""},
-             Case{"nothing", "", {}, ""},
+             Case{"no disks", "", {}, ""},
          }) {
         SCOPED_TRACE(c.name);
         const GroupingPlan plan = PlanDiskGroups(Disks(c.disks), c.existing);
@@ -82,7 +87,7 @@ TEST(PlanDiskGroups, SpreadsDisksEvenly) {
     EXPECT_EQ(sizes, (std::map<std::string, size_t>{{"s1", 3}, {"s2", 3}, {"s3", 2}, {"s4", 2}, {"s5", 2}}));
 }
 
-TEST(PlanDiskGroups, LeavesUnmountedAndLostGroupsAlone) {
+TEST(PlanDiskGroups, AddsNoDisksToUnmountedOrLostGroups) {
     DiskGroupRecord unmounted = Group("x", 1);
     unmounted.excluded = true;
     EXPECT_EQ(Describe(PlanDiskGroups(Disks("h1"), {unmounted, Group("", 1)}).groups), "");

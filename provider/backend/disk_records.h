@@ -1,5 +1,5 @@
-// What the storage kernel knows of the host's disks. Nothing is kept from one operation to the next: disks may be
-// pulled, returned, tagged and claimed at any time, and whoever decides on them reads their records anew.
+// Reads what the storage kernel knows about this host's disks. The results aren't cached: disks can be removed,
+// returned, tagged and claimed at any time, so every operation must read the current records.
 #pragma once
 
 #include <string>
@@ -12,17 +12,20 @@ namespace Pexasvc {
 using DiskRecordList = std::vector<HostCtl::Pexa::PexaDiskRecord>;
 using DiskGroupList = std::vector<HostCtl::Pexa::DiskGroupRecord>;
 
-// All of them throw PexaCtlException.
+// All functions whose names begin with "Read" throw PexaCtlException on failure.
 
-/// The disks of these names, lost ones too, or all disks when there are no names. Unknown names have no record.
+/// Returns the records of the disks with these names, including lost disks. If `names` is empty, returns the records of
+/// all disks. Skips unknown names.
 DiskRecordList ReadDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
-/// The same without the disks that belong to another part of the product while its switch is on.
+/// Does the same as ReadDiskRecords(), but skips virtual multi-tier disks while the kernel's switch for them is on.
+/// Another part of the product uses these disks.
 DiskRecordList ReadUsableDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
-/// Of the disk that callers name so; empty for one that the product doesn't use.
+/// Returns the storage uuid of the disk with this name, or an empty string if the product doesn't use the disk.
 std::string ReadStorageUuid(const KelmCtl::Pexa::PexaInfo& info, const std::string& name);
 DiskGroupList ReadDiskGroups(const KelmCtl::Pexa::PexaInfo& info);
 
-/// By canonical name, or by "pexa:" and the storage uuid. Null when there is none.
+/// Finds a record by the disk's canonical name, or by "pexa:" followed by its storage uuid. Returns null if there is
+/// none.
 const HostCtl::Pexa::PexaDiskRecord* FindDiskRecord(const DiskRecordList& records, const std::string& name);
 
 }  // namespace Pexasvc

@@ -1,4 +1,4 @@
-// Disks as callers of the API see them: the host agent's object, with what the storage kernel knows of it.
+// Converts the storage kernel's disk records to the objects that API callers get.
 #pragma once
 
 #include <string>
@@ -9,26 +9,28 @@
 
 namespace Pexasvc {
 
-/// Stands for a disk that the host has lost.
+/// Returns a placeholder for a disk that the host has lost.
 Welmo::Ref<Kor::Host::ScsiDisk> MakeAbsentScsiDisk(const std::string& storageUuid, bool isSsd);
-/// A copy without the long properties that nobody needs here.
+/// Returns a copy of the disk without its long properties, such as its descriptors, because callers don't need them.
 Welmo::Ref<Kor::Host::ScsiDisk> TrimScsiDiskCopy(const Kor::Host::ScsiDisk& disk);
-/// What the product keeps on a disk that it uses.
+/// Creates the part of a disk's description that exists only if the storage product uses the disk.
 Welmo::Ref<Kor::Pexa::Host::PexaDiskInfo> MakeDiskInfo(const std::string& storageUuid, int32_t formatVersion);
-/// The disk has this one operational state.
+/// Replaces all operational states of the disk with this one.
 void SetOperationalState(Kor::Host::ScsiDisk& disk, const char* state);
 
-/// A new object for the disk; null, with a line in the log, when the host agent doesn't report it. A flash disk tagged
-/// for capacity shows as no flash disk unless keepCapacityFlashSsd is set.
+/// Returns a new object that describes the disk to API callers. Logs a warning and returns null if the host agent
+/// doesn't report the disk. If a flash disk is tagged for capacity, its field `ssd` is false, unless
+/// `keepCapacityFlashSsd` is true.
 Welmo::Ref<Kor::Host::ScsiDisk> DescribeDisk(const HostCtl::Pexa::PexaDiskRecord& record, const HostDisks& hostDisks,
                                              bool keepCapacityFlashSsd);
 
-// One result for each record whose disk can be described, in their order.
+// The next two functions return one result for each record, in the same order. They skip disks for which DescribeDisk()
+// returns null.
 
-/// How an operation left the disks of one mapping.
+/// Returns the states of a mapping's disks after an operation.
 Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::DiskResult>> MarshalMappingDiskResults(const DiskRecordList& records,
                                                                                     const HostDisks& hostDisks);
-/// With what the storage pool says of them.
+/// Returns the states of disks, including their states in the storage pool.
 Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>> MarshalHostCtlDiskResults(const DiskRecordList& records,
                                                                                       const HostDisks& hostDisks);
 

@@ -41,28 +41,31 @@ void Check(const EncryptionUpdateSpec& wanted) {
     CheckCerts(wanted);
 }
 
-/// The cluster of key servers from now on.
+/// Returns the id of the cluster of key servers that the host uses after the change. `present` is the id of the current
+/// cluster.
 std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string& present) {
     return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : present;
 }
 
-/// In one step, or in two: while it is `changing`, groups that are still encrypted keep their keys, and need the
-/// servers.
+/// Turns encryption off. If disk groups are still encrypted, this takes two steps. The first step sets `changing` to
+/// true: the groups keep their keys, and still need their key servers. The second step sets `changing` to false.
 void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
     const bool isEnabled = kernel.IsEncryptionEnabled();
     const bool wasChanging = !isEnabled && kernel.IsEncryptionChanging();
     const bool isChanging = wanted.changing.GetValueOr(wasChanging);
     if (isEnabled) {
         Check(wanted);
-    } else if (isChanging) {  // the keys are those of nothing then, as the configuration was read
+    } else if (isChanging) {
+        // Don't check the key ids here. They are empty while encryption is off, and a client may send back the settings
+        // that it has read.
         CheckKeyServers(wanted);
         CheckCerts(wanted);
     }
     if (isChanging && wanted.kmsList.IsSet()) {
-        const std::string need = FindNeedForKnownKeyServers(kernel, GetNewCluster(wanted, ""));
-        if (!need.empty()) throw PexaCtlException(need);
+        const std::string obstacle = FindObstacleToNewKeyServers(kernel, GetNewCluster(wanted, ""));
+        if (!obstacle.empty()) throw PexaCtlException(obstacle);
     }
-    // The end of it is refused while a group is encrypted.
+    // The kernel refuses to clear its configuration while a disk group is still encrypted, unless `isChanging` is true.
     const auto clear = [&] {
         if (isEnabled || !isChanging) kernel.ClearEncryptionConfig(isChanging, false);
     };
@@ -78,15 +81,15 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
     } else {
         Log().Log(Welmo::LEVEL_INFO, "Encryption is not enabled, ignore update");
     }
-    UpdateErasing(kernel, wanted);
+    UpdateEraseDisksBeforeUse(kernel, wanted);
 }
 
 }  // namespace
 
-void UpdateErasing(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
+void UpdateEraseDisksBeforeUse(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
     const bool isNeeded = kernel.IsEraseDisksBeforeUseNeeded();
-    const bool toBeNeeded = wanted.eraseDisksBeforeUse.GetValueOr(isNeeded);
-    if (toBeNeeded != isNeeded) kernel.SetEraseDisksBeforeUseNeeded(toBeNeeded);
+    const bool isWanted = wanted.eraseDisksBeforeUse.GetValueOr(isNeeded);
+    if (isWanted != isNeeded) kernel.SetEraseDisksBeforeUseNeeded(isWanted);
 }
 
 EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
@@ -127,8 +130,8 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     }
     Check(wanted);
     bool isTrustedKeyProvider = false;
-    const bool isExchange = kernel.IsTrovek(isTrustedKeyProvider);
-    if (isExchange && isTrustedKeyProvider) {
+    const bool usesTrovek = kernel.IsTrovek(isTrustedKeyProvider);
+    if (usesTrovek && isTrustedKeyProvider) {
         constexpr const char* kRefusal =
             "Enabling pexa data-at-rest encryption with Trusted Key Provider is not supported";
         Log().Log(Welmo::LEVEL_ERROR, kRefusal);
@@ -142,12 +145,14 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     const std::string newKek = wanted.kekId.GetValueOr(kek);
     const std::string hostKey = kernel.GetHostKeyId();
     std::string newHostKey = wanted.hostKeyId.GetValueOr(hostKey);
-    if (isExchange && wanted.hostKeyId.IsSet()) {  // there its id names the key servers too
+    if (usesTrovek && wanted.hostKeyId.IsSet()) {
+        // With the key-management exchange (Trovek), the id of the host key also contains the id of the cluster of key
+        // servers.
         newHostKey = kernel.TrovekHostKeyIdMatch(newHostKey, hostKey)
                          ? hostKey
                          : kernel.MakeTrovekHostKeyId(newCluster, newHostKey);
     }
-    // Without these no group would be mounted after a reboot.
+    // Without these ids, no disk group could be mounted after a reboot.
     Require(!newKek.empty(), "Empty KEK ID");
     if (!kernel.IsInCldx()) {
         Require(!newHostKey.empty(), "Empty host key ID");
@@ -168,9 +173,10 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     kernel.SetEncryptionEnabled(true, wanted.changing.GetValueOr(false), config);
     kernel.SetEraseDisksBeforeUseNeeded(wanted.eraseDisksBeforeUse.GetValueOr(false), config);
     claim.oldKmsIds = ChangeKeyServers(kernel, wanted, isReplaced, [&] {
-        // The host must have the new KEK before it depends on it.
+        // Fetch the new key-encryption key (KEK) before the configuration depends on it. If this fails, the old KEK is
+        // kept.
         const bool isNewKek = !newKek.empty() && (newCluster != cluster || newKek != kek);
-        if (isNewKek && !isExchange && !kernel.IsEncryptionUseCloudKms()) {
+        if (isNewKek && !usesTrovek && !kernel.IsEncryptionUseCloudKms()) {
             LogFailure(Log(), "Failed to get key from kms: %1", [&] { kernel.FetchKeyFromKms(newCluster, newKek); });
         }
         kernel.UpdateEncryptionConfig(config);
@@ -179,23 +185,23 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     if (newKek != kek && !kek.empty()) Log().Log(Welmo::LEVEL_INFO, "KEK %1 is rekeyed with KEK %2", kek, newKek);
     if (newHostKey != hostKey) {
         Log().Log(Welmo::LEVEL_INFO,
-                  isExchange ? "HostKey %1 rekeyed with %2 through troveka" : "HostKey %1 rekeyed with %2", hostKey,
+                  usesTrovek ? "HostKey %1 rekeyed with %2 through troveka" : "HostKey %1 rekeyed with %2", hostKey,
                   newHostKey);
     }
     return claim;
 }
 
 bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request) {
-    constexpr int64_t kTimeout = 5'000'000;  // an evacuation may take hours
+    constexpr int64_t kTimeout = 5'000'000;  // short, because the evacuation of a disk can hold the lock for hours
     try {
-        PexaSynchronized turn(_changeLock, "", kTimeout);
+        PexaSynchronized guard(_changeLock, "", kTimeout);
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-        if (!kernel.IsEncryptionEnabled()) return true;  // groups that are still encrypted keep their keys
+        if (!kernel.IsEncryptionEnabled()) return true;  // disk groups that are still encrypted keep their keys
         const std::string cluster = kernel.GetKmsClusterId();
         const bool isRewrapped = kernel.ShallowRekey({}, !request.keyChanged);
         const Welmo::System::ScopedLock keyServers(_keyServersLock);
-        // Another change meanwhile has a check of its own.
+        // If another request has replaced the key servers in the meantime, its own post check removes the old ones.
         if (isRewrapped && kernel.GetKmsClusterId() == cluster) {
             kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
         }

@@ -1,4 +1,4 @@
-// How the host's data is to be encrypted, or is.
+// The encryption settings of this host, as clients read and change them.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,8 @@
 
 namespace Pexasvc {
 
-/// Nothing is set at first. A request says what it wants with the fields that are set. Holds secrets: never print one.
+/// Encryption settings of this host. If they were read from the kernel, all fields have a value. A request to change
+/// them has values only for the fields that should change. Contains secret keys, so never log it.
 struct EncryptionUpdateSpec {
     Welmo::Optional<bool> enabled, changing, eraseDisksBeforeUse, syncing;
     Welmo::Optional<uint32_t> dekGenerationId;
@@ -23,7 +24,8 @@ struct EncryptionUpdateSpec {
     Welmo::Optional<std::string> kekVerifier, dekVerifier, oldDekVerifier, iv;
 };
 
-/// Whether new disks are to be erased first, if the request says so. That needs no key. Throws PexaCtlException.
-void UpdateErasing(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted);
+/// Changes whether disks must be erased before this host uses them. Does nothing if `wanted.eraseDisksBeforeUse` has no
+/// value. Works without any encryption key. Throws PexaCtlException.
+void UpdateEraseDisksBeforeUse(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted);
 
 }  // namespace Pexasvc

@@ -18,7 +18,7 @@ using Welmo::CallGate;
 using Welmo::System::Thread;
 using Welmo::Test::SimulatedClock;
 
-/// A node with the disk group of s1 and h1; kms-a and kms-b are clusters of key servers.
+/// A host that is in a cluster and has six unused disks. "kms-a" and "kms-b" are clusters of key servers.
 class EncryptionTest : public BackendTest {
 protected:
     EncryptionTest() {
@@ -36,20 +36,21 @@ protected:
         wanted.hostKeyId.SetValue("h1");
         return wanted;
     }
-    static EncryptionUpdateSpec MakeEnd(const Welmo::Optional<bool>& changing) {
+    static EncryptionUpdateSpec MakeDisableRequest(const Welmo::Optional<bool>& changing) {
         EncryptionUpdateSpec wanted;
         wanted.enabled = false;
         wanted.changing = changing;
         return wanted;
     }
-    /// With what has to follow, until that is done.
+    /// Changes the encryption settings. Then runs the post check until it succeeds, but at most three times.
     void Update(const EncryptionUpdateSpec& wanted) {
         const ClaimUnmountedDGReq claim = backend->UpdateEncryption(wanted);
         for (int i = 0; i < 3 && claim.encPostCheck && !backend->RunEncryptionPostCheck(claim); ++i) {
         }
     }
-    /// The reason. Nothing has changed then.
-    std::string Refuse(const EncryptionUpdateSpec& wanted) {
+    /// Returns the reason why the update is refused, and checks that it changed nothing. Returns an empty string if the
+    /// update succeeds.
+    std::string GetRefusal(const EncryptionUpdateSpec& wanted) {
         const Host before = *World::Get().Read();
         try {
             Update(wanted);
@@ -71,7 +72,7 @@ protected:
     static std::string GetKey(const std::string& disk) {
         return SimulatedHost::FindDisk(*World::Get().Read(), disk)->keyId;
     }
-    /// The groups that mount afterwards.
+    /// Restarts the host, mounts its disk groups, and returns them as Groups() does.
     std::string Reboot() {
         ChangeHost(SimulatedHost::Reboot);
         backend->ClaimUnmountedDiskgroup();
@@ -79,7 +80,7 @@ protected:
     }
 };
 
-TEST_F(EncryptionTest, ANewKekTakesOverFromTheOldOne) {
+TEST_F(EncryptionTest, ReplacesTheKekAndItsKeyServers) {
     Update(MakeRequest("kms-a", "k1"));
     Format("s1", "h1");
     const ClaimUnmountedDGReq claim = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
@@ -94,7 +95,8 @@ TEST_F(EncryptionTest, ANewKekTakesOverFromTheOldOne) {
     SetReachable("kms-a", false);
     EXPECT_EQ(Reboot(), "s1: h1");
 
-    // What stays as it is needs no key servers. Together with a new generation a new KEK counts too.
+    // An update that changes no key works while the key servers are unreachable. After that, one update changes both
+    // the KEK and the generation of the data keys.
     SetReachable("kms-b", false);
     EXPECT_FALSE(backend->UpdateEncryption(MakeRequest("kms-b", "k2")).keyChanged);
     SetReachable("kms-b", true);
@@ -105,7 +107,7 @@ TEST_F(EncryptionTest, ANewKekTakesOverFromTheOldOne) {
     EXPECT_EQ(World::Get().Read()->encryption.dekGenerationId, 7U);
 }
 
-TEST_F(EncryptionTest, TheOldKekServesOnWhileTheNewOneCantBeHad) {
+TEST_F(EncryptionTest, KeepsTheOldKekWhileTheNewOneIsUnavailable) {
     const auto withAccess = [](EncryptionUpdateSpec wanted, const std::string& name) {
         wanted.clientKey = "key " + name;
         wanted.clientCert = "certificate " + name;
@@ -115,7 +117,7 @@ TEST_F(EncryptionTest, TheOldKekServesOnWhileTheNewOneCantBeHad) {
     Update(withAccess(MakeRequest("kms-a", "k1"), "a"));
     Format("s1", "h1");
     SetReachable("kms-b", false);
-    EXPECT_THAT(Refuse(withAccess(MakeRequest("kms-b", "k2"), "b")), HasSubstr("can't be reached"));
+    EXPECT_THAT(GetRefusal(withAccess(MakeRequest("kms-b", "k2"), "b")), HasSubstr("can't be reached"));
     EXPECT_EQ(backend->GetEncryptionInfo(true).clientKey.GetValue(), "key a");
     EXPECT_EQ(backend->GetEncryptionInfo(false).kmsList.GetValue().front().keyProviderId, "kms-a");
     Format("s2", "h2");
@@ -126,14 +128,14 @@ TEST_F(EncryptionTest, TheOldKekServesOnWhileTheNewOneCantBeHad) {
     SetReachable("kms-a", false);
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
 
-    // Without key servers in the request, they are the present ones.
+    // A request without key servers uses the current ones.
     EncryptionUpdateSpec keyOnly;
     keyOnly.kekId.SetValue("k3");
     Update(keyOnly);
     EXPECT_EQ(GetKey("h2"), "kms-b/k3");
 }
 
-TEST_F(EncryptionTest, OldKeyServersStayWhileAGroupNeedsThem) {
+TEST_F(EncryptionTest, KeepsOldKeyServersWhileAGroupNeedsThem) {
     Update(MakeRequest("kms-a", "k1"));
     for (const char* number : {"1", "2", "3"}) Format(std::string("s") + number, std::string("h") + number);
     EXPECT_EQ(FindNeed(), "");
@@ -144,7 +146,7 @@ TEST_F(EncryptionTest, OldKeyServersStayWhileAGroupNeedsThem) {
     const ClaimUnmountedDGReq claim = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
     const char* const rewrap = "PexaInfoEncrypt.ShallowRekey";
     const auto describe = [](const std::string& groups) {
-        return "Disk groups that are not under the new key yet: " + groups +
+        return "These disk groups are not encrypted with the new key yet: " + groups +
                ". They still need the key servers of kms-a";
     };
     CallGate::Hold(rewrap);
@@ -169,8 +171,9 @@ TEST_F(EncryptionTest, OldKeyServersStayWhileAGroupNeedsThem) {
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2; s3: h3");
 }
 
-// What follows one change may come while the next one takes the old key servers up again.
-TEST_F(EncryptionTest, KeyServersThatComeBackAreKept) {
+// The post check of the first change runs while the second change configures the old key servers again. The check must
+// not remove these servers.
+TEST_F(EncryptionTest, KeepsOldKeyServersThatAreConfiguredAgain) {
     Update(MakeRequest("kms-a", "k1"));
     Format("s1", "h1");
     const ClaimUnmountedDGReq first = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
@@ -189,24 +192,24 @@ TEST_F(EncryptionTest, KeyServersThatComeBackAreKept) {
     EXPECT_EQ(Reboot(), "s1: h1");
 }
 
-TEST_F(EncryptionTest, TurningOffLosesNoGroup) {
+TEST_F(EncryptionTest, KeepsAllGroupsWhenEncryptionIsTurnedOff) {
     Update(MakeRequest("kms-a", "k1"));
     Format("s1", "h1");
-    EXPECT_THAT(Refuse(MakeEnd({})), HasSubstr("still encrypted"));
+    EXPECT_THAT(GetRefusal(MakeDisableRequest({})), HasSubstr("still encrypted"));
     EXPECT_EQ(Reboot(), "s1: h1");
 
-    Update(MakeEnd(true));
+    Update(MakeDisableRequest(true));
     EXPECT_TRUE(World::Get().Read()->encryption.changing);
     Format("s2", "h2");
     EXPECT_EQ(GetKey("h2"), "");
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
 
-    // A client may send back what it has read, or tell where the key servers are now.
+    // A client may send back the settings that it has read, or send a new address of the key servers.
     EncryptionUpdateSpec same = backend->GetEncryptionInfo(false);
     same.kmsList.Unset();
     const Host before = *World::Get().Read();
     Update(same);
-    Update(MakeEnd({}));
+    Update(MakeDisableRequest({}));
     EXPECT_EQ(*World::Get().Read(), before);
     same.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.keyProviderId = "kms-a", .address = "10.0.0.2"}};
     Update(same);
@@ -214,26 +217,26 @@ TEST_F(EncryptionTest, TurningOffLosesNoGroup) {
     EncryptionUpdateSpec others = MakeRequest("kms-b", "k2");
     others.enabled = false;
     others.changing = true;
-    EXPECT_THAT(Refuse(others), HasSubstr("s1. They need the key servers of kms-a"));
-    EXPECT_THAT(Refuse(MakeEnd(false)), HasSubstr("still encrypted"));
+    EXPECT_THAT(GetRefusal(others), HasSubstr("s1. They need the key servers of kms-a"));
+    EXPECT_THAT(GetRefusal(MakeDisableRequest(false)), HasSubstr("still encrypted"));
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
 
-    // On again, the old group comes under the new KEK as well.
+    // If encryption is turned on again, the old group gets the new KEK, too.
     Update(MakeRequest("kms-b", "k2"));
     EXPECT_EQ(GetKey("h1"), "kms-b/k2");
 
-    Update(MakeEnd(true));
+    Update(MakeDisableRequest(true));
     ChangeHost([](Host& state) { SimulatedHost::RemoveGroup(state, "s1"); });
-    Update(MakeEnd(false));
+    Update(MakeDisableRequest(false));
     EXPECT_EQ(World::Get().Read()->encryption, SimulatedHost::Encryption());
 
-    EncryptionUpdateSpec erasing = MakeEnd(false);
+    EncryptionUpdateSpec erasing = MakeDisableRequest(false);
     erasing.eraseDisksBeforeUse = true;
     Update(erasing);
     EXPECT_TRUE(World::Get().Read()->eraseBeforeUse);
 }
 
-TEST_F(EncryptionTest, RefusesWhatIsIncomplete) {
+TEST_F(EncryptionTest, RejectsIncompleteRequests) {
     const auto with = [](const auto& change) {
         EncryptionUpdateSpec wanted = MakeRequest("kms-a", "k1");
         change(wanted);
@@ -251,20 +254,21 @@ TEST_F(EncryptionTest, RefusesWhatIsIncomplete) {
                   })},
              Case{"Empty KEK ID", MakeRequest("kms-a", "")},
              Case{"Empty host key ID", with([](auto& w) { w.hostKeyId.SetValue(""); })},
-             // The host has none yet.
+             // The next three are refused because the host has no earlier settings that could replace the missing ones.
              Case{"Empty KMS cluster ID", with([](auto& w) { w.kmsList = {}; })},
              Case{"Empty KEK ID", with([](auto& w) { w.kekId = {}; })},
              Case{"Empty host key ID", with([](auto& w) { w.hostKeyId = {}; })},
              Case{"Empty KMS CA cert", with([](auto& w) { w.kmsServerCerts = std::vector<std::string>{"one", ""}; })},
          }) {
-        EXPECT_EQ(Refuse(c.wanted), c.reason);
+        EXPECT_EQ(GetRefusal(c.wanted), c.reason);
     }
     ChangeHost([](Host& state) { state.trovek = state.trustedKeyProvider = true; });
-    EXPECT_THAT(Refuse(MakeRequest("kms-a", "k1")), HasSubstr("Trusted Key Provider is not supported"));
+    EXPECT_THAT(GetRefusal(MakeRequest("kms-a", "k1")), HasSubstr("Trusted Key Provider is not supported"));
 }
 
-// The key-management exchange brings the keys when they are needed.
-TEST_F(EncryptionTest, ThroughTheExchangeAHostKeyNamesItsKeyServers) {
+// With the key-management exchange (Trovek), the host doesn't fetch keys from the key servers itself, so this works
+// while they are unreachable.
+TEST_F(EncryptionTest, HostKeyIdContainsTheKeyServersIfTrovekProvidesTheKeys) {
     ChangeHost([](Host& state) { state.trovek = true; });
     SetReachable("kms-a", false);
     Update(MakeRequest("kms-a", "k1"));
@@ -275,7 +279,7 @@ TEST_F(EncryptionTest, ThroughTheExchangeAHostKeyNamesItsKeyServers) {
     EXPECT_EQ(World::Get().Read()->encryption.hostKeyId, "kms-a/h2");
 }
 
-TEST_F(EncryptionTest, TellsWhatTheKernelHas) {
+TEST_F(EncryptionTest, ReturnsTheSettingsOfTheKernel) {
     EncryptionUpdateSpec wanted = MakeRequest("kms-a", "k1");
     wanted.clientCert.SetValue("certificate");
     wanted.kmsServerCerts = std::vector<std::string>{"root"};
@@ -283,7 +287,7 @@ TEST_F(EncryptionTest, TellsWhatTheKernelHas) {
     wanted.eraseDisksBeforeUse = true;
     Update(wanted);
     EncryptionUpdateSpec info = backend->GetEncryptionInfo(false);
-    EXPECT_EQ(info.clientCert.GetValue(), "") << "it is no use without its key";
+    EXPECT_EQ(info.clientCert.GetValue(), "") << "the certificate was accepted without its key";
     wanted.clientKey.SetValue("key");
     Update(wanted);
     info = backend->GetEncryptionInfo(false);

@@ -6,8 +6,9 @@
 
 namespace Pexasvc {
 
-/// Tries each item to the end, and returns the faults of those that failed as one. The attempt takes the item and its
-/// position, and returns its fault or null. A fault that it throws ends the loop, and is the answer alone.
+/// Calls `attempt` with each item and its index. `attempt` returns a fault if it failed, otherwise null. After a
+/// returned fault, continues with the next item. At the end, returns all these faults combined into one, or null if
+/// there were none. If `attempt` throws a fault instead, stops immediately and returns only that fault.
 template <class Items, class Attempt>
 [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ForEachItem(const Items& items, Attempt attempt) {
     Welmo::Ref<Ardel::MethodFault> collected;

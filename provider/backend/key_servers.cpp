@@ -17,8 +17,8 @@ using KelmCtl::Pexa::PexaInfoEncrypt;
 
 namespace {
 
-/// A server that comes without settings keeps its own: they are secret, and missing where somebody who may not see them
-/// has read the configuration that is asked for now.
+/// Copies the secret settings of the current key servers to the same servers in a request, if they are missing there.
+/// Clients that aren't allowed to read these settings can't send them back.
 void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& present) {
     const auto identify = [](const KmsInfo& server) {
         return std::tie(server.keyProviderId, server.name, server.address, server.port);
@@ -29,7 +29,8 @@ void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& pre
     }
 }
 
-/// Returns the other clusters of key servers that the host still knows, if the request names any.
+/// Sends the key servers, their certificates and the client key from the request to the kernel. If the request contains
+/// key servers, returns the ids of all other clusters of key servers that the host still knows.
 std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
                                           bool replace) {
     if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {
@@ -60,7 +61,8 @@ std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const E
     std::string clientCert;
     kernel.GetKmsClientKeyAndCert(clientKey, clientCert);
     Welmo::OnExit restore([&] {
-        // Each is tried, also when another fails.
+        // Restore the certificates, the client key and the servers at the end of this scope, even if one of these steps
+        // fails.
         const Welmo::OnExit restoreCerts([&] { kernel.UpdateKmsServerCerts(certs, false); });
         const Welmo::OnExit restoreClient([&] { kernel.UpdateKmsClientKeyAndCert(clientKey, clientCert, false); });
         const Welmo::OnExit restoreServers([&] { kernel.UpdateKms(servers, false); });
@@ -85,18 +87,18 @@ std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEnc
     const std::vector<std::string> groups = KelmCtl::Pexa::ListGroupsUnderOldKeks();
     const std::vector<std::string> clusters = ListOldKeyServers(kernel);
     if (groups.empty() || clusters.empty()) return "";
-    return "Disk groups that are not under the new key yet: " + JoinNames(groups) +
+    return "These disk groups are not encrypted with the new key yet: " + JoinNames(groups) +
            ". They still need the key servers of " + JoinNames(clusters);
 }
 
-std::string FindNeedForKnownKeyServers(const PexaInfoEncrypt& kernel, const std::string& cluster) {
+std::string FindObstacleToNewKeyServers(const PexaInfoEncrypt& kernel, const std::string& cluster) {
     const std::string present = kernel.GetKmsClusterId();
     const std::vector<std::string> known = present.empty() ? kernel.UpdateKms({}, false) : std::vector{present};
     if (std::ranges::count(known, cluster) != 0) return "";
     const std::vector<std::string> groups = KelmCtl::Pexa::ListEncryptedGroups();
     if (groups.empty()) return "";
-    return "Disk groups are still encrypted: " + JoinNames(groups) + ". They need the key servers of " +
-           JoinNames(known) + " while encryption is turned off, not those of " + cluster;
+    return "These disk groups are still encrypted: " + JoinNames(groups) + ". They need the key servers of " +
+           JoinNames(known) + " until encryption is turned off, not those of " + cluster;
 }
 
 }  // namespace Pexasvc

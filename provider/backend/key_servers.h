@@ -1,4 +1,4 @@
-// The change to other key servers, and what still needs the former ones.
+// Replaces the host's key servers, and finds disk groups that still need the old ones.
 #pragma once
 
 #include <functional>
@@ -9,23 +9,28 @@
 
 namespace Pexasvc {
 
-/// Tells the kernel of the key servers in the request, then makes the change that needs them. Returns the other
-/// clusters of them that the host still knows, if the request names any. Throws PexaCtlException; the kernel then
-/// reaches its key servers as before.
+/// Configures the kernel with the key servers in the request, and then calls `change`, which can use them. Set
+/// `replace` to true if they belong to another cluster of key servers than the current ones. If the request contains
+/// key servers, returns the ids of all other clusters of key servers that the host still knows.
+///
+/// If anything fails, restores the previous key servers, and throws PexaCtlException.
 std::vector<std::string> ChangeKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel,
                                           const EncryptionUpdateSpec& wanted, bool replace,
                                           const std::function<void()>& change);
 
-/// The clusters of key servers that were replaced, and that the kernel still knows.
+/// Returns the ids of the clusters of key servers that were replaced, but that the kernel still knows.
 std::vector<std::string> ListOldKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
-/// Puts the disk groups under the configured KEK, as far as that can be done now. Returns which replaced key servers
-/// have to stay, and for which groups; empty for none. Waits some seconds for other changes of the disks. Throws
-/// PexaCtlException.
+/// Checks whether replaced key servers are still needed. First encrypts the keys of all disk groups with the configured
+/// key-encryption key (KEK), as far as this is possible now. If this succeeds for all groups, removes the replaced key
+/// servers. Returns a message that names the disk groups that still need the old key servers, or an empty string if
+/// there are none. Waits up to 5 s for other changes of the disks. Throws PexaCtlException.
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
-/// Why this cluster of key servers can't take over while encryption is turned off: disk groups keep their keys then.
-/// Empty for the one that they need, and when no group is encrypted. Throws PexaCtlException.
-std::string FindNeedForKnownKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const std::string& cluster);
+/// Checks whether the host can switch to this cluster of key servers while encryption is being turned off. During that
+/// time, encrypted disk groups keep their keys, and need the key servers that have them. Returns the reason if
+/// `cluster` doesn't have these keys. Returns an empty string if it has them, or if no group is encrypted. Throws
+/// PexaCtlException.
+std::string FindObstacleToNewKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const std::string& cluster);
 
 }  // namespace Pexasvc

@@ -5,7 +5,8 @@
 
 namespace Pexasvc {
 
-/// Returns what the operation does. What the kernel refuses is logged and goes on to the caller.
+/// Runs the operation and returns its result. If the storage kernel throws an exception, logs it with the message
+/// `failure` and throws it again.
 template <class Operation>
 auto LogFailure(const Welmo::Service::Logger& logger, const char* failure, const Operation& operation) {
     try {

@@ -18,12 +18,12 @@ using Welmo::Ref;
 
 namespace {
 
-/// `problem` is a sentence without its full stop.
+/// Adds a sentence that says which disks a disk group needs. `problem` is a sentence without its full stop.
 std::string ExplainGroupNeeds(const std::string& problem) {
     return problem + ". A disk group needs a cache disk and at least one capacity disk.";
 }
 
-/// The first name in alphabetical order that is there twice; null when there is none.
+/// Sorts the names, and returns the first one that occurs twice. Returns null if all names are different.
 const std::string* FindDuplicate(std::vector<std::string>& names) {
     std::ranges::sort(names);
     const auto found = std::ranges::adjacent_find(names);

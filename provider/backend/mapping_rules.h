@@ -1,4 +1,5 @@
-// What a disk mapping must fulfil before its disks are touched.
+// Checks disk mappings before their disks are changed. A disk mapping is a request's description of a disk group: a
+// cache disk and its capacity disks.
 #pragma once
 
 #include <string>
@@ -10,30 +11,33 @@
 
 namespace Pexasvc {
 
-/// The canonical names of a mapping's disks, the cache disk first. Disks without a name are left out.
+/// Returns the canonical names of the mapping's disks. The cache disk is the first. Omits disks without a name.
 std::vector<std::string> GetDiskNames(const Kor::Pexa::Host::DiskMapping& mapping);
 std::vector<std::string> GetCapacityDiskNames(const Kor::Pexa::Host::DiskMapping& mapping);
 
-/// Throws InvalidArgument when there is no list, or one with an empty place.
+/// Throws InvalidArgument if `mappings` is null or contains null.
 void CheckMappingsGiven(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>* mappings);
-/// Logs that there are only `count` disks, and throws InsufficientDisks with this message.
+/// Logs `count`, the number of disks that were found, and throws InsufficientDisks with this message.
 [[noreturn]] void ThrowInsufficientDisks(size_t count, const std::string& message);
-/// Throws InsufficientDisks when the mappings have fewer than two disks in all, DuplicateDisks when they share one.
+/// Throws InsufficientDisks if the mappings contain fewer than two disks in total, and DuplicateDisks if a disk occurs
+/// twice.
 void CheckDiskUniqueness(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>& mappings);
 
-/// Why the mapping's disks must not be formatted; null when they may. The records are those of its disks.
+/// Returns a fault if the mapping's disks can't form a disk group, otherwise null. `records` contains the records of
+/// these disks.
 [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ValidateDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
                                                                  const DiskRecordList& records);
 
-/// Whether the mapping's group is to be taken back with its data, instead of being formatted.
+/// Returns true if the disk group of this cache disk exists and must only be mounted again, with its data. Returns
+/// false if the group must be formatted.
 bool IsToBeRestamped(const std::string& cacheDisk, const DiskRecordList& records);
 
-/// Whether there is a disk group with exactly these disks.
+/// Returns true if there is a disk group with exactly the disks of this mapping.
 bool IsExistingDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping, const DiskGroupList& groups);
 
-/// "SSD: s1, Disks: h1, h2"
+/// Describes the mapping for messages, for example "SSD: s1, Disks: h1, h2".
 std::string DescribeDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping);
-/// One line for each.
+/// Writes one line for each mapping to the log.
 void LogDiskMappings(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>& mappings);
 
 }  // namespace Pexasvc

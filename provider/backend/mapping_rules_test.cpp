@@ -16,7 +16,8 @@ using Welmo::Ref;
 
 const std::string kUuid = "d0000001-0000-0000-0000-000000000001";
 
-/// An empty name stands for a disk without one. Names that begin with "s" are flash disks, and lost ones.
+/// Creates a disk with this name, or without a name if `name` is empty. Disks whose names begin with "s" or "pexa:" are
+/// flash disks.
 Ref<Kor::Host::ScsiDisk> Disk(const std::string& name) {
     Ref<Kor::Host::ScsiDisk> disk(new Kor::Host::ScsiDisk);
     if (!name.empty()) disk->canonicalName = name;
@@ -39,7 +40,7 @@ PexaDiskRecord Record(const std::string& name, int state, int reason = 0) {
     return record;
 }
 
-/// "DuplicateDisks h1"
+/// Returns the type of the fault and its disk, for example "DuplicateDisks h1".
 std::string Describe(const MethodFault* fault) {
     if (fault == nullptr) return "";
     std::string text = GetTypeName(*fault);
@@ -49,7 +50,7 @@ std::string Describe(const MethodFault* fault) {
     return text;
 }
 
-TEST(ValidateDiskMapping, RefusesWhatMustNotBeFormatted) {
+TEST(ValidateDiskMapping, RejectsInvalidMappings) {
     PexaDiskRecord lost = Record("", PexaDiskRecord::IN_USE, PexaDiskRecord::OFF);
     lost.pexaUuid = kUuid;
     const DiskRecordList records{
@@ -67,11 +68,11 @@ TEST(ValidateDiskMapping, RefusesWhatMustNotBeFormatted) {
     };
     for (const Case& c : {
              Case{"free disks", Mapping("s1", {"h1"}), ""},
-             Case{"a disk for a group that exists", Mapping("s1", {"h1", "h2"}), ""},
-             Case{"ineligible, for no reason worth a fault", Mapping("s1", {"h4"}), ""},
+             Case{"a free disk and a disk in use", Mapping("s1", {"h1", "h2"}), ""},
+             Case{"a disk that is ineligible for a reason without a fault", Mapping("s1", {"h4"}), ""},
              Case{"a lost cache disk", Mapping("pexa:" + kUuid, {"h1"}), ""},
-             Case{"nothing", new DiskMapping, "InsufficientDisks "},
-             Case{"twice the same disk", Mapping("s1", {"h1", "h1"}), "DuplicateDisks h1"},
+             Case{"no disks", new DiskMapping, "InsufficientDisks "},
+             Case{"the same disk twice", Mapping("s1", {"h1", "h1"}), "DuplicateDisks h1"},
              Case{"no capacity disk", Mapping("s1", {""}), "InsufficientDisks "},
              Case{"a hard disk as cache disk", Mapping("h1", {"h2"}), "InvalidArgument"},
              Case{"a cache disk without a name", Mapping("", {"h1", "h2"}), "InvalidArgument"},
@@ -85,10 +86,10 @@ TEST(ValidateDiskMapping, RefusesWhatMustNotBeFormatted) {
         EXPECT_EQ(Describe(ValidateDiskMapping(*c.mapping, records).Get()), c.fault);
     }
     EXPECT_EQ(Describe(ValidateDiskMapping(*Mapping("s1", {"h1"}), {}).Get()), "PexaDiskFault s1")
-        << "disks that nobody knows were accepted";
+        << "disks without a record were accepted";
 }
 
-TEST(CheckDiskUniqueness, FindsDisksGivenTwice) {
+TEST(CheckDiskUniqueness, RejectsDuplicateOrInsufficientDisks) {
     auto check = [](const std::vector<Ref<DiskMapping>>& given) -> std::string {
         Ardel::DataArray<DiskMapping> mappings;
         for (const Ref<DiskMapping>& mapping : given) mappings.push_back(mapping);
@@ -105,7 +106,7 @@ TEST(CheckDiskUniqueness, FindsDisksGivenTwice) {
     EXPECT_EQ(check({}), "InsufficientDisks ");
 }
 
-TEST(IsExistingDiskMapping, WantsExactlyTheGroupsDisks) {
+TEST(IsExistingDiskMapping, RequiresExactlyTheDisksOfAGroup) {
     DiskGroupRecord group;
     group.cacheDiskName = "s1";
     group.capacityDisks = {{"h1", "u1"}, {"", kUuid}};

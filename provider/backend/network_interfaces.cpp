@@ -15,7 +15,7 @@ using HostCtl::Pexa::PexaKelmNicConfig2;
 
 namespace {
 
-/// One kind of traffic: its name, and its mark in a record and in the kernel.
+/// A type of traffic: its name, and its fields in PexaNicConfig and in the kernel's configuration.
 struct TrafficType {
     const char* name;
     bool PexaNicConfig::* isWanted;
@@ -38,7 +38,8 @@ auto FindByName(Nics& nics, const std::string& name) {
     return std::ranges::find_if(nics, [&](const auto& nic) { return nic.GetKelmnicName() == name; });
 }
 
-/// As the kernel takes it. What the record doesn't have stays as it is in the present one, if there is one.
+/// Converts the configuration of an interface to the form that the kernel needs. Settings that `record` doesn't contain
+/// are copied from `present`, the interface's current configuration. `present` is null for a new interface.
 PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmNicConfig2* present) {
     const PexaIpAddress agent = PexaIpAddress::Ipv4(record.downstreamIpV4Address);
     const PexaIpAddress agentV6 = PexaIpAddress::Ipv6(record.downstreamIpV6Address);
@@ -118,7 +119,7 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
         const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
         std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
         Log().Log(Welmo::LEVEL_VERBOSE, "Dump IP config from PexaInfo:%1", present.size());
-        // All addresses are read before the first change.
+        // Convert all addresses before the first change, so that a malformed address changes nothing.
         std::vector<PexaKelmNicConfig2> wanted;
         for (const auto& config : configs) {
             Log().Log(Welmo::LEVEL_VERBOSE, "Kelmnic name[%1]: %2", wanted.size(), config->kelmnicName);
@@ -134,7 +135,8 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
             isChanged = true;
             Log().Log(Welmo::LEVEL_INFO, "Done adding network port %1", nic.GetKelmnicName());
         }
-        // Those that carry the storage traffic come first: the host isn't cut off when something fails on the way.
+        // Begin with the interfaces that will carry the storage traffic. If a later change fails, the host is still
+        // connected.
         std::ranges::partition(present, [&](const PexaKelmNicConfig2& nic) {
             const auto next = FindByName(wanted, nic.GetKelmnicName());
             return next != wanted.end() && next->pexaTraffic;

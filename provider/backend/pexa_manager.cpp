@@ -16,7 +16,8 @@ using Welmo::Ref;
 namespace {
 
 Ref<PexaManagerImpl>& Instance() {
-    static auto& instance = *new Ref<PexaManagerImpl>;  // outlives the threads that use it
+    // Never deleted, because threads may still use it while the process exits.
+    static auto& instance = *new Ref<PexaManagerImpl>;
     return instance;
 }
 
@@ -57,7 +58,7 @@ void PexaManagerImpl::QueryDisksForPexa(const std::vector<std::string>& names, R
 }
 
 bool PexaManagerImpl::ClaimUnmountedDiskgroup() {
-    PexaSynchronized turn(_changeLock);
+    PexaSynchronized guard(_changeLock);
     try {
         if (!_info->IsAutoMountRequired()) return true;
         Log().Log(Welmo::LEVEL_INFO, "Running auto-mount logic");

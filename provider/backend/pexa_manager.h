@@ -1,5 +1,4 @@
-// The host's storage-configuration engine: claims, formats, takes back, removes and unmounts disk groups, and tells
-// what there is.
+// The storage backend: changes this host's disks, network interfaces and encryption settings, and reads their state.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +21,7 @@
 
 namespace Pexasvc {
 
-struct EncryptionUpdateSpec;  // encryption.h
+struct EncryptionUpdateSpec;  // declared in encryption.h
 
 using DiskMappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
 using DiskMapResults = Ardel::DataArray<Kor::Pexa::Host::DiskMapResult>;
@@ -30,17 +29,19 @@ using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
 
 /// A request to mount the disk groups that are unmounted.
 struct ClaimUnmountedDGReq {
-    int32_t doWait = 0;  // the caller's; not read here
-    // Afterwards the groups are to be under the configured KEK; then what belonged to the old one is forgotten.
+    int32_t doWait = 0;  // seconds that the caller waits before it mounts; not used by the backend
+    // If true, the caller must call RunEncryptionPostCheck() after it has mounted the disk groups. The fields below are
+    // for this check. They describe which keys and key servers were replaced.
     bool encPostCheck = false;
     bool keyChanged = false;
-    bool deepRekey = false;  // the data keys' generation changed too; not read here
+    bool deepRekey = false;  // true if the data keys were replaced, too; only logged
     std::string oldKeyId;
     std::vector<std::string> oldKmsIds;
 };
 
-/// A network interface and what it carries. "Upstream" is the group of the cluster's leader, "downstream" that of all.
-/// An interface for which nothing is given has these values.
+/// A network interface, the types of traffic that it carries, and its multicast addresses and ports. The upstream
+/// addresses are those of the group of the cluster's leader. The downstream addresses are those of the group of all
+/// hosts. An interface has the default values unless its configuration sets others.
 struct PexaNicConfig {
     std::string kelmnicName{};
     std::string upstreamIpV4Address = "224.1.2.3";
@@ -54,66 +55,80 @@ struct PexaNicConfig {
     bool pexaExternalTraffic = false;
 };
 
-/// Whether an interface carries this kind of traffic: "pexa", "witness" or "pexaExternal". Null for any other word.
+/// Returns the field of PexaNicConfig for this type of traffic: "pexa", "witness" or "pexaExternal". Returns null for
+/// any other type.
 bool PexaNicConfig::* FindTraffic(const std::string& type);
 
-/// The cluster that this host uses as a client: its default datastore tells. Throws PexaCtlException.
+/// Returns the uuid of the cluster whose storage this host uses as a client. This is the cluster of the host's default
+/// datastore. If there is none, it is the host's first cluster. Throws PexaCtlException.
 std::string GetServerCluster(const KelmCtl::Pexa::PexaInfo& info);
 
-/// One item of an operation that may be stopped.
+/// A disk or disk group that an operation changes. The operation can be stopped before each of its items.
 struct OperationItem {
-    std::string task{};  // as SOAP text; empty for none
-    uint32_t count = 1;  // of the operation's items
+    std::string task{};  // the reference of the operation's task, as SOAP text; empty if there is no task
+    uint32_t count = 1;  // the number of items in the operation
     uint32_t index = 0;
-    /// Called when the turn has come, right before the change, with the disk whose data is moved, by storage uuid: of a
-    /// group its cache disk; empty for one that the kernel doesn't know. Throws once the operation was stopped. Returns
-    /// why the disk must stay as it is; empty when nothing is against it.
+    /// Called immediately before the kernel changes the item, when no other change of the disks is running. `disk` is
+    /// the storage uuid of the disk whose data will be evacuated. For a disk group, this is the cache disk. It is empty
+    /// if the kernel doesn't know the disk. Returns the reason if the item must not be changed, otherwise an empty
+    /// string. Throws a fault if the operation was stopped.
     std::function<std::string(const std::string& disk)> begin{};
-    /// Called when the kernel has done or refused it.
+    /// Called after the kernel has changed the item, or has refused to change it.
     std::function<void()> end{};
 };
 
-/// There is one in the process. Its operations may be called from any thread, without a lock that the host agent or a
-/// progress report could need: most of them ask the host agent, and report to the task before they return.
+/// Changes this host's disks, network interfaces and encryption settings. The process has one instance, which all
+/// threads share. Most functions call the host agent, or report progress to a task before they return. So don't hold a
+/// lock that these calls may need.
 ///
-/// Changes of the host's disks run one at a time. An operation that waits longer than 240 s for its turn fails with
-/// Kor::Fault::Timedout; one on several mappings takes turns with others between them.
+/// Only one operation at a time changes disks. However, new disks can be added to the storage pool at any time. An
+/// operation that has to wait for more than 240 s fails with Kor::Fault::Timedout. If an operation changes several disk
+/// groups, other operations can run in between, except during UnmountDiskMappings().
 ///
-/// `task` is the reference of the task that gets the progress, as SOAP text; empty for none. `mode` is "NoAction",
-/// "EnsureObjectAccessibility" or "EvacuateAllData". A lost disk is named "pexa:" + its storage uuid.
+/// Several functions have the same parameters: `task` is the reference of the task that gets the progress, as SOAP
+/// text, or empty if there is no task. `mode` says whether data is evacuated first. It is "NoAction",
+/// "EnsureObjectAccessibility" or "EvacuateAllData". Disks that the host has lost are named "pexa:" followed by their
+/// storage uuid.
 class PexaManagerImpl : public Welmo::ObjectImpl {
 public:
     explicit PexaManagerImpl(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info) : _info(info) {}
 
-    // Disks are claimed: add_disks.cpp
+    // The next functions add disks to disk groups. They are implemented in add_disks.cpp.
 
-    /// Takes back groups whose cache disk is given and has returned. Then forms disk groups of those of the disks that
-    /// are eligible, or adds them to groups that have room. Every mapping is tried; then throws the fault of those that
-    /// failed, and InsufficientDisks when no group has returned and nothing can be formed of the eligible ones.
+    /// Adds disks to disk groups. First mounts existing groups whose cache disk is in `disks` and was lost or unmounted
+    /// before. Then uses the other disks that are eligible, to create new groups or to extend existing ones.
+    ///
+    /// Continues if a group fails, and throws the faults of all such groups at the end. If there is no group to mount,
+    /// and the eligible disks can't form or extend a group, throws InsufficientDisks, or a PexaFault if the host has
+    /// reached its limits.
     void AddDisks(HostDisks* disks, const std::string& task, Welmo::Ref<DiskMapResults>& results);
-    /// The same with the given mappings as they are.
+    /// Creates, extends or mounts one disk group for each mapping, with exactly the disks of the mapping. Continues if
+    /// a group fails, and throws the faults of all such groups at the end.
     void InitializeDisks(DiskMappings* mappings, const Welmo::Optional<uint8_t>& formatMode, const std::string& task,
                          Welmo::Ref<DiskMapResults>& results);
-    /// Adds all eligible disks. Having none is no failure.
+    /// Adds all eligible disks of this host to disk groups. Does nothing if there are none.
     void AddEligibleDisks(const std::string& task);
 
-    // A disk group that is rebuilt is taken apart for a while. Its disks are free then, but for nobody else:
-    // rebuilt_groups.cpp
+    // During the rebuild of a disk group, the group doesn't exist for some time, and its disks are unused. The next
+    // functions reserve these disks, so that no other operation can use them, and create the group again. They are
+    // implemented in rebuilt_groups.cpp.
 
-    /// From now on nobody may claim these disks, until they are released as often.
+    /// Prevents other operations from using these disks. A disk that was reserved several times must be released the
+    /// same number of times.
     void ReserveDisks(const std::vector<std::string>& disks);
     void ReleaseDisks(const std::vector<std::string>& disks);
     bool IsReserved(const std::string& disk) const;
-    /// Throws a fault that names the first of these disks that is reserved.
+    /// Throws a fault if one of the disks is reserved. The fault names the first of them.
     void CheckNotReserved(const std::vector<std::string>& disks) const;
-    /// Forms a group of these disks, the cache disk first, that were one before, reserved or not. If some are missing
-    /// or in use, it is formed of the others only when they may be left out. Returns its disks: none when it isn't
-    /// formed, as without the cache disk or all others.
-    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode,
-                                            bool mayLeaveOut);
+    /// Creates a disk group from the disks that it had before. The first disk is the cache disk. Reserved disks can be
+    /// used, too. If some disks are missing or in use, creates the group without them, but only if `allowMissingDisks`
+    /// is true. The cache disk and at least one capacity disk are always required. Returns the disks of the new group,
+    /// or an empty list if the group wasn't created.
+    std::vector<std::string> RecreateDiskGroup(const std::vector<std::string>& disks, uint8_t formatMode,
+                                               bool allowMissingDisks);
 
-    // Disks go. What the kernel refuses, and what doesn't exist, is returned as the item's fault and isn't thrown:
-    // remove_disks.cpp
+    // The next functions remove or unmount disks. They return a fault if the kernel refuses, or if a disk or mapping
+    // doesn't exist. They are implemented in remove_disks.cpp.
 
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveDisks(const std::string& disk, const std::string& mode,
                                                              const OperationItem& item);
@@ -124,21 +139,27 @@ public:
                                                                     const std::string& mode, const std::string& reason,
                                                                     const OperationItem& item);
 
-    /// Unmounts each mapping without moving data. Every one is tried; then throws the fault of those that failed.
+    /// Unmounts the disk group of each mapping, without evacuating its data. Continues if a group fails, and throws the
+    /// faults of all such groups at the end.
     void UnmountDiskMappings(DiskMappings* mappings, const std::string& task, Welmo::Ref<DiskMapResults>& results);
 
-    // The storage pool. What the kernel refuses is returned, as above: storage_pool.cpp
+    // The next functions manage the disks of the storage pool. Those that return a fault do so if the kernel refuses
+    // the change. They are implemented in storage_pool.cpp.
 
     using PoolDisks = KelmCtl::Pexa::PexaInfo::PoolDisks;
-    /// Disks of the pool that have returned are mounted again, with their data; then new disks join, all or none.
-    /// Throws PexaCtlException. Returned disks that wait too long for their turn, and a name that the host doesn't
-    /// know, keep no other disk back: afterwards throws Timedout or PexaDiskFault, or for several failures one
-    /// PexaFault. Calls the function whenever disks were added, whatever becomes of the others.
-    void AddStoragePoolDisks(const PoolDisks& disks, const std::string& task, const std::function<void()>& uponAdded);
+    /// Adds disks to the storage pool. First mounts those that already belong to the pool and have returned, with their
+    /// data. Then adds the new disks, either all of them or none. Calls `onDisksAdded` after each of these steps that
+    /// succeeds, even if another step fails.
+    ///
+    /// Throws PexaCtlException if the kernel refuses a step. Two problems don't prevent the other disks from being
+    /// added, and are thrown at the end: Timedout if returned disks waited too long for another change, and
+    /// PexaDiskFault if the host doesn't have one of the disks. Several problems are combined into one PexaFault.
+    void AddStoragePoolDisks(const PoolDisks& disks, const std::string& task,
+                             const std::function<void()>& onDisksAdded);
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RemoveStoragePoolDisks(const std::string& uuid,
                                                                         const std::string& mode,
                                                                         const OperationItem& item);
-    /// With force no data is moved.
+    /// If `force` is true, the disk's data isn't evacuated.
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> UnmountStoragePoolDisks(const std::string& uuid,
                                                                          const std::string& mode, bool force,
                                                                          const std::string& reason,
@@ -148,57 +169,74 @@ public:
                                                                                const std::string& reason,
                                                                                const OperationItem& item);
 
-    // What there is: pexa_manager.cpp, storage_info.cpp, host_config.cpp
+    // The next functions read the state of this host. They are implemented in pexa_manager.cpp, storage_info.cpp and
+    // host_config.cpp.
 
-    /// The present state of the disks of these names, or of all when there are none. Without host disks, or when a
-    /// present disk is missing among them, the host agent is asked, and they become its answer. Throws PexaCtlException
-    /// and the faults of the host agent.
+    /// Returns the current state of the disks with these names, or of all disks if `names` is empty. `hostDisks`
+    /// contains the host agent's disks, if the caller already has them. If it is null or lacks a disk that is present,
+    /// calls the host agent, and sets `hostDisks` to the response. Throws PexaCtlException, and the faults of the host
+    /// agent.
     void QueryDisksForPexa(const std::vector<std::string>& names, Welmo::Ref<HostDisks>& hostDisks,
                            Welmo::Ref<DiskResults>& results);
-    /// The host's disk groups. Asks the host agent when no host disks are given. A group whose cache disk isn't among
-    /// them is left out; other disks have a placeholder. When something could not be read, or there is no host disk at
-    /// all, needCacheRefresh becomes true: the answer is incomplete, and not to be kept.
+    /// Sets `storageInfo` to the host's disk groups. Calls the host agent only if `hostDisks` is null. Skips groups
+    /// whose cache disk is present but not in `hostDisks`. Other missing disks are replaced by placeholders. Sets
+    /// `needCacheRefresh` to true if something could not be read, or if there are no host disks at all. In that case,
+    /// `storageInfo` is incomplete and must not be cached.
     void GetStorageInfo(HostDisks* hostDisks, Welmo::Ref<Kor::Pexa::Host::ConfigInfo::StorageInfo>& storageInfo,
                         bool& needCacheRefresh);
-    /// Fills in the cluster, the network and the fault domain; creates the object when there is none. False: a part
-    /// could not be read, and stays as it is.
+    /// Sets the cluster, the network and the fault domain in `configInfo`. Creates the object if it is null. If one of
+    /// the three can't be read, leaves it unchanged, continues with the others, and returns false.
     bool GetConfigInfoEx(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& configInfo);
 
-    // The kernel network interfaces that carry the product's traffic, of the types that FindTraffic knows:
-    // network_interfaces.cpp
+    // The next functions configure the kernel's network interfaces for storage traffic. FindTraffic() lists the types
+    // of traffic. The functions are implemented in network_interfaces.cpp.
 
-    /// Appends those there are. With refresh the kernel looks at them anew first.
+    /// Appends the configuration of all these interfaces to `records`. If `refresh` is true, the kernel first reads its
+    /// state again.
     void GetNicConfigs(std::vector<PexaNicConfig>& records, bool refresh) const;
-    /// Makes the kernel's interfaces those of the list. False: they were already. Throws DuplicatePexaNetworkInterface,
-    /// and SystemError for what the kernel refuses; a malformed address changes nothing.
+    /// Adds, changes and removes interfaces, until the kernel has exactly those in `configs`. Returns false if nothing
+    /// had to be changed. Throws DuplicatePexaNetworkInterface if an interface occurs twice, and SystemError if the
+    /// kernel refuses a change. If an address is malformed, throws before anything is changed.
     bool UpdateNetwork(const std::vector<std::shared_ptr<PexaNicConfig>>& configs);
-    /// False: the interface carries that traffic already. These two throw PexaCtlException, also for an unknown type.
-    /// Without dedicated interfaces, "pexaExternal" adds the product's own traffic.
+    /// Adds a type of traffic to an interface. Returns false if the interface already carries it. If the host doesn't
+    /// support dedicated interfaces for "pexaExternal", adds "pexa" instead. Throws PexaCtlException if the type is
+    /// unknown, or if the kernel refuses.
     bool AddKelmnic(const std::string& name, const std::string& trafficType);
-    /// False: it doesn't carry it.
+    /// Removes a type of traffic from an interface. Returns false if the interface doesn't carry it. Throws
+    /// PexaCtlException if the type is unknown, or if the kernel refuses.
     bool RemoveKelmnic(const std::string& name, const std::string& trafficType);
 
-    // Encryption. These throw PexaCtlException: encryption.cpp
+    // The next functions read and change the encryption settings. They throw PexaCtlException. They are implemented in
+    // encryption.cpp.
 
-    /// All of it; every field is set. With refresh the kernel looks at itself anew first.
+    /// Returns the current settings. All fields have a value. If `refresh` is true, the kernel first reads its state
+    /// again.
     [[nodiscard]] EncryptionUpdateSpec GetEncryptionInfo(bool refresh) const;
-    /// For disk groups. Turning encryption on, or changing keys, is complete with the claim that is returned.
-    /// A failure leaves the keys that were in force, and turning off is refused while it would lose a group.
+    /// Changes the encryption settings of a host with disk groups. If this turns encryption on or replaces keys, the
+    /// caller must then mount the disk groups, and call RunEncryptionPostCheck() with the returned request. When
+    /// encryption is on, `changing` and `eraseDisksBeforeUse` become false if `wanted` has no values for them.
+    ///
+    /// If the change fails, the previous keys are kept. Encryption can't be turned off while this would make a disk
+    /// group unreadable.
     [[nodiscard]] ClaimUnmountedDGReq UpdateEncryption(const EncryptionUpdateSpec& wanted);
 
-    // What was left undone: pexa_manager.cpp, encryption.cpp
+    // The next functions finish work that may not have been possible earlier. They are implemented in pexa_manager.cpp
+    // and encryption.cpp.
 
-    /// Mounts the disk groups that are unmounted though nobody unmounted them on purpose. True: nothing is left to
-    /// mount. False: try again later.
+    /// Mounts the disk groups that are unmounted, except those that were unmounted on purpose. Returns true if nothing
+    /// is left to mount. If it returns false, the caller should try again later.
     bool ClaimUnmountedDiskgroup();
-    /// Does what the request asks for besides. False: something failed, or a disk group isn't under the new key yet:
-    /// try again later. Waits some seconds for other changes of the disks. Throws nothing.
+    /// Finishes a change of encryption keys: encrypts the keys of all disk groups with the new key-encryption key
+    /// (KEK), and then removes the old KEK and its key servers. Returns false if something failed, or if a disk group
+    /// still needs the old KEK. In that case, the caller should try again later. Waits up to 5 s for other changes of
+    /// the disks. Throws no exceptions.
     bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request);
 
 private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
-    /// Changes a disk, or the group of this cache disk, when its turn has come, unless the check returns a fault. What
-    /// the kernel refuses is logged, and the item's fault.
+    /// Changes a disk, or the disk group of this cache disk. Waits until no other change is running, and then calls
+    /// `check`, the item's `begin` function and `change`. Stops if `check` returns a fault, or if `begin` returns a
+    /// reason. If the kernel throws an exception, logs it with the message `failure`, and returns it as a fault.
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeItem(
         const OperationItem& item, const std::string& disk, const char* failure, const ItemChange& change,
         const std::function<Welmo::Ref<Ardel::MethodFault>()>& check = {});
@@ -208,11 +246,14 @@ private:
         DiskGroupList groups;
     };
 
-    /// The disks that the host agent reports, and all disk groups; a cache disk that it doesn't report has no name.
+    /// Returns the disks that the host agent reports, and all disk groups. If the host agent doesn't report the cache
+    /// disk of a group, the name of that disk is empty.
     DiskInventory ReadInventory(const HostDisks& hostDisks);
-    /// Tries every mapping, as a step of the progress from the first one on, then throws the fault of those that
-    /// failed. Of free disks it claims only these, when they are given: the others were in a group that was removed
-    /// since the mappings were made.
+    /// Creates, extends or mounts one disk group for each mapping. Continues if a group fails, and throws the faults of
+    /// all such groups at the end. `first` is the number of the first mapping's step in `progress`.
+    ///
+    /// If `claimable` isn't null, it lists the only unused disks that may be used. If a mapping contains other unused
+    /// disks, they belonged to a disk group that was removed after the mappings were created.
     Welmo::Ref<DiskMapResults> InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
                                                       const HostCtl::Pexa::EqualSequentialProgress& progress,
                                                       uint32_t first, const HostDisks& hostDisks,
@@ -225,18 +266,19 @@ private:
                           const HostCtl::Pexa::RestampProgressInfo& progress) REQUIRES(_changeLock);
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _info;
-    /// Held by whoever changes the host's disks, from the decision to its end. The host agent is never asked meanwhile.
+    /// Held while an operation decides how to change the host's disks, and until it has changed them. Don't call the
+    /// host agent while you hold this lock.
     Welmo::System::MutexValue _changeLock;
-    /// Held while encryption takes up other key servers, and by whoever forgets old ones. Comes after _changeLock.
+    /// Held while the key servers are replaced, and while old key servers are removed. If you need both locks, lock
+    /// _changeLock first.
     Welmo::System::MutexValue _keyServersLock;
     mutable Welmo::System::MutexValue _reservedLock;
     std::multiset<std::string> _reserved GUARDED_BY(_reservedLock);
 };
 
-/// Creates the process's engine over the kernel's information object; false when there is none. A second call ends the
-/// process.
+/// Creates the process's only PexaManagerImpl. Returns false if `info` is null. A second call terminates the process.
 bool InitPexaPluginMgr(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& info);
-/// Null before InitPexaPluginMgr.
+/// Returns null if InitPexaPluginMgr() wasn't called yet.
 const Welmo::Ref<PexaManagerImpl>& GetPexaManagerImpl();
 
 }  // namespace Pexasvc

@@ -26,7 +26,8 @@ using Welmo::Ref;
 
 class PexaManager : public BackendTest {
 protected:
-    /// Returns the fault that the operation throws or leaves. `message` gets the text of its first message.
+    /// Returns a description of the fault that the operation throws or stores in `fault`. Sets `message` to the text of
+    /// the fault's first message.
     static std::string Run(const std::function<void(Ref<MethodFault>& fault)>& operation,
                            std::string* message = nullptr) {
         Ref<MethodFault> fault;
@@ -55,7 +56,8 @@ protected:
         return Run([&](auto& fault) { fault = backend->UnmountDiskMapping(mapping.Get(), "NoAction", "User", {}); });
     }
 
-    /// "s1 inUse ok; pexa:.. inUse off"
+    /// Returns the states of the disks with these names, or of all disks, for example "s1 inUse ok; pexa:... inUse
+    /// off".
     std::string Query(const std::vector<std::string>& names = {}) {
         Ref<DiskResults> found;
         backend->QueryDisksForPexa(names, hostDisks, found);
@@ -66,7 +68,7 @@ protected:
         }
         return text;
     }
-    /// Disks in use, as the query shows them.
+    /// Returns the number of disks that QueryDisksForPexa() shows as being in use.
     size_t CountDisksInUse() {
         Ref<DiskResults> found;
         backend->QueryDisksForPexa({}, hostDisks, found);
@@ -83,7 +85,7 @@ protected:
 
     Ref<DiskMapResults> results;
     Ref<HostDisks> hostDisks;
-    std::string message;  // of the last fault of Add() or Initialize()
+    std::string message;  // the message of the last fault of Add() or Initialize()
 };
 
 TEST_F(PexaManager, AddsDisks) {
@@ -106,7 +108,7 @@ TEST_F(PexaManager, AddsDisks) {
     EXPECT_EQ(Groups(), "s1: f1 f2");
 }
 
-TEST_F(PexaManager, AddsNothingThatWasNotGiven) {
+TEST_F(PexaManager, AddsOnlyTheGivenDisks) {
     SetHost({"s1", "f1", "h1"});
     EXPECT_EQ(Add({}), "InsufficientDisks");
     EXPECT_EQ(Add({"s1"}), "InsufficientDisks");
@@ -121,7 +123,7 @@ TEST_F(PexaManager, AddsNothingThatWasNotGiven) {
     EXPECT_EQ(Groups(), "s1: h1");
 }
 
-TEST_F(PexaManager, SaysWhyDisksFormNoGroup) {
+TEST_F(PexaManager, ExplainsWhyDisksCantFormAGroup) {
     SetHost({"s1", "s2", "h1", "h2", "h3"}, {{"s1", {"h1"}}});
     ChangeHost([](Host& state) { state.disks.back().partitions = true; });
     const std::string needs = "A disk group needs a cache disk and at least one capacity disk.";
@@ -148,13 +150,13 @@ TEST_F(PexaManager, SaysWhyDisksFormNoGroup) {
     }
 }
 
-TEST_F(PexaManager, SaysWhenTheHostIsFull) {
+TEST_F(PexaManager, ReportsThatTheHostHasReachedItsLimits) {
     SetHost({"s1", "h1", "h2", "h3", "h4", "h5", "h6", "h7", "h8"},
             {{"s1", {"h1", "h2", "h3", "h4", "h5", "h6", "h7"}}});
     EXPECT_EQ(Add({"h8"}), "PexaFault: kor.quayd.pexaDiskOperation.hybridExceed");
 }
 
-TEST_F(PexaManager, FormsTheOtherGroupsWhenOneDiskIsRefused) {
+TEST_F(PexaManager, CreatesTheOtherGroupsIfOneDiskIsRefused) {
     SetHost({"s1", "s2", "s3", "h1", "h2", "h3"});
     CallGate::Fail("PexaInfo.FormatDiskGroup", "h2", [] { throw PexaExceptionHasPartition("refused", "h2"); });
     EXPECT_EQ(Add({"s1", "s2", "s3", "h1", "h2", "h3"}), "DiskHasPartitions h2");
@@ -162,7 +164,7 @@ TEST_F(PexaManager, FormsTheOtherGroupsWhenOneDiskIsRefused) {
     EXPECT_EQ(Query({"h1", "h2"}), "h1 inUse ok; h2 eligible ok");
 }
 
-TEST_F(PexaManager, LeavesTheDisksOfAGroupFreeThatIsRemovedMeanwhile) {
+TEST_F(PexaManager, DoesNotUseDisksOfAGroupThatIsRemovedMeanwhile) {
     SetHost({"s1", "s2", "h1", "h2", "h3", "h4"}, {{"s1", {"h1"}}, {"s2", {"h2"}}});
     auto removeOther = [](std::string_view cacheDisk) {
         ChangeHost([&](Host& state) { SimulatedHost::RemoveGroup(state, cacheDisk == "s1" ? "s2" : "s1"); });
@@ -172,7 +174,7 @@ TEST_F(PexaManager, LeavesTheDisksOfAGroupFreeThatIsRemovedMeanwhile) {
     EXPECT_EQ(CountClaimedDisks(), 3U) << Groups();
 }
 
-TEST_F(PexaManager, FormatsOnlyWhatIsValid) {
+TEST_F(PexaManager, FormatsOnlyValidMappings) {
     SetHost({"s1", "s2", "h1", "h2"});
     ChangeHost([](Host& state) { state.disks[3].partitions = true; });
     EXPECT_EQ(Initialize({Mapping("s1", {"h1"}), Mapping("s2", {"h1"})}), "DuplicateDisks h1");
@@ -184,21 +186,21 @@ TEST_F(PexaManager, FormatsOnlyWhatIsValid) {
     EXPECT_EQ(Groups(), "s1: h1");
 }
 
-TEST_F(PexaManager, TakesAReturnedGroupBackWithItsData) {
+TEST_F(PexaManager, MountsAReturnedGroupWithItsData) {
     SetHost({"s1", "h1", "h2"}, {{"s1", {"h1", "h2"}}});
     const std::string uuid = Uuid("s1");
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     EXPECT_EQ(Groups(), "s1?: h1 h2 (unmounted)");
     EXPECT_EQ(Add({"s1", "h1"}), "InsufficientDisks");
     const Welmo::Test::LogCapture log;
-    EXPECT_EQ(Initialize({Mapping("pexa:" + uuid, {"h1", "h2"})}), "SystemError") << "the disk is still away";
+    EXPECT_EQ(Initialize({Mapping("pexa:" + uuid, {"h1", "h2"})}), "SystemError") << "the disk is still missing";
     EXPECT_EQ(log.Count("Error restamping PDL'd PEXA disk mapping: "), 1);
 
     auto bringBack = [](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); };
     ChangeHost(bringBack);
     EXPECT_EQ(Add({"s1"}), "");
     EXPECT_EQ(Groups(), "s1: h1 h2");
-    EXPECT_EQ(Uuid("s1"), uuid) << "it was formatted";
+    EXPECT_EQ(Uuid("s1"), uuid) << "the group was formatted";
 
     ChangeHost([&](Host& state) {
         SimulatedHost::PullDisk(state, "s1");
@@ -209,7 +211,7 @@ TEST_F(PexaManager, TakesAReturnedGroupBackWithItsData) {
     EXPECT_EQ(Uuid("s1"), uuid);
 }
 
-TEST_F(PexaManager, NewDisksJoinAGroupThatIsTakenBackWithThem) {
+TEST_F(PexaManager, AddsNewDisksToAReturnedGroup) {
     SetHost({"s1", "s2", "h1", "h2", "h3", "h4", "h5", "h6", "h7", "h8"}, {{"s1", {"h1"}}});
     const auto comeBack = [](Host& state) {
         SimulatedHost::PullDisk(state, "s1");
@@ -227,7 +229,7 @@ TEST_F(PexaManager, NewDisksJoinAGroupThatIsTakenBackWithThem) {
     }
 }
 
-TEST_F(PexaManager, LeavesAReturnedGroupAsItIsThatIsMountedMeanwhile) {
+TEST_F(PexaManager, DoesNotFormatAReturnedGroupThatIsMountedMeanwhile) {
     SetHost({"s1", "s2", "h1", "h2"}, {{"s1", {"h1"}}, {"s2", {"h2"}}});
     ChangeHost([](Host& state) {
         for (const char* cacheDisk : {"s1", "s2"}) {
@@ -269,7 +271,7 @@ TEST_F(PexaManager, RemovesAndUnmountsOnlyExactMappings) {
     EXPECT_EQ(Groups(), "s1: h1 h2; s2: h3");
     CallGate::Fail("PexaInfoDisk.QueryDisks", "s2",
                    [] { ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h3"); }); });
-    EXPECT_EQ(RemoveMapping(Mapping("s2", {"h3"})), "InvalidArgument") << "it has just been pulled";
+    EXPECT_EQ(RemoveMapping(Mapping("s2", {"h3"})), "InvalidArgument") << "disk h3 has just been pulled";
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h3"); });
 
     EXPECT_EQ(Unmount(Mapping("s1", {"h2", "h1"})), "");
@@ -296,7 +298,7 @@ TEST_F(PexaManager, TriesToUnmountEveryMapping) {
     EXPECT_EQ(Groups(), "s1: h1 (unmounted); s2: h2 (unmounted); s3: h3 (unmounted)");
 }
 
-TEST_F(PexaManager, ShowsTheDisksAsTheyAreNow) {
+TEST_F(PexaManager, ReturnsTheCurrentStateOfDisks) {
     SetHost({"s1", "h1", "h2"}, {{"s1", {"h1"}}});
     EXPECT_EQ(Query(), "s1 inUse ok; h1 inUse ok; h2 eligible ok");
     Ref<DiskResults> found;
@@ -312,7 +314,7 @@ TEST_F(PexaManager, ShowsTheDisksAsTheyAreNow) {
 
     CallGate::Reset();
     Query();
-    EXPECT_EQ(CallGate::Calls().size(), 2U) << "the host agent was asked again";
+    EXPECT_EQ(CallGate::Calls().size(), 2U) << "the host agent was called again";
     hostDisks = nullptr;
     CallGate::Fail("HostAgent.GetStorageDeviceInfo", "", [] { throw Welmo::ConnectionException("gone"); });
     const Welmo::Test::LogCapture log;
@@ -322,7 +324,7 @@ TEST_F(PexaManager, ShowsTheDisksAsTheyAreNow) {
     EXPECT_THROW(Query(), PexaCtlException);
 }
 
-TEST_F(PexaManager, DescribesItsStorage) {
+TEST_F(PexaManager, ReturnsTheDiskGroupsOfTheHost) {
     SetHost({"s1", "s2", "h1", "h2", "h3"}, {{"s1", {"h1", "h2"}}, {"s2", {"h3"}}});
     const std::string uuid = Uuid("h2");
     ChangeHost([](Host& state) {
@@ -354,13 +356,13 @@ TEST_F(PexaManager, DescribesItsStorage) {
     EXPECT_EQ((*given)[3]->operationalState->front(), "ok") << "the caller's disk was changed";
 
     EXPECT_EQ(read(Disks({"s1", "h3"}).Get()), "s1: pexa:" + Uuid("h1") + "=error pexa:" + uuid + "=error");
-    EXPECT_FALSE(needCacheRefresh) << "what the host agent doesn't list keeps nothing else back";
+    EXPECT_FALSE(needCacheRefresh) << "disks that the host agent doesn't list made the result incomplete";
     CallGate::Reset();
     EXPECT_EQ(read(Disks({}).Get()), "");
     EXPECT_TRUE(needCacheRefresh);
     const std::vector<std::string> calls = CallGate::Calls();
     EXPECT_EQ(std::count(calls.begin(), calls.end(), "HostAgent.GetStorageDeviceInfo"), 0)
-        << "a caller that gives disks may hold a lock";
+        << "the host agent was called, but callers that pass disks may hold a lock";
     for (const char* call :
          {"PexaUtil.GetPexaDisks", "PexaInfoDisk.ListDiskMappings", "HostAgent.GetStorageDeviceInfo"}) {
         SCOPED_TRACE(call);
@@ -373,7 +375,7 @@ TEST_F(PexaManager, DescribesItsStorage) {
     EXPECT_FALSE(needCacheRefresh);
 }
 
-TEST_F(PexaManager, DescribesTheHostAsFarAsItCanBeRead) {
+TEST_F(PexaManager, ReturnsThePartsOfTheConfigurationThatCanBeRead) {
     Ref<Kor::Pexa::Host::ConfigInfoEx> info;
     CallGate::Fail("PexaInfoCluster.GetClusterInfoDetailed", "", [] { throw PexaCtlException("refused"); });
     backend->GetConfigInfoEx(info);
@@ -387,7 +389,7 @@ TEST_F(PexaManager, DescribesTheHostAsFarAsItCanBeRead) {
     EXPECT_FALSE(info->enabled.GetValue());
 }
 
-TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
+TEST_F(PexaManager, MountsGroupsWhenTheirDisksReturn) {
     SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
     EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
@@ -399,7 +401,7 @@ TEST_F(PexaManager, MountsWhatNobodyUnmounted) {
     EXPECT_EQ(Groups(), "s1: h1");
 }
 
-TEST_F(PexaManager, LetsOneChangeWaitForAnother) {
+TEST_F(PexaManager, ChangesDisksOneOperationAtATime) {
     SetHost({"s1", "s2", "h1", "h2", "h3", "h4"}, {{"s1", {"h1", "h2", "h3"}}});
     auto runDuringRemoval = [&](const std::string& disk, int64_t seconds, const std::function<std::string()>& run) {
         ChangeHost([&](Host& state) { state.evacuationSeconds = seconds; });
@@ -421,8 +423,9 @@ TEST_F(PexaManager, LetsOneChangeWaitForAnother) {
     EXPECT_EQ(Groups(), "s1: h2");
 }
 
-/// Runs an operation once undisturbed, and then once for each of its platform calls, with this one call failing.
-TEST_F(PexaManager, SurvivesEveryFailingCall) {
+/// Runs each operation once without a failure. Then repeats it for each platform call that it has made, and lets only
+/// that call fail.
+TEST_F(PexaManager, StaysConsistentIfAPlatformCallFails) {
     const std::vector<std::string> disks{"s1", "s2", "h1", "h2", "h3"};
     const struct {
         const char* name;
@@ -430,7 +433,7 @@ TEST_F(PexaManager, SurvivesEveryFailingCall) {
         std::function<std::string()> run;
     } operations[] = {
         {"add", {}, [&] { return Add(disks); }},
-        {"take back", {{"s1", {"h1", "h2"}}}, [&] { return Add({"s1"}); }},
+        {"mount a returned group", {{"s1", {"h1", "h2"}}}, [&] { return Add({"s1"}); }},
         {"remove a disk", {{"s1", {"h1", "h2"}}}, [&] { return Remove("h1"); }},
         {"remove a mapping", {{"s1", {"h1", "h2"}}}, [&] { return RemoveMapping(Mapping("s1", {"h1", "h2"})); }},
         {"unmount", {{"s1", {"h1", "h2"}}}, [&] { return Unmount(Mapping("s1", {"h1", "h2"})); }},
@@ -439,7 +442,7 @@ TEST_F(PexaManager, SurvivesEveryFailingCall) {
         auto prepare = [&] {
             CallGate::Reset();
             SetHost(disks, operation.groups);
-            if (operation.name == std::string("take back")) {
+            if (operation.name == std::string("mount a returned group")) {
                 ChangeHost([](Host& state) { SimulatedHost::UnmountGroup(state, "s1"); });
             }
         };

@@ -1,4 +1,4 @@
-// Disk groups that are taken apart and formed again.
+// Reserves the disks of disk groups that are being rebuilt, and creates these groups again.
 #include "provider/backend/backend_log.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/pexa_manager.h"
@@ -35,9 +35,9 @@ void PexaManagerImpl::CheckNotReserved(const std::vector<std::string>& disks) co
     }
 }
 
-std::vector<std::string> PexaManagerImpl::FormGroupAgain(const std::vector<std::string>& disks, uint8_t formatMode,
-                                                         bool mayLeaveOut) {
-    PexaSynchronized turn(_changeLock);
+std::vector<std::string> PexaManagerImpl::RecreateDiskGroup(const std::vector<std::string>& disks, uint8_t formatMode,
+                                                            bool allowMissingDisks) {
+    PexaSynchronized guard(_changeLock);
     try {
         const DiskRecordList records = ReadUsableDiskRecords(*_info, disks);
         std::vector<std::string> free;
@@ -46,11 +46,12 @@ std::vector<std::string> PexaManagerImpl::FormGroupAgain(const std::vector<std::
             if (record != nullptr && record->state == PexaDiskRecord::ELIGIBLE) {
                 free.push_back(disk);
             } else {
-                Log().Log(Welmo::LEVEL_WARNING, "Disk %1 is %2: its disk group %3", disk,
-                          record == nullptr ? "missing" : "in use", mayLeaveOut ? "is formed without it" : "waits");
+                Log().Log(Welmo::LEVEL_WARNING, "Disk %1 is %2, so its disk group %3", disk,
+                          record == nullptr ? "missing" : "in use",
+                          allowMissingDisks ? "is created without it" : "can't be created yet");
             }
         }
-        if (free.size() < disks.size() && !mayLeaveOut) return {};
+        if (free.size() < disks.size() && !allowMissingDisks) return {};
         if (free.size() < 2 || free.front() != disks.front()) return {};
         const EqualSequentialProgress progress{"", 1};
         _info->FormatDiskGroup(free.front(), {free.begin() + 1, free.end()}, {0, progress}, formatMode);

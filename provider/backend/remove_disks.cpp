@@ -21,7 +21,8 @@ using Welmo::Ref;
 
 namespace {
 
-/// What the kernel refuses becomes the change's fault.
+/// Calls `change`, which returns a fault or null, and returns its result. If the kernel throws an exception, logs it
+/// with the message `failure`, and returns it as a fault.
 template <class Change>
 Ref<MethodFault> Try(const char* failure, const Change& change) {
     try {
@@ -54,14 +55,17 @@ Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const st
                                              const ItemChange& change, const std::function<Ref<MethodFault>()>& check) {
     const EqualSequentialProgress progress{item.task, item.count};
     const SequentialProgressStep step(item.index, progress);
-    PexaSynchronized turn(_changeLock, disk);
+    PexaSynchronized guard(_changeLock, disk);
     return Try(failure, [&]() -> Ref<MethodFault> {
-        const std::string uuid = ReadStorageUuid(*_info, disk);  // first: the check sees what is pulled meanwhile
+        // Read the uuid before `check` runs. If the disk is pulled after that, `check` notices it.
+        const std::string uuid = ReadStorageUuid(*_info, disk);
         if (Ref<MethodFault> fault = check ? check() : nullptr) return fault;
-        if (item.begin) {  // last: a host that leaves its cluster meanwhile would move no data
+        if (item.begin) {
+            // This must be the last check: if the host leaves its cluster, the kernel removes disks without evacuating
+            // their data.
             const std::string obstacle = item.begin(uuid);
             if (!obstacle.empty()) {
-                Log().Log(Welmo::LEVEL_ERROR, "Disk %1 stays as it is: %2", disk, obstacle);
+                Log().Log(Welmo::LEVEL_ERROR, "Disk %1 was not changed: %2", disk, obstacle);
                 return MakeDiskReasonFault(disk, obstacle);
             }
         }
@@ -132,7 +136,7 @@ void PexaManagerImpl::UnmountDiskMappings(DiskMappings* mappings, const std::str
                                           Ref<DiskMapResults>& results) {
     CheckMappingsGiven(mappings);
     Ref<DiskMapResults> unmounted(new DiskMapResults);
-    PexaSynchronized turn(_changeLock);
+    PexaSynchronized guard(_changeLock);
     const Ref<MethodFault> failures = ForEachItem(*mappings, [&](DiskMapping* mapping, uint32_t) {
         Ref<MethodFault> fault = Try(kUnmountFailure, [&]() -> Ref<MethodFault> {
             if (!HasDiskMapping(*_info, *mapping)) return MakeUnknownMapping(*mapping);

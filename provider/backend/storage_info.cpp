@@ -21,13 +21,14 @@ namespace {
 
 using Luns = KelmCtl::Pexa::PexaInfoDisk::Luns;
 
-/// Puts the kernel's disk groups and the host agent's disks together. Changes neither.
+/// Describes disk groups to API callers, by combining the kernel's records of the groups with the disks that the host
+/// agent reports. Doesn't change the disks that it gets.
 class GroupDescriber {
 public:
     GroupDescriber(const PexaInfo& info, const Luns& luns, const HostDisks& hostDisks)
         : _info(info), _luns(luns), _hostDisks(hostDisks) {}
 
-    /// Null for a group whose cache disk the host agent doesn't report, or that has no capacity disk.
+    /// Returns null if the host agent doesn't report the group's cache disk, or if the group has no capacity disk.
     Ref<DiskMapInfo> Describe(const DiskGroupRecord& group) {
         const std::string& name = group.cacheDiskName;
         const Ref<ScsiDisk> cacheDisk = name.empty() ? DescribeLost(group.cacheDiskUuid, true) : DescribePresent(name);
@@ -56,7 +57,7 @@ public:
         return info;
     }
 
-    /// Something could not be read, or the host agent lists no disk at all.
+    /// Returns true if something could not be read, or if the host agent reported no disks at all.
     bool IsIncomplete() const { return _isIncomplete; }
 
 private:
@@ -81,7 +82,7 @@ private:
         return disk;
     }
 
-    /// True when nobody knows.
+    /// Returns true if the disk is mounted, or if the kernel can't read its state.
     bool IsMounted(const std::string& name, const std::string& cacheDisk = "") {
         try {
             return _info.GetInfoDisk().IsPexaDiskMounted(_luns, name, cacheDisk);

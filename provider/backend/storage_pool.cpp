@@ -1,4 +1,5 @@
-// The disks of the storage pool, which stand alone.
+// Adds, removes and unmounts disks of the storage pool. Each disk in the pool is independent: it doesn't belong to a
+// disk group.
 #include <algorithm>
 #include <optional>
 
@@ -23,8 +24,10 @@ namespace {
 
 constexpr const char* kUnmountFailure = "Error unmounting storage pool disk: %1";
 
-/// For those of the disks that have to wait on; others may have mounted some by now. Null when none has to.
-Ref<MethodFault> DescribeLateDisks(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& disks) {
+/// Creates a Timedout fault for disks that could not be mounted because another change took too long. The fault has one
+/// message for each disk. Omits disks that another operation has mounted in the meantime, and returns null if no disk
+/// is left.
+Ref<MethodFault> MakeTimeoutFault(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& disks) {
     const DiskRecordList present = ReadDiskRecords(info, disks);
     const Ref<MethodFault> fault(new Kor::Fault::Timedout);
     for (const std::string& disk : disks) {
@@ -33,7 +36,7 @@ Ref<MethodFault> DescribeLateDisks(const KelmCtl::Pexa::PexaInfo& info, const st
             record != nullptr && record->state2 == PexaDiskRecord::IN_USE && record->reason2 != PexaDiskRecord::OFF;
         if (isMounted) continue;
         fault->GetFaultMessages()->push_back(
-            MakePexaMessage(fault->_GetTypeInfo().name, {{"disk", disk}, {"reason", ExplainLateTurn(disk)}}));
+            MakePexaMessage(fault->_GetTypeInfo().name, {{"disk", disk}, {"reason", ExplainLockTimeout(disk)}}));
     }
     return fault->faultMessages ? fault : nullptr;
 }
@@ -41,7 +44,7 @@ Ref<MethodFault> DescribeLateDisks(const KelmCtl::Pexa::PexaInfo& info, const st
 }  // namespace
 
 void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::string& task,
-                                          const std::function<void()>& uponAdded) {
+                                          const std::function<void()>& onDisksAdded) {
     std::vector<std::string> names;
     for (const auto& [name, type] : disks) {
         if (const Ref<MethodFault> fault = CheckDiskName(name)) fault->Raise();
@@ -73,12 +76,12 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
     const auto add = [&](const auto& some, const auto& change) {
         if (some.empty()) return;
         change(SequentialProgressStep(step++, progress));
-        uponAdded();
+        onDisksAdded();
     };
     Ref<MethodFault> failures;
     if (!lost.empty() || !returned.empty()) {
         try {
-            PexaSynchronized turn(_changeLock);
+            PexaSynchronized guard(_changeLock);
             add(lost, [&](const auto& part) { _info->AddLostStoragePoolDisks(lost, part, false, true); });
             add(returned, [&](const auto& part) { _info->ReaddStoragePoolDisks(returned, part, false, true); });
         } catch (const Kor::Fault::Timedout::Exception&) {
@@ -86,11 +89,12 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
             waiting.reserve(lost.size() + returned.size());
             for (const std::string& uuid : lost) waiting.push_back(MakePexaDiskName(uuid));
             for (const auto& disk : returned) waiting.push_back(disk.first);
-            failures = DescribeLateDisks(*_info, waiting);
+            failures = MakeTimeoutFault(*_info, waiting);
         }
     }
     try {
-        // The kernel alone decides about new disks. It may have to erase them first, which takes hours.
+        // Add new disks without holding _changeLock. The kernel itself checks whether they can be used. It may also
+        // erase them first, which would block all other changes for hours.
         add(fresh, [&](const auto& part) { _info->AddStoragePoolDisks(fresh, part); });
     } catch (const PexaCtlException& e) {
         if (!failures) throw;

@@ -6,10 +6,10 @@
 
 namespace Pexasvc {
 
-std::string ExplainLateTurn(const std::string& disk) {
+std::string ExplainLockTimeout(const std::string& disk) {
     return (disk.empty() ? "The operation" : "Disk " + disk) +
-           " had to wait too long for another change of this host's disks, such as moving data off one. Try again when "
-           "that change has ended.";
+           " had to wait too long for another change of this host's disks, such as the evacuation of one. Try again "
+           "when that change has finished.";
 }
 
 PexaSynchronized::PexaSynchronized(Welmo::System::MutexValue& mutex, const std::string& disk, int64_t timeout,
@@ -17,7 +17,7 @@ PexaSynchronized::PexaSynchronized(Welmo::System::MutexValue& mutex, const std::
     : _mutex(mutex) {
     if (mutex.LockFor(timeout, place)) return;
     Log().Log(Welmo::LEVEL_VERBOSE, "Exit PexaSynchronized timeout %1", static_cast<const void*>(&mutex));
-    Ardel::ThrowFaultWithMsg<Kor::Fault::Timedout>(ExplainLateTurn(disk));
+    Ardel::ThrowFaultWithMsg<Kor::Fault::Timedout>(ExplainLockTimeout(disk));
 }
 
 }  // namespace Pexasvc

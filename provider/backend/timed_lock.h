@@ -6,14 +6,16 @@
 
 namespace Pexasvc {
 
-/// Says that a change waited too long for another one. An empty `disk` means that the change isn't about a single disk.
-std::string ExplainLateTurn(const std::string& disk);
+/// Returns the message of a Timedout fault, for a change that waited too long for another change of this host's disks.
+/// `disk` is the name of the disk that should have been changed, or empty if the change isn't about a single disk.
+std::string ExplainLockTimeout(const std::string& disk);
 
-/// Holds the lock for changes of the host's disks to the end of the scope. Throws Kor::Fault::Timedout, with the text
-/// of ExplainLateTurn(), if the lock isn't free in time.
+/// Locks the mutex that guards changes of this host's disks, and unlocks it at the end of the scope. Throws
+/// Kor::Fault::Timedout if the mutex isn't free within `timeout` microseconds. `disk` is used only for the message of
+/// that fault.
 class SCOPED_CAPABILITY PexaSynchronized {
 public:
-    static constexpr int64_t kTimeout = 240'000'000;  // microseconds
+    static constexpr int64_t kTimeout = 240'000'000;  // 240 s, in microseconds
 
     explicit PexaSynchronized(Welmo::System::MutexValue& mutex, const std::string& disk = "",
                               int64_t timeout = kTimeout, Welmo::System::Place place = Welmo::System::Place::current())

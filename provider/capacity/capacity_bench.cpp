@@ -1,5 +1,5 @@
-// What it costs to keep capacities right in a cluster of 64 hosts with 64 disks each, as a multiple of reading and
-// decoding the same directory entries.
+// Benchmark for the capacity trackers. Measures how long they take to handle changes in a cluster of 64 hosts with 64
+// disks each, compared to merely reading and decoding the same directory entries.
 #include <algorithm>
 #include <cstdio>
 #include <functional>
@@ -29,18 +29,19 @@ constexpr int kHosts = 64;
 constexpr int kDisks = 64;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
-/// Decides what to publish, and leaves it at that: writing is the directory's work.
+/// A tracker that decides what to publish, but doesn't write it. The directory writes the entries, and its speed isn't
+/// measured here.
 template <class Tracker, class Record>
-class Silent : public Tracker {
+class NonWriting : public Tracker {
 public:
-    Silent() : Tracker(Welmo::Service::Logger::sDefaultLogger) {}
+    NonWriting() : Tracker(Welmo::Service::Logger::sDefaultLogger) {}
 
 private:
     void QuilmUpdateCapacityEntry(const PEXAUUID& /*cluster*/, const Record& /*record*/) override {}
 };
 
-/// Brings the cluster to that many such hosts. The directory takes the first one for this host, which could not make so
-/// many disk groups itself.
+/// Adds neighbor hosts with 63 capacity disks each until the cluster has `hosts` of them. Then makes the directory
+/// treat the first neighbor as this host, because the simulated host itself can't have that many disks.
 void MakeCluster(int hosts) {
     SimulatedHost::World::Get().Apply([&](SimulatedHost::Host& state) {
         if (state.clusters.empty()) SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
@@ -55,7 +56,7 @@ void MakeCluster(int hosts) {
     Quilm::Directory::Get().SetNodeUuid(self);
 }
 
-/// All of this host's entries of a type.
+/// Returns the headers of all entries of this type that this host wrote.
 std::vector<QUILMEntryHeader> ListHeaders(QuilmEntryType type) {
     std::vector<QUILMEntryHeader> headers;
     HeaderWalk entries(OwnEntries(type));
@@ -74,7 +75,8 @@ void ReadAll(const PEXAUUID& cluster) {
     for (const QUILMEntryHeader& entry : ListHeaders(Info::kType)) Read<Info>(entry, cluster);
 }
 
-/// In µs: the fastest of many runs, which other work on the machine disturbed least.
+/// Returns the average duration of a call in µs. Uses the fastest of many rounds, because other programs disturbed it
+/// least.
 double Measure(const std::function<void()>& work) {
     constexpr int kCalls = 100;
     int64_t best = INT64_MAX;
@@ -91,47 +93,47 @@ double Measure(const std::function<void()>& work) {
 int main() {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-    const Ref<HostCapacityTracker> host(new Silent<HostCapacityTracker, QuilmHostCapacity>);
+    const Ref<HostCapacityTracker> host(new NonWriting<HostCapacityTracker, QuilmHostCapacity>);
     SimulatedHost::World::Get().Own();
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     QUILMEntryHeader disk;
-    const auto use = [&] { host->UponQuilmEntryUpdate(QUILM_TYPE_DISK_STATUS, {&disk, cluster, KELM_OK}); };
+    const auto handleUsage = [&] { host->UponQuilmEntryUpdate(QUILM_TYPE_DISK_STATUS, {&disk, cluster, KELM_OK}); };
     double micros[2];
     for (const int hosts : {1, kHosts}) {
         MakeCluster(hosts);
         host->UponQuilmEntryUpdate(QUILM_TYPE_DISK_STATUS, {nullptr, cluster, KELM_IS_ENABLED});
         disk = ListHeaders(QUILM_TYPE_DISK_STATUS).back();
-        micros[hosts == 1 ? 0 : 1] = Measure(use);
+        micros[hosts == 1 ? 0 : 1] = Measure(handleUsage);
     }
     const double growth = micros[1] / micros[0];
-    bool isKept = growth <= 2;
-    std::printf("new usage of a disk among %d hosts: %.2f times that on a single one, at most 2%s\n", kHosts, growth,
-                isKept ? "" : "  <-- BROKEN");
+    bool areWithinBounds = growth <= 2;
+    std::printf("a disk's usage changes, with %d hosts instead of 1: %.2f times as long, at most 2%s\n", kHosts, growth,
+                areWithinBounds ? "" : "  <-- BROKEN");
 
-    isKept &=
-        Compare("new usage of a disk", {"", use}, {"reading it", [&] { Read<QuilmDiskStatusInfo>(disk, cluster); }}, 3);
-    isKept &= Compare("rebuilding a host of 64 disks", {"", [&] { host->RestoreCapacityCache(); }},
-                      {"reading its entries",
-                       [&] {
-                           ReadAll<QuilmDiskEntryInfo>(cluster);
-                           ReadAll<QuilmDiskHealthInfo>(cluster);
-                           ReadAll<QuilmDiskStatusInfo>(cluster);
-                           ReadAll<QuilmDiskUsageInfo>(cluster);
-                       }},
-                      3);
+    areWithinBounds &= Compare("a disk's usage changes", {"", handleUsage},
+                               {"reading the entry", [&] { Read<QuilmDiskStatusInfo>(disk, cluster); }}, 3);
+    areWithinBounds &= Compare("reload the capacities of 64 disks", {"", [&] { host->RestoreCapacityCache(); }},
+                               {"reading the entries",
+                                [&] {
+                                    ReadAll<QuilmDiskEntryInfo>(cluster);
+                                    ReadAll<QuilmDiskHealthInfo>(cluster);
+                                    ReadAll<QuilmDiskStatusInfo>(cluster);
+                                    ReadAll<QuilmDiskUsageInfo>(cluster);
+                                }},
+                               3);
 
-    const Ref<ClusterCapacityTracker> leader(new Silent<ClusterCapacityTracker, QuilmClusterCapacity>);
+    const Ref<ClusterCapacityTracker> leader(new NonWriting<ClusterCapacityTracker, QuilmClusterCapacity>);
     leader->UponMasterUpdate({nullptr, cluster, KELM_IS_ENABLED}, {});
-    std::promise<void> followed;
-    Quilm::Directory::Get().Push([&] { followed.set_value(); });
-    followed.get_future().wait();
+    std::promise<void> subscribed;
+    Quilm::Directory::Get().Push([&] { subscribed.set_value(); });
+    subscribed.get_future().wait();
     HeaderWalk neighbor(AllEntries(QUILM_TYPE_PEXA_HOST_CAPACITY));
     if (!neighbor.Next()) return 1;
-    isKept &= Compare("the cluster's sum after a host's change",
-                      {"", [&] { leader->UponHostCapacityUpdate({&*neighbor, cluster, KELM_OK}); }},
-                      {"reading its entry", [&] { Read<QuilmHostCapacityInfo>(*neighbor, cluster); }}, 4);
+    areWithinBounds &= Compare("a host's capacity changes in the cluster",
+                               {"", [&] { leader->UponHostCapacityUpdate({&*neighbor, cluster, KELM_OK}); }},
+                               {"reading the entry", [&] { Read<QuilmHostCapacityInfo>(*neighbor, cluster); }}, 4);
     host->Stop();
     leader->Stop();
-    return Welmo::Service::GetApp()->Shutdown() && isKept ? 0 : 1;
+    return Welmo::Service::GetApp()->Shutdown() && areWithinBounds ? 0 : 1;
 }

@@ -1,4 +1,5 @@
-// The records in which hosts and clusters publish their capacity: nothing but 64-bit numbers.
+// Arithmetic on the records in which hosts and clusters publish their capacity. These records consist only of 64-bit
+// numbers.
 #pragma once
 
 #include <array>
@@ -18,7 +19,8 @@ Values<Record> GetValues(const Record& record) {
     return std::bit_cast<Values<Record>>(record);
 }
 
-/// total + after - before in each field. Wraps around, so that differences always restore a total exactly.
+/// Adds `after - before` to each number in `total`. The unsigned numbers wrap around, so the total is also correct if a
+/// number has decreased.
 template <class Total, class Record>
 void AddDifference(Total& total, const Record& before, const Record& after) {
     static_assert(sizeof(Total) == sizeof(Record));
@@ -29,7 +31,7 @@ void AddDifference(Total& total, const Record& before, const Record& after) {
     total = std::bit_cast<Total>(values);
 }
 
-/// "1 2 3"
+/// Returns the record's numbers as text, for example "1 2 3".
 template <class Record>
 std::string ToText(const Record& record) {
     std::string text;

@@ -45,7 +45,7 @@ typename Kind::Record ClusterTracker<Kind>::GetQuilmCapacityEntry() const {
 
 template <class Kind>
 void ClusterTracker<Kind>::QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const Record& record) {
-    if (_isMaster) Write(cluster, record);  // else another host writes it now
+    if (_isMaster) Write(cluster, record);  // if this host isn't the leader any more, the new leader writes the entry
 }
 
 template <class Kind>
@@ -55,18 +55,18 @@ void ClusterTracker<Kind>::UponPublishFailure() {
         const ScopedLock guard(_clusterLock);
         cluster = _cluster;
     }
-    RepeatLater(cluster);
+    RetryLater(cluster);
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::RepeatLater(const PEXAUUID& cluster) {
-    _repeat.Request([self = Ref<ClusterTracker>(this), cluster] { self->CheckMaster(cluster); });
+void ClusterTracker<Kind>::RetryLater(const PEXAUUID& cluster) {
+    _retry.Request([self = Ref<ClusterTracker>(this), cluster] { self->CheckMaster(cluster); });
 }
 
 template <class Kind>
 void ClusterTracker<Kind>::Stop() {
     _isMaster = false;
-    _repeat.Stop();
+    _retry.Stop();
     _remediation.Stop();
     _subscription.Unsubscribe();
 }
@@ -94,7 +94,7 @@ void ClusterTracker<Kind>::UponMasterUpdate(const EntryEvent& event, const PEXAU
             this->_logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
             return CheckMasterLater(cluster);
         case KELM_IS_DISABLED:
-            _repeat.Cancel();
+            _retry.Cancel();
             SetMaster(cluster, false);
             return;
         default:
@@ -104,8 +104,8 @@ void ClusterTracker<Kind>::UponMasterUpdate(const EntryEvent& event, const PEXAU
 
 template <class Kind>
 void ClusterTracker<Kind>::CheckMasterLater(const PEXAUUID& cluster) {
-    _repeat.Cancel();
-    RepeatLater(cluster);
+    _retry.Cancel();
+    RetryLater(cluster);
 }
 
 template <class Kind>
@@ -114,13 +114,13 @@ void ClusterTracker<Kind>::CheckMaster(const PEXAUUID& cluster) {
         PEXAUUID leader;
         const bool isMaster = PexaUtil::IsLocalHostQuilmMaster(cluster, leader);
         if (SetMaster(cluster, isMaster)) {
-            RepeatLater(cluster);  // the kernel's answer may have been an old one
+            RetryLater(cluster);  // the kernel's answer may have been outdated, so check again
         } else if (isMaster) {
             StartHostCapacitySubscription(cluster);
         }
     } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-        RepeatLater(cluster);
+        RetryLater(cluster);
     }
 }
 
@@ -135,14 +135,14 @@ bool ClusterTracker<Kind>::SetMaster(const PEXAUUID& cluster, bool isMaster) {
 template <class Kind>
 void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster) {
     this->_logger->Log(Welmo::LEVEL_INFO, "%1", Kind::kStart);
-    const QuilmQuery query = WithMarks(AllEntries(Kind::HostInfo::kType, cluster), 0x28);
+    const QuilmQuery query = WithFlags(AllEntries(Kind::HostInfo::kType, cluster), 0x28);
     const KELM_ReturnStatus status = _subscription.Subscribe(
         query, [self = Ref<ClusterTracker>(this)](const EntryEvent& event) { self->UponHostCapacityUpdate(event); });
-    if (status == KELM_EXISTS) return RestoreCache(cluster);  // begin anew on what is followed
+    if (status == KELM_EXISTS) return RestoreCache(cluster);  // already subscribed, so just read all entries again
     if (status != KELM_OK) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for host capacity updates: %1",
                            KelmStatusToString(status));
-        return RepeatLater(cluster);
+        return RetryLater(cluster);
     }
     RemediateLater(cluster, true);
 }
@@ -181,7 +181,7 @@ void ClusterTracker<Kind>::UponHostCapacityUpdate(const EntryEvent& event) {
             this->_logger->Log(Welmo::LEVEL_ERROR, "%1 type: %2 uuid: %3 status: %4", "UponHostCapacityUpdateOK",
                                QuilmEntryTypeToString(Kind::HostInfo::kType), FormatUuidLogArg(&header.uuid),
                                KelmStatusToString(result));
-            if (IsWorthRepeating(result)) RepeatLater(cluster);
+            if (IsWorthRetrying(result)) RetryLater(cluster);
         }
         return [=](Cache& cache) { return isKnown && cache.Set(header.uuid, info.capacity); };
     };
@@ -195,7 +195,7 @@ void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
         HeaderWalk hosts(AllEntries(Kind::HostInfo::kType, cluster));
         while (hosts.Next()) {
             typename Kind::HostInfo info;
-            if (IsWorthRepeating(RetrieveFullQuilmEntry(*hosts, cluster, info))) RepeatLater(cluster);
+            if (IsWorthRetrying(RetrieveFullQuilmEntry(*hosts, cluster, info))) RetryLater(cluster);
             cache.Set(hosts->uuid, info.capacity);
         }
         status = hosts.GetStatus();
@@ -204,7 +204,7 @@ void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
     if (status != KELM_OK) {
         this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm host entry: %2", "RestoreCache",
                            KelmStatusToString(status));
-        RepeatLater(cluster);
+        RetryLater(cluster);
     }
     _isComplete = true;
     this->Reset();
@@ -216,9 +216,9 @@ void ClusterTracker<Kind>::CheckAndPublish(const PEXAUUID& cluster, bool force) 
     if (!_isMaster || !_isComplete) return;
     try {
         this->CheckAndPublishQuilmCapacityEntry(cluster, force);
-    } catch (const std::exception& e) {  // an option could not be read
+    } catch (const std::exception& e) {  // thrown if an option can't be read
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-        RepeatLater(cluster);
+        RetryLater(cluster);
     }
 }
 
@@ -227,7 +227,7 @@ void ClusterTracker<Kind>::UponClusterCapacityUpdate(const PEXAUUID& cluster) {
     if (!_isMaster) return;
     {
         const ScopedLock guard(_clusterLock);
-        if (cluster != _cluster) return;  // another one, which this host only uses
+        if (cluster != _cluster) return;  // this host only uses the other cluster as a client
     }
     RemediateLater(cluster, false);
 }
@@ -256,7 +256,7 @@ void ClusterTracker<Kind>::RemediateOnTotalCapacityChange(const PEXAUUID& cluste
         if (isToBePublished) CheckAndPublish(cluster, true);
     } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1 %2", kName, e);
-        RepeatLater(cluster);
+        RetryLater(cluster);
     }
 }
 
@@ -265,7 +265,7 @@ bool ClusterTracker<Kind>::IsEntryOutdated(const PEXAUUID& cluster) const {
     constexpr int64_t kLongAgoSeconds = 600;
     EntryWalk entry(EntryOf(Kind::kType, cluster, cluster), nullptr);
     const KELM_ReturnStatus status = entry.Find();
-    if (status == KELM_NOT_FOUND) return true;  // somebody deleted it
+    if (status == KELM_NOT_FOUND) return true;  // the entry was deleted, so it must be written again
     if (status != KELM_OK) {
         throw PexaCtlException(
             Welmo::Format("Failed to get required cluster capacity entry %1 for clusterUuid: %2 "

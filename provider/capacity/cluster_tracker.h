@@ -1,15 +1,16 @@
-// The capacity of the whole cluster, kept by the host that leads it.
+// Calculates the capacity of the whole cluster, and publishes it. Only the cluster's leader does this.
 #pragma once
 
+#include "provider/capacity/directory_cache.h"
 #include "provider/capacity/entry_readers.h"
-#include "provider/capacity/followed_cache.h"
 #include "provider/capacity/publisher.h"
 #include "provider/directory/entry_subscription.h"
 #include "provider/util/delayed_work.h"
 
 namespace PexaCapacity {
 
-/// What the trackers of disk groups and of the storage pool differ in.
+/// These two structures contain everything in which the tracker for disk groups differs from the tracker for the
+/// storage pool.
 struct TwoTierCluster {
     using HostInfo = QuilmHostCapacityInfo;
     using Record = QuilmClusterCapacity;
@@ -30,9 +31,13 @@ struct SingleTierCluster {
     static constexpr const char* kStop = "StopHostCapacitySingleTierSubscription";
 };
 
-/// While this host leads its cluster, it follows what each host publishes, and publishes the sum when that changes
-/// enough. 60 s after it has begun, and after each change of the cluster's own entry, it compares that entry with the
-/// sum. Whatever fails is made up for 60 s later.
+/// Publishes the capacity of the whole cluster while this host is the cluster's leader. Subscribes to the capacities
+/// that all hosts publish, and writes their sum to the cluster directory when it has changed enough (see
+/// CapacityPublisher).
+///
+/// The sum is always written 60 s after this host has become the leader. If the cluster's entry changes, it is compared
+/// with the sum 60 s later, and written again if the difference is too large. After a failure, the tracker tries again
+/// after 60 s.
 template <class Kind>
 class ClusterTracker : public CapacityPublisher<typename Kind::Record> {
 public:
@@ -42,11 +47,11 @@ public:
     explicit ClusterTracker(const Welmo::Ref<Welmo::Service::Logger>& logger)
         : CapacityPublisher<Record>(Kind::kSettings, logger) {}
 
-    /// Each event of QUILM_MASTER, with this host's uuid.
+    /// Handles an event of the QUILM_MASTER entry, which names the cluster's leader. `self` is this host's uuid.
     void UponMasterUpdate(const EntryEvent& event, const PEXAUUID& self);
-    /// Each event of a host's capacity entry, which it follows itself.
+    /// Handles an event of a host's capacity entry. The tracker subscribes to these events itself.
     void UponHostCapacityUpdate(const EntryEvent& event);
-    /// Each event of a cluster's capacity entry, also of clusters that this host only uses.
+    /// Handles a change of a cluster's capacity entry. Ignores clusters that this host only uses as a client.
     void UponClusterCapacityUpdate(const PEXAUUID& cluster);
     void Stop();
 
@@ -55,7 +60,8 @@ private:
         std::map<PEXAUUID, HostRecord> hosts{};
         Record total{};
 
-        /// Null: the host publishes nothing any more.
+        /// Stores the capacity that a host has published, and updates the total. If `capacity` is null, removes the
+        /// host, because it doesn't publish its capacity any more. Returns false if the host to remove was unknown.
         bool Set(const PEXAUUID& host, const std::optional<HostRecord>& capacity);
     };
 
@@ -63,30 +69,40 @@ private:
     void QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const Record& record) override;
     void UponPublishFailure() override;
 
-    /// Answers whether that has changed.
+    /// Records whether this host is the leader. If this has changed, starts or ends the subscription to the hosts'
+    /// capacities, and returns true.
     bool SetMaster(const PEXAUUID& cluster, bool isMaster);
-    /// Asks who leads, and follows the answer.
+    /// Asks the kernel whether this host is the leader. Then starts, refreshes or ends the subscription to the hosts'
+    /// capacities.
     void CheckMaster(const PEXAUUID& cluster);
-    /// A minute after the last of several changes. The kernel may hear of one a little after the directory.
+    /// Calls CheckMaster() after 60 s. If a call is already scheduled, the 60 s start again. The delay is necessary
+    /// because the kernel may learn of a new leader slightly later than the directory.
     void CheckMasterLater(const PEXAUUID& cluster);
     void StartHostCapacitySubscription(const PEXAUUID& cluster);
     void StopHostCapacitySubscription();
     void RestoreCache(const PEXAUUID& cluster);
+    /// Calls RemediateOnTotalCapacityChange() after 60 s, unless a call is already scheduled.
     void RemediateLater(const PEXAUUID& cluster, bool force);
+    /// Publishes the sum if `force` is true or the cluster's entry is outdated. Does nothing if this host isn't the
+    /// leader.
     void RemediateOnTotalCapacityChange(const PEXAUUID& cluster, bool force);
-    /// Whether the cluster's entry differs too much from the sum.
+    /// Returns true if the cluster's capacity entry is missing or damaged, or if it differs too much from the sum. If
+    /// this host hasn't written the entry for 10 minutes, any difference is too much. Throws PexaCtlException if the
+    /// entry can't be read.
     bool IsEntryOutdated(const PEXAUUID& cluster) const;
     void CheckAndPublish(const PEXAUUID& cluster, bool force);
-    void RepeatLater(const PEXAUUID& cluster);
+    /// Calls CheckMaster() after 60 s, which also repeats everything that failed. Does nothing if a call is already
+    /// scheduled.
+    void RetryLater(const PEXAUUID& cluster);
 
-    FollowedCache<Cache> _cache;
+    DirectoryCache<Cache> _cache;
     EntrySubscription _subscription;
     std::atomic<bool> _isMaster{false};
-    std::atomic<bool> _isComplete{false};  // the hosts' entries were read: the sum may be published
+    std::atomic<bool> _isComplete{false};  // true when the entries of all hosts have been read
     Hostsvc::DelayedWork _remediation{60s};
-    Hostsvc::DelayedWork _repeat{60s};
+    Hostsvc::DelayedWork _retry{60s};
     mutable Welmo::System::MutexValue _clusterLock;
-    PEXAUUID _cluster GUARDED_BY(_clusterLock){};  // the last one heard of
+    PEXAUUID _cluster GUARDED_BY(_clusterLock){};  // the cluster of the last QUILM_MASTER event
 };
 
 using ClusterCapacityTracker = ClusterTracker<TwoTierCluster>;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr QuilmHostCapacity kNothing{};
 
-bool Counts(const DiskGroupCapacityCacheEntry& group, const DiskCapacityCacheEntry* disk) {
+bool IsIncluded(const DiskGroupCapacityCacheEntry& group, const DiskCapacityCacheEntry* disk) {
     return disk != nullptr && disk->isHealthy && (!group.isClusterEncrypted || disk->isEncrypted);
 }
 
@@ -73,7 +73,7 @@ const DiskCapacityCacheEntry* DiskGroupCapacity::FindDisk(const PEXAUUID& uuid) 
     return disk == _disks.end() ? nullptr : &disk->second;
 }
 
-bool DiskGroupCapacity::HasGroupFrom(bool isClusterEncrypted) const {
+bool DiskGroupCapacity::HasGroupAddedWithEncryption(bool isClusterEncrypted) const {
     return std::ranges::any_of(
         _groups, [&](const auto& group) { return group.second.isClusterEncrypted == isClusterEncrypted; });
 }
@@ -87,21 +87,22 @@ void DiskGroupCapacity::ChangeGroup(DiskGroupCapacityCacheEntry& group, Change c
 
 void DiskGroupCapacity::ApplyDiskChange(DiskGroupCapacityCacheEntry& group, const DiskCapacityCacheEntry* before,
                                         const DiskCapacityCacheEntry* after) {
-    const bool counted = Counts(group, before);
-    const bool counts = Counts(group, after);
-    if (!counted && !counts) return;
+    const bool wasIncluded = IsIncluded(group, before);
+    const bool isIncluded = IsIncluded(group, after);
+    if (!wasIncluded && !isIncluded) return;
     ChangeGroup(group, [&] {
         const uint64_t transient = group.totals.totalTransientSpace;
         const uint64_t physicalTransient = group.totals.physicalTransientSpace;
-        AddDifference(group.totals, counted ? before->capacity : kNothing, counts ? after->capacity : kNothing);
-        if (!(counts ? after : before)->isDiskGroupDedup) return;
-        // All disks of such a group report the same transient space, that of the group.
+        AddDifference(group.totals, wasIncluded ? before->capacity : kNothing, isIncluded ? after->capacity : kNothing);
+        if (!(isIncluded ? after : before)->isDiskGroupDedup) return;
+        // If the whole group is deduplicated, each disk reports the transient space of the whole group. So the total is
+        // this value, not the sum of the disks' values.
         const bool hasHealthyDisk =
             std::ranges::any_of(group.disks, [&](const PEXAUUID& uuid) { return _disks.at(uuid).isHealthy; });
-        group.totals.totalTransientSpace = counts           ? after->capacity.totalTransientSpace
+        group.totals.totalTransientSpace = isIncluded       ? after->capacity.totalTransientSpace
                                            : hasHealthyDisk ? transient
                                                             : 0;
-        group.totals.physicalTransientSpace = counts           ? after->capacity.physicalTransientSpace
+        group.totals.physicalTransientSpace = isIncluded       ? after->capacity.physicalTransientSpace
                                               : hasHealthyDisk ? physicalTransient
                                                                : 0;
     });

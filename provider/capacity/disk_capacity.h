@@ -1,4 +1,5 @@
-// What a host's disks and disk groups add to its capacity. Pure: asks nobody, and has no lock.
+// Calculates how much the disks and disk groups of a host contribute to its capacity. This code doesn't read the
+// directory. It has no locks, so the caller must synchronize all access.
 #pragma once
 
 #include <atomic>
@@ -10,7 +11,8 @@
 
 namespace PexaCapacity {
 
-/// How many objects of a class live in the process, copies included.
+/// Counts how many objects of a class exist in this process, including copies. To use it, add a member of type
+/// LiveCount<Class> to the class.
 template <class Class>
 class LiveCount {
 public:
@@ -28,7 +30,7 @@ struct DiskCapacityCacheEntry {
     DiskCapacityCacheEntry(const QuilmDiskEntryInfo& disk, const QuilmDiskHealthInfo& health,
                            const QuilmDiskStatusInfo& status, const QuilmDiskUsageInfo& usage);
 
-    // Disk group, dedup and encryption stay as they were when the disk came.
+    // Updates the disk's sizes. The disk's group, deduplication and encryption are only set when the disk is added.
     void Update(const QuilmDiskEntryInfo& disk);
     void Update(const QuilmDiskHealthInfo& health) { isHealthy = health.isHealthy; }
     void Update(const QuilmDiskStatusInfo& status);
@@ -39,7 +41,7 @@ struct DiskCapacityCacheEntry {
     bool isDiskDedup;
     bool isEncrypted;
     bool isHealthy = false;
-    QuilmHostCapacity capacity{};  // what it adds while it counts
+    QuilmHostCapacity capacity{};  // what the disk contributes if it is included in the totals
 
 private:
     void ComputeTransientSpace();
@@ -50,45 +52,52 @@ private:
 };
 
 struct DiskGroupCapacityCacheEntry {
-    std::vector<PEXAUUID> disks{};  // in the order in which they came
+    std::vector<PEXAUUID> disks{};  // in the order in which they were added
     bool isClusterEncrypted = false;
     bool isHealthy = false;
-    QuilmHostCapacity totals{};  // also while the group isn't healthy
+    QuilmHostCapacity totals{};  // the sum of the disks that contribute, kept even while the group is unhealthy
     LiveCount<DiskGroupCapacityCacheEntry> live{};
 };
 
-/// How many times more data a deduplicating disk holds than it stores: 1 to 10.
+/// Returns the deduplication ratio of a disk: the size of its data before deduplication, divided by the space that the
+/// data needs on the disk. The result is limited to the range from 1 to 10. It is 1 without deduplication.
 double ComputeDedupRatio(const QuilmDiskStatusInfo& status, const QuilmDiskUsageInfo& usage, bool isDiskGroupDedup,
                          bool isDiskDedup);
 
-/// This host's disks in disk groups, and their sum.
+/// The disk groups of this host with their disks, and the sum of their capacities.
 class DiskGroupCapacity {
 public:
     const DiskCapacityCacheEntry* FindDisk(const PEXAUUID& uuid) const;
     bool HasGroup(const PEXAUUID& uuid) const { return _groups.contains(uuid); }
-    /// Whether one of the groups came while the cluster was encrypted, or while it was not.
-    bool HasGroupFrom(bool isClusterEncrypted) const;
+    /// Returns true if any disk group was added while the cluster's encryption was on. If `isClusterEncrypted` is
+    /// false, looks for groups that were added while the encryption was off.
+    bool HasGroupAddedWithEncryption(bool isClusterEncrypted) const;
 
     void AddGroup(const PEXAUUID& uuid, bool isClusterEncrypted, bool isHealthy);
-    /// Replaces a disk of the same uuid. Its group is there.
+    /// Adds a disk, or replaces the disk with the same uuid. The disk's group must already exist.
     void AddDisk(const PEXAUUID& uuid, const DiskCapacityCacheEntry& disk);
-    /// A disk that isn't there changes nothing, here and below.
+    /// Updates a disk with information from one of its directory entries. Does nothing if the disk is unknown.
     template <class Info>
     void UpdateDisk(const PEXAUUID& uuid, const Info& info);
+    /// Does nothing if the group is unknown.
     void UpdateGroupHealth(const PEXAUUID& uuid, bool isHealthy);
-    /// The group stays, also without disks.
+    /// Removes a disk, but keeps its group, even if this was the group's last disk. Does nothing if the disk is
+    /// unknown.
     void RemoveDisk(const PEXAUUID& uuid);
+    /// Removes a group and all its disks. Does nothing if the group is unknown.
     void RemoveGroup(const PEXAUUID& uuid);
 
-    /// The sum over the healthy groups.
+    /// Returns the sum of all healthy groups.
     const QuilmHostCapacity& GetTotals() const { return _totals; }
     size_t GetDiskCount() const { return _disks.size(); }
     size_t GetGroupCount() const { return _groups.size(); }
 
 private:
+    /// Calls `change`, which may change the group's health and totals, and updates the host's totals accordingly.
     template <class Change>
     void ChangeGroup(DiskGroupCapacityCacheEntry& group, Change change);
-    /// What the disk's change does to its group's totals; null for a disk that wasn't or isn't there any more.
+    /// Updates the totals after a disk was added, changed or removed. `before` is null if the disk was added, and
+    /// `after` is null if it was removed.
     void ApplyDiskChange(DiskGroupCapacityCacheEntry& group, const DiskCapacityCacheEntry* before,
                          const DiskCapacityCacheEntry* after);
 

@@ -6,8 +6,8 @@ namespace PexaCapacity {
 namespace {
 
 constexpr PEXAUUID kGroup{{1}};
-constexpr PEXAUUID kOne{{2}};
-constexpr PEXAUUID kOther{{3}};
+constexpr PEXAUUID kFirstDisk{{2}};
+constexpr PEXAUUID kSecondDisk{{3}};
 
 enum Dedup { kNone, kDisk, kDiskGroup };
 
@@ -31,7 +31,7 @@ QuilmDiskHealthInfo Health(bool isHealthy) {
     return health;
 }
 
-TEST(DiskCapacity, TheDedupRatioLiesBetweenOneAndTen) {
+TEST(DiskCapacity, LimitsTheDedupRatioToTheRangeFromOneToTen) {
     struct {
         uint64_t logicalUsed, physicalUsed, pendingWrite, reserved;
         double ratio;
@@ -50,35 +50,35 @@ TEST(DiskCapacity, TheDedupRatioLiesBetweenOneAndTen) {
     }
 }
 
-TEST(DiskCapacity, DisksOfADedupGroupShareTheirTransientSpace) {
+TEST(DiskCapacity, CountsTheTransientSpaceOfADedupGroupOnlyOnce) {
     DiskGroupCapacity host;
     host.AddGroup(kGroup, false, true);
-    host.AddDisk(kOne, MakeDisk(kDiskGroup, 30));
-    host.AddDisk(kOther, MakeDisk(kDiskGroup, 30));
+    host.AddDisk(kFirstDisk, MakeDisk(kDiskGroup, 30));
+    host.AddDisk(kSecondDisk, MakeDisk(kDiskGroup, 30));
     EXPECT_EQ(host.GetTotals().totalRawCapacity, 200U);
     EXPECT_EQ(host.GetTotals().totalTransientSpace, 30U);
-    host.UpdateDisk(kOne, Health(false));
+    host.UpdateDisk(kFirstDisk, Health(false));
     EXPECT_EQ(host.GetTotals().totalTransientSpace, 30U);
-    host.RemoveDisk(kOther);
+    host.RemoveDisk(kSecondDisk);
     EXPECT_EQ(host.GetTotals().totalTransientSpace, 0U);
     EXPECT_EQ(host.GetTotals().totalRawCapacity, 0U);
 }
 
-TEST(DiskCapacity, WhatIsNotHealthyOrNotEncryptedDoesNotCount) {
+TEST(DiskCapacity, IgnoresUnhealthyDisksAndUnencryptedDisksOfEncryptedClusters) {
     DiskGroupCapacity host;
     host.AddGroup(kGroup, true, true);
-    host.AddDisk(kOne, MakeDisk(kNone, 30, true, true));
-    host.AddDisk(kOther, MakeDisk(kNone, 30, false, false));
-    host.UpdateDisk(kOther, Health(true));
+    host.AddDisk(kFirstDisk, MakeDisk(kNone, 30, true, true));
+    host.AddDisk(kSecondDisk, MakeDisk(kNone, 30, false, false));
+    host.UpdateDisk(kSecondDisk, Health(true));
     EXPECT_EQ(host.GetTotals().totalRawCapacity, 100U);
     EXPECT_EQ(host.GetTotals().totalTransientSpace, 30U);
-    // A group that isn't healthy goes on following its disks.
+    // While a group is unhealthy, changes of its disks must still be recorded.
     host.UpdateGroupHealth(kGroup, false);
     EXPECT_EQ(host.GetTotals().totalRawCapacity, 0U);
-    host.UpdateDisk(kOne, Health(false));
+    host.UpdateDisk(kFirstDisk, Health(false));
     host.UpdateGroupHealth(kGroup, true);
     EXPECT_EQ(host.GetTotals().totalRawCapacity, 0U);
-    host.UpdateDisk(kOne, Health(true));
+    host.UpdateDisk(kFirstDisk, Health(true));
     EXPECT_EQ(host.GetTotals().totalRawCapacity, 100U);
 }
 

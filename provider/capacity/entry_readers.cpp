@@ -11,7 +11,8 @@ namespace PexaCapacity {
 
 namespace {
 
-/// What the log says when an entry can't be had: %1 is its uuid, %2 the status, %3 its type.
+/// The log messages for entries that can't be read. %1 is the entry's uuid, %2 is the status, and %3 is the entry's
+/// type.
 struct Warnings {
     const char* query;
     const char* retrieve;
@@ -40,7 +41,7 @@ void Warn(const char* Warnings::* text, const PEXAUUID& uuid, KELM_ReturnStatus 
 }
 
 template <class Info>
-KELM_ReturnStatus Take(const QUILMEntryHeader& entry, Info& info) {
+KELM_ReturnStatus Decode(const QUILMEntryHeader& entry, Info& info) {
     if constexpr (requires { Info::kNeedsHealthyEntry; }) {
         if (!entry.IsHealthy()) return KELM_OK;
     }
@@ -59,9 +60,9 @@ KELM_ReturnStatus Take(const QUILMEntryHeader& entry, Info& info) {
 template <class Info>
 KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info) {
     const QuilmQuery query = OwnEntry(Info::kType, uuid);
-    EntryWalk entry(Info::kType == QUILM_TYPE_HEALTH_STATUS ? WithMarks(query, 0x04) : query, nullptr);
+    EntryWalk entry(Info::kType == QUILM_TYPE_HEALTH_STATUS ? WithFlags(query, 0x04) : query, nullptr);
     const KELM_ReturnStatus status = entry.Find();
-    if (status == KELM_OK) return Take(*entry, info);
+    if (status == KELM_OK) return Decode(*entry, info);
     if (status != KELM_NOT_FOUND) Warn<Info>(&Warnings::query, uuid, status);
     return status;
 }
@@ -71,7 +72,7 @@ KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader& header, const P
     QuilmFullEntry entry;
     const KELM_ReturnStatus status =
         QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &cluster);
-    if (status == KELM_OK) return Take(*entry, info);
+    if (status == KELM_OK) return Decode(*entry, info);
     if (status != KELM_NOT_FOUND) Warn<Info>(&Warnings::retrieve, header.uuid, status);
     return status;
 }

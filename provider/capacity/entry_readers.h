@@ -1,4 +1,4 @@
-// What capacity needs to know of single directory entries.
+// Reads the directory entries from which capacities are calculated.
 #pragma once
 
 #include <optional>
@@ -9,8 +9,8 @@
 
 namespace PexaCapacity {
 
-// Each names its entry type and record, and takes what it keeps from the record. Where nothing was read, it stays as it
-// was.
+// Each of the following structures contains information from one type of directory entry. Extract() copies this
+// information from the entry's record. If the entry can't be read, the structure is left unchanged.
 
 struct QuilmDiskEntryInfo {
     using Record = QuilmDiskEntry;
@@ -54,7 +54,8 @@ struct QuilmDiskUsageInfo {
     uint64_t diskTransientCapacityUsed = 0;
 };
 
-/// An entry without the healthy bit, or none at all, is a disk that isn't healthy.
+/// The health of a disk. `isHealthy` is false if the entry reports a problem, isn't marked as healthy, or doesn't
+/// exist.
 struct QuilmDiskHealthInfo {
     using Record = QuilmHealthStatusEntry;
     static constexpr QuilmEntryType kType = QUILM_TYPE_HEALTH_STATUS;
@@ -69,7 +70,7 @@ struct QuilmNodeTypeInfo {
     static constexpr QuilmEntryType kType = QUILM_TYPE_NODE;
     void Extract(const Record& record);
 
-    bool nodeTypeFlag = false;  // the node holds no data
+    bool nodeTypeFlag = false;  // the node stores no data
 };
 
 struct QuilmNodeDecommissionInfo {
@@ -77,7 +78,7 @@ struct QuilmNodeDecommissionInfo {
     static constexpr QuilmEntryType kType = QUILM_TYPE_NODE_DECOM_STATE;
     void Extract(const Record& record);
 
-    bool isDecomStateSet = false;  // out of service, or on its way
+    bool isDecomStateSet = false;  // the node is being decommissioned, or already is
 };
 
 struct QuilmDiskCapacityTierInfo {
@@ -114,7 +115,7 @@ struct QuilmDiskPerfTierStatusInfo {
     uint64_t transientCapacity = 0;
 };
 
-/// A host's published record; null while its entry isn't healthy.
+/// The capacity that a host has published. `capacity` is null if the host's entry isn't marked as healthy.
 template <class HostRecord, QuilmEntryType type>
 struct QuilmPublishedCapacityInfo {
     using Record = HostRecord;
@@ -128,16 +129,19 @@ using QuilmHostCapacityInfo = QuilmPublishedCapacityInfo<QuilmHostCapacity, QUIL
 using QuilmHostCapacitySingleTierInfo =
     QuilmPublishedCapacityInfo<QuilmHostCapacitySingleTier, QUILM_TYPE_HOST_CAPACITY_SINGLE_TIER>;
 
-/// This host's entry for the uuid. Failures are logged and returned; KELM_NOT_FOUND is an answer.
+/// Reads the entry with this uuid that this host wrote, and stores its information in `info`. Returns KELM_NOT_FOUND if
+/// there is no such entry. Logs all other failures, and returns their status.
 template <class Info>
 KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info);
 
-/// The entry that the header names.
+/// Reads the entry that belongs to `header`, and stores its information in `info`. Returns KELM_NOT_FOUND if the entry
+/// was deleted. Logs all other failures, and returns their status.
 template <class Info>
 KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader& header, const PEXAUUID& cluster, Info& info);
 
-/// What the two returned may be different next time. An entry that is gone or damaged stays so until its next event.
-inline bool IsWorthRepeating(KELM_ReturnStatus status) {
+/// Returns true if an entry could not be read, but another attempt may succeed. Another attempt is useless if the entry
+/// doesn't exist or is damaged: if this changes, there will be a new event.
+inline bool IsWorthRetrying(KELM_ReturnStatus status) {
     return status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_BAD_PARAM;
 }
 

@@ -21,7 +21,8 @@ protected:
         directory.JoinCluster(kCluster);
     }
 
-    /// Reads an entry that is damaged, and one that the directory doesn't hand out.
+    /// Reads a damaged entry, and then an entry for which the directory returns an error. Checks that each of them
+    /// causes one warning. `unmarshal` and `retrieve` are the texts before the entry's uuid in these warnings.
     template <class Info>
     void ExpectWarnings(const std::string& unmarshal, const std::string& retrieve) {
         const QUILMEntryHeader header = Header(Info::kType, kThisNode);
@@ -40,7 +41,7 @@ protected:
     Welmo::Test::LogCapture log;
 };
 
-TEST_F(EntryReadersTest, TheLogNamesTheEntryThatCantBeRead) {
+TEST_F(EntryReadersTest, LogsWhichEntryCouldNotBeRead) {
     ExpectWarnings<QuilmDiskStatusInfo>("Error unmarshalling DISK_STATUS for ",
                                         "Error retrieving full DISK_STATUS for ");
     ExpectWarnings<QuilmDiskHealthInfo>("Failed to unmarshall health entry for disk ",
@@ -51,7 +52,7 @@ TEST_F(EntryReadersTest, TheLogNamesTheEntryThatCantBeRead) {
                                                     "Failed to query host capacity entry for host ");
 }
 
-TEST_F(EntryReadersTest, EachOfThreeFlagsMakesADiskUnhealthy) {
+TEST_F(EntryReadersTest, ReportsADiskAsUnhealthyIfAnyOfThreeFlagsIsSet) {
     for (int bit = 0; bit < 32; ++bit) {
         const QUILMEntryHeader header = Header(QUILM_TYPE_HEALTH_STATUS, kThisNode);
         QuilmHealthStatusEntry record{};

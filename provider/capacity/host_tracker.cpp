@@ -17,8 +17,8 @@ using HostCtl::Lib::Pexa::PexaCtlException;
 using Welmo::Ref;
 
 template <class Record, class Disks>
-void HostTracker<Record, Disks>::RepeatLater() {
-    if (_isFollowing) _repeat.Request([self = Ref<HostTracker>(this)] { self->RestoreCapacityCache(); });
+void HostTracker<Record, Disks>::RetryLater() {
+    if (_isFollowing) _retry.Request([self = Ref<HostTracker>(this)] { self->RestoreCapacityCache(); });
 }
 
 template <class Record, class Disks>
@@ -42,20 +42,20 @@ template <class Record, class Disks>
 void HostTracker<Record, Disks>::CheckAndPublish(const PEXAUUID& cluster) {
     try {
         this->CheckAndPublishQuilmCapacityEntry(cluster, false);
-    } catch (const std::exception& e) {  // an option could not be read
+    } catch (const std::exception& e) {  // thrown if an option can't be read
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-        RepeatLater();
+        RetryLater();
     }
 }
 
 template <class Record, class Disks>
 template <class Read>
-void HostTracker<Record, Disks>::Follow(const PEXAUUID& cluster, const Read& read) {
+void HostTracker<Record, Disks>::ApplyAndPublish(const PEXAUUID& cluster, const Read& read) {
     try {
         if (_cache.Update(read)) CheckAndPublish(cluster);
-    } catch (const std::exception& e) {  // the kernel did not answer
+    } catch (const std::exception& e) {  // thrown if the kernel doesn't respond
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-        RepeatLater();
+        RetryLater();
     }
 }
 
@@ -65,13 +65,14 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(uint8_t entryType, const E
     switch (status) {
         case KELM_IS_ENABLED:
             if (entryType == _leadingType) _isFollowing = true;
-            // Again with each type that follows: what was written before then has no event.
+            // Read everything again whenever another subscription starts, because there are no events for entries that
+            // were written before.
             if (_isFollowing) RestoreCapacityCache();
             return;
         case KELM_IS_DISABLED:
             if (entryType != _leadingType) return;
             _isFollowing = false;
-            _repeat.Cancel();
+            _retry.Cancel();
             _cache.Clear();
             return this->Reset();
         case KELM_EOVERFLOW:
@@ -82,15 +83,16 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(uint8_t entryType, const E
         case KELM_OK:
             this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3 skip: %4", "UponQuilmEntryUpdateOK",
                                QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid), false);
-            return Follow(cluster,
-                          [this, cluster = event.cluster, header = *entry] { return ReadEntry(cluster, header); });
+            return ApplyAndPublish(
+                cluster, [this, cluster = event.cluster, header = *entry] { return ReadEntry(cluster, header); });
         case KELM_NOT_FOUND:
             if (entry == nullptr) return;
             this->_logger->Log(Welmo::LEVEL_VERBOSE, "%1 type: %2 uuid: %3", "UponQuilmEntryUpdateNotFound",
                                QuilmEntryTypeToString(entryType), FormatUuidLogArg(&entry->uuid));
-            // The host may be in service now, or its entry be written anew.
-            if (entry->Type() == QUILM_TYPE_NODE_DECOM_STATE) return RepeatLater();
-            return Follow(cluster, [this, header = *entry] { return RemoveDiskEntry(header); });
+            // Either the host is back in service, or its decommission entry is about to be written again. Reading
+            // everything later gives the right result in both cases.
+            if (entry->Type() == QUILM_TYPE_NODE_DECOM_STATE) return RetryLater();
+            return ApplyAndPublish(cluster, [this, header = *entry] { return RemoveDiskEntry(header); });
         default:
             return;
     }
@@ -131,7 +133,7 @@ void HostTracker<Record, Disks>::ReadAll(Cache& cache, PEXAUUID& cluster) {
     } else if (const KELM_ReturnStatus status = decommission.GetStatus()) {
         this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed to find quilm node_decomm_state entry: %2", kName,
                            KelmStatusToString(status));
-        RepeatLater();
+        RetryLater();
     }
 
     for (const uint8_t type : GetDiskTypes()) {
@@ -144,7 +146,7 @@ void HostTracker<Record, Disks>::ReadAll(Cache& cache, PEXAUUID& cluster) {
                                                                    : "disk perf";
         this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm %2 entry: %3", kName, what,
                            KelmStatusToString(status));
-        RepeatLater();
+        RetryLater();
     }
 }
 
@@ -155,7 +157,7 @@ void HostTracker<Record, Disks>::RestoreCapacityCache() {
         if (!_cache.Rebuild([&](Cache& cache) { ReadAll(cache, cluster); })) return;
     } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-        return RepeatLater();
+        return RetryLater();
     }
     this->Reset();
     CheckAndPublish(cluster);
@@ -200,7 +202,9 @@ HostCapacityTracker::Change HostCapacityTracker::ReadDiskEntry(const PEXAUUID& c
     switch (entry.Type()) {
         case QUILM_TYPE_DISK: {
             const auto disk = Retrieve<QuilmDiskEntryInfo>(cluster, entry);
-            if (!disk || disk->isSsd) break;  // a cache device is known through the disks that name it
+            // Ignore cache disks, because they don't add capacity. Their disk group is added together with its first
+            // capacity disk.
+            if (!disk || disk->isSsd) break;
             return ReadDisk(entry.uuid, *disk);
         }
         case QUILM_TYPE_DISK_STATUS:
@@ -262,13 +266,14 @@ void HostCapacityTracker::StartStatistics() {
     _statisticsTimer.Request([self = Ref<HostCapacityTracker>(this)] {
         self->StartStatistics();
         self->PrintCapacityStats();
-        self->FollowClusterEncryption();
+        self->CheckClusterEncryption();
     });
 }
 
-void HostCapacityTracker::FollowClusterEncryption() {
-    const auto [hasPlain, hasEncrypted] = _cache.Read(
-        [](const Cache& cache) { return std::pair(cache.disks.HasGroupFrom(false), cache.disks.HasGroupFrom(true)); });
+void HostCapacityTracker::CheckClusterEncryption() {
+    const auto [hasPlain, hasEncrypted] = _cache.Read([](const Cache& cache) {
+        return std::pair(cache.disks.HasGroupAddedWithEncryption(false), cache.disks.HasGroupAddedWithEncryption(true));
+    });
     if (!hasPlain && !hasEncrypted) return;
     if (PexaIsEncryptedCluster() ? hasPlain : hasEncrypted) RestoreCapacityCache();
 }

@@ -1,8 +1,9 @@
-// This host's capacity in disk groups.
+// Calculates this host's capacity in disk groups, and publishes it. Also contains the base class of all trackers of
+// this host's capacity.
 #pragma once
 
+#include "provider/capacity/directory_cache.h"
 #include "provider/capacity/disk_capacity.h"
-#include "provider/capacity/followed_cache.h"
 #include "provider/capacity/publisher.h"
 #include "provider/capacity/update_statistics.h"
 #include "provider/directory/entry_subscription.h"
@@ -12,19 +13,22 @@
 
 namespace PexaCapacity {
 
-/// What all trackers of this host's capacity do. One sums up its disks from their directory entries, and publishes the
-/// sum when it changes enough; zeros while the host holds no data or is being decommissioned. Whatever fails on the way
-/// is made up for 60 s later, by reading everything anew.
+/// The base class of all trackers of this host's capacity. A tracker reads the directory entries of this host's disks,
+/// and adds up their capacities. It publishes the sum when the sum has changed enough (see CapacityPublisher). If the
+/// host stores no data or is being decommissioned, the tracker publishes zeros. After a failure, it reads all entries
+/// again after 60 s.
 ///
-/// Events may come from any thread, with no lock held that the directory or the kernel could need. Those of one entry
-/// type, the leading one, say when to begin and to end.
+/// The tracker receives the events of several entry types. One of them is the leading type: the first event of its
+/// subscription starts the tracker, and the last event stops it.
 template <class Record, class Disks>
 class HostTracker : public CapacityPublisher<Record> {
 public:
+    /// Handles an event. This function can be called on any thread, but the caller must not hold a lock that the
+    /// directory or the kernel might need.
     void UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event);
-    /// Reads all entries and publishes.
+    /// Reads all entries again, and publishes the sum.
     void RestoreCapacityCache();
-    virtual void Stop() { _repeat.Stop(); }
+    virtual void Stop() { _retry.Stop(); }
 
 protected:
     struct Cache {
@@ -32,47 +36,55 @@ protected:
         bool isWithoutData = false;
         bool isDecommissioned = false;
     };
-    /// What follows from an entry that was read. Answers whether anything has changed.
+    /// A function that changes the cache according to a directory entry. Returns true if the cache is different
+    /// afterwards.
     using Change = std::function<bool(Cache& cache)>;
 
     HostTracker(uint8_t leadingType, const PublisherSettings& settings,
                 const Welmo::Ref<Welmo::Service::Logger>& logger)
         : CapacityPublisher<Record>(settings, logger), _leadingType(leadingType) {}
 
-    /// Reads the entry and what else belongs to it. A failure is noted, and changes nothing.
+    /// Reads an entry of a disk, and further entries if they are needed. Returns the resulting change of the cache.
+    /// Logs failures, and returns a function that changes nothing in that case.
     virtual Change ReadDiskEntry(const PEXAUUID& cluster, const QUILMEntryHeader& entry) = 0;
+    /// Returns the change that is necessary because an entry was deleted.
     virtual Change RemoveDiskEntry(const QUILMEntryHeader& entry) = 0;
-    /// The types of the entries that make a disk known.
+    /// Returns the types of directory entries that describe a disk's capacity. Their disks are kept in the tracker's
+    /// cache.
     virtual std::vector<uint8_t> GetDiskTypes() const = 0;
     virtual Record GetTotals(const Disks& disks) const = 0;
 
-    /// The entry's info, or null after a failure.
+    /// Reads an entry. On failure, returns null, and schedules another attempt if it may succeed.
     template <class Info>
     std::optional<Info> Retrieve(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
-    /// This host's entry for the uuid; a default one when there is none.
+    /// Reads the entry with this uuid that this host wrote. Returns default values if there is none. Does the same on
+    /// failure, and schedules another attempt if it may succeed.
     template <class Info>
     Info Query(const PEXAUUID& uuid);
 
     Record GetQuilmCapacityEntry() const override;
-    void UponPublishFailure() override { RepeatLater(); }
-    /// This host's uuid. Throws PexaCtlException.
+    void UponPublishFailure() override { RetryLater(); }
+    /// Returns this host's uuid. Throws PexaCtlException if it is unavailable.
     PEXAUUID GetSelfUuid() const;
-    void RepeatLater();
+    /// Calls RestoreCapacityCache() after 60 s. Does nothing if a call is already scheduled, or if the tracker was
+    /// stopped.
+    void RetryLater();
 
-    FollowedCache<Cache> _cache;
+    DirectoryCache<Cache> _cache;
     std::atomic<uint32_t> _overflowCount{0};
 
 private:
     Change ReadEntry(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
     void ReadAll(Cache& cache, PEXAUUID& cluster);
-    /// Applies an event and publishes what follows.
+    /// Updates the cache after an event, and publishes the host's total capacity if it has changed enough. `read` reads
+    /// the changed directory entry, and returns the resulting change of the cache.
     template <class Read>
-    void Follow(const PEXAUUID& cluster, const Read& read);
+    void ApplyAndPublish(const PEXAUUID& cluster, const Read& read);
     void CheckAndPublish(const PEXAUUID& cluster);
 
     const uint8_t _leadingType;
     std::atomic<bool> _isFollowing{false};
-    Hostsvc::DelayedWork _repeat{60s};
+    Hostsvc::DelayedWork _retry{60s};
 };
 
 template <class Record, class Disks>
@@ -83,7 +95,7 @@ std::optional<Info> HostTracker<Record, Disks>::Retrieve(const PEXAUUID& cluster
     if (status == KELM_OK) return info;
     this->_logger->Log(Welmo::LEVEL_ERROR, "%1 type: %2 uuid: %3 status: %4", "UponQuilmEntryUpdateOK",
                        QuilmEntryTypeToString(entry.Type()), FormatUuidLogArg(&entry.uuid), KelmStatusToString(status));
-    if (IsWorthRepeating(status)) RepeatLater();
+    if (IsWorthRetrying(status)) RetryLater();
     return std::nullopt;
 }
 
@@ -92,17 +104,19 @@ template <class Info>
 Info HostTracker<Record, Disks>::Query(const PEXAUUID& uuid) {
     Info info;
     const KELM_ReturnStatus status = QueryQuilmEntry(uuid, info);
-    if (IsWorthRepeating(status)) RepeatLater();
+    if (IsWorthRetrying(status)) RetryLater();
     return info;
 }
 
-/// For disk groups. Fed with DISK, DISK_STATUS (the leading one), DISK_USAGE, HEALTH_STATUS, NODE and NODE_DECOM_STATE.
+/// Tracks the capacity of this host's disk groups. Needs the events of the entry types DISK, DISK_STATUS (the leading
+/// type), DISK_USAGE, HEALTH_STATUS, NODE and NODE_DECOM_STATE.
 class HostCapacityTracker : public HostTracker<QuilmHostCapacity, DiskGroupCapacity> {
 public:
     explicit HostCapacityTracker(const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     void UponQuilmEntryUpdate(uint8_t entryType, const EntryEvent& event);
-    /// Every 300 s from now on, logs the statistics and looks whether the cluster is encrypted.
+    /// Starts a timer that logs the statistics every 300 s. The timer also checks whether the cluster's encryption was
+    /// switched on or off.
     void StartStatistics();
     void Stop() override;
 
@@ -117,8 +131,9 @@ private:
     template <class Info>
     Change ReadUpdate(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
     void PrintCapacityStats();
-    /// Plain disks count only in a cluster that isn't encrypted, and no event tells when that changes.
-    void FollowClusterEncryption();
+    /// Reads all entries again if the cluster's encryption was switched on or off. In an encrypted cluster, unencrypted
+    /// disks don't contribute to the capacity. This must be checked regularly, because there is no event for it.
+    void CheckClusterEncryption();
 
     UpdateStatistics _statistics;
     Hostsvc::DelayedWork _statisticsTimer{300s};

@@ -20,7 +20,7 @@ int64_t GetSeconds() { return Welmo::Clock::UtcMicros() / 1'000'000; }
 
 struct Limits {
     uint64_t percent;
-    uint64_t absolute;  // bytes
+    uint64_t absolute;  // in bytes
 };
 
 Limits ReadLimits(const PublisherSettings& settings) {
@@ -35,7 +35,7 @@ bool IsLarge(const Limits& limits, uint64_t last, uint64_t now) {
 }  // namespace
 
 template <class Record>
-bool CapacityPublisher<Record>::IsTimeOver() const {
+bool CapacityPublisher<Record>::IsTimeoutOver() const {
     const auto timeout = static_cast<int64_t>(ReadOption(_settings.timeoutOption));
     return GetSeconds() - GetLastPublishTime() >= timeout;
 }
@@ -47,8 +47,8 @@ bool CapacityPublisher<Record>::IsLargeChange(uint64_t last, uint64_t now) const
 
 template <class Record>
 void CapacityPublisher<Record>::CheckAndPublishQuilmCapacityEntry(const PEXAUUID& cluster, bool force) {
-    // The options come first, because nobody asks the kernel with a lock held.
-    const bool isDue = force || IsTimeOver();
+    // Read the options first, because the kernel must not be called while a lock is held.
+    const bool isDue = force || IsTimeoutOver();
     Limits limits{};
     if (!isDue) limits = ReadLimits(_settings);
 

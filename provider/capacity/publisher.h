@@ -1,4 +1,4 @@
-// Decides when a capacity record is written to the directory, and writes it.
+// Writes capacity records to the cluster directory when they have changed enough.
 #pragma once
 
 #include <optional>
@@ -10,40 +10,44 @@
 
 namespace PexaCapacity {
 
-/// The kernel options that say how much a change must be to be published.
+/// The names of the kernel options that determine when a capacity record must be written again.
 struct PublisherSettings {
     const char* timeoutOption;
     const char* thresholdOption;
     const char* absoluteValueOption;
 };
 
-/// A record is written when the last one is older than the time-out, or when a field has changed by more than the
-/// threshold (percent) or the absolute value (kilobytes). One write runs at a time, on the pool; of the records that
-/// come meanwhile the newest is written next.
+/// Writes capacity records to the cluster directory. CheckAndPublishQuilmCapacityEntry() writes a new record if the
+/// last one is older than a timeout (in seconds), or if a number has changed by more than a threshold (in percent) or
+/// an absolute value (in KiB).
+///
+/// Records are written on the application's thread pool, one at a time. If new records arrive during a write, only the
+/// newest of them is written next.
 template <class Record>
 class CapacityPublisher : public Welmo::ObjectImpl {
 public:
     CapacityPublisher(const PublisherSettings& settings, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _logger(logger), _settings(settings) {}
 
-    /// Throws HostCtlException when an option can't be read.
+    /// Schedules a write of the current record if the record has changed enough, if the last one is too old, or if
+    /// `force` is true. Throws HostCtlException if a kernel option can't be read.
     void CheckAndPublishQuilmCapacityEntry(const PEXAUUID& cluster, bool force);
-    /// Forgets what was published: the next check publishes.
+    /// Discards the waiting record, and forgets the last written one. Therefore, the next check always writes a record.
     void Reset();
 
     uint32_t GetPublishCount() const;
-    /// Seconds since 1970; 0 for never.
+    /// Returns when the last write started, in seconds since 1970. Returns 0 if there was none since the last Reset().
     int64_t GetLastPublishTime() const;
-    /// A change of one value that is large enough, by threshold and absolute value.
+    /// Returns true if the change of a value exceeds the configured percentage, or the configured absolute amount.
     bool IsLargeChange(uint64_t last, uint64_t now) const;
 
 protected:
-    /// What would be published now. Called with the publisher's lock held, so that no older record replaces a newer
-    /// one.
+    /// Returns the record to publish now. This function is called while the publisher's lock is held, so that an older
+    /// record can't replace a newer one.
     virtual Record GetQuilmCapacityEntry() const = 0;
-    /// Throws when it fails.
+    /// Writes a record to the cluster directory. Throws an exception on failure.
     virtual void QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const Record& record) = 0;
-    /// The last write has failed. Called on the pool.
+    /// Called on the thread pool after the last write has failed.
     virtual void UponPublishFailure() = 0;
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
@@ -54,17 +58,17 @@ private:
         Record record;
     };
 
-    bool IsTimeOver() const;
+    bool IsTimeoutOver() const;
     void PublishQuilmCapacityEntry();
-    /// Takes what waits; nothing ends the work.
+    /// Returns the next record to write. If there is none, returns null and records that the publisher is idle.
     std::optional<Pending> TakePending();
-    /// What the entry will say when all that is under way has been written.
+    /// Returns the record that the directory will contain after all scheduled writes.
     const Record& GetLatest() const REQUIRES(_lock);
 
     const PublisherSettings _settings;
     mutable Welmo::System::MutexValue _lock;
     std::optional<Pending> _pending GUARDED_BY(_lock);
-    std::optional<Record> _writing GUARDED_BY(_lock);  // forgotten by a reset
+    std::optional<Record> _writing GUARDED_BY(_lock);  // the record that is being written, or null after Reset()
     Record _lastPublished GUARDED_BY(_lock){};
     int64_t _lastPublishTime GUARDED_BY(_lock) = 0;
     uint32_t _publishCount GUARDED_BY(_lock) = 0;

@@ -1,11 +1,12 @@
-// This host's capacity in the single-tier storage pool.
+// Calculates this host's capacity in a storage pool, and publishes it.
 #pragma once
 
 #include "provider/capacity/host_tracker.h"
 
 namespace PexaCapacity {
 
-/// The host's pool disks, and the sum over the healthy ones. Pure, without a lock.
+/// The disks that this host has in the storage pool, and the sum of the healthy disks' capacities. This class has no
+/// lock, so the caller must synchronize all access.
 class SingleTierCapacity {
 public:
     struct Disk {
@@ -17,7 +18,7 @@ public:
     void Set(const PEXAUUID& uuid, const Disk& disk) {
         Change(uuid, [&](Disk& known) { known = disk; });
     }
-    /// Changes the disk, a new one if need be.
+    /// Calls `change` with the disk, and updates the sum. Adds the disk first if it is unknown.
     template <class Function>
     void Change(const PEXAUUID& uuid, const Function& change) {
         Disk& disk = _disks[uuid];
@@ -40,8 +41,9 @@ private:
     QuilmHostCapacitySingleTier _totals{};
 };
 
-/// Fed with DISK_CAPACITY_TIER, DISK_CAPACITY_TIER_STATUS (the leading one), DISK_PERF_TIER, DISK_PERF_TIER_STATUS,
-/// HEALTH_STATUS, NODE and NODE_DECOM_STATE. A disk of the performance tier counts as completely used.
+/// Tracks the capacity of this host's disks in the storage pool. Needs the events of the entry types
+/// DISK_CAPACITY_TIER, DISK_CAPACITY_TIER_STATUS (the leading type), DISK_PERF_TIER, DISK_PERF_TIER_STATUS,
+/// HEALTH_STATUS, NODE and NODE_DECOM_STATE. Disks of the performance tier are always reported as completely used.
 class HostCapacityTrackerSingleTier : public HostTracker<QuilmHostCapacitySingleTier, SingleTierCapacity> {
 public:
     explicit HostCapacityTrackerSingleTier(const Welmo::Ref<Welmo::Service::Logger>& logger);
@@ -55,9 +57,11 @@ private:
     QuilmHostCapacitySingleTier GetTotals(const SingleTierCapacity& disks) const override { return disks.GetTotals(); }
     void QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const QuilmHostCapacitySingleTier& record) override;
 
-    /// A tier's entry makes a disk known; then its health and status entries are read too.
+    /// Reads the entry that adds a disk to one of the two tiers. Also reads the disk's health and status entries, which
+    /// are needed if the disk is new.
     template <class Info, class StatusInfo>
     Change ReadTier(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
+    /// Reads an entry that updates a disk. The change does nothing if the disk is unknown.
     template <class Info>
     Change ReadUpdate(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
 };

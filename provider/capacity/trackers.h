@@ -1,4 +1,5 @@
-// All trackers of capacity. Both architectures' run on every data node, and publish zeros too.
+// Owns all capacity trackers. Every data node runs the trackers for disk groups and those for the storage pool. The
+// trackers of the architecture that isn't used publish zeros.
 #pragma once
 
 #include "provider/capacity/cluster_tracker.h"

@@ -14,7 +14,7 @@ struct Slot {
     uint8_t entryType;
     const char* name;
 };
-// The first one also takes all other types.
+// The entry types of the histograms, and their names in the log. All other entry types are counted as the first one.
 constexpr Slot kSlots[] = {{QUILM_TYPE_DISK, "disk"},
                            {QUILM_TYPE_DISK_STATUS, "diskStatus"},
                            {QUILM_TYPE_DISK_USAGE, "diskUsage"},

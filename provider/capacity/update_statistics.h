@@ -1,4 +1,4 @@
-// How long the host's capacity tracker takes for the directory's updates.
+// Measures how long the host's capacity tracker takes to handle events of the cluster directory.
 #pragma once
 
 #include <array>
@@ -10,22 +10,26 @@
 
 namespace PexaCapacity {
 
-/// Histograms by entry type and outcome. Counting takes no lock.
+/// Histograms of the times that the tracker took to handle events. There is one histogram for each combination of entry
+/// type and event status. Recording a time takes no lock.
 class UpdateStatistics {
 public:
     void RecordUpdateLatency(uint8_t entryType, KELM_ReturnStatus status, int64_t micros);
-    /// The histograms that have counted something, a line each, below the buckets' bounds.
+    /// Returns a table of all histograms that aren't empty. The first line contains the upper limits of the buckets,
+    /// and each further line contains one histogram.
     std::string Print() const;
 
 private:
     static constexpr size_t kTypes = 6;
     static constexpr size_t kOutcomes = 3;
-    static constexpr size_t kBounds = 15;  // powers of two, in units of 100 us; one bucket more for all above
+    /// The number of buckets that have an upper limit. These limits are powers of two, in units of 100 us. One more
+    /// bucket counts all longer times.
+    static constexpr size_t kBounds = 15;
 
     std::array<std::array<std::array<std::atomic<uint32_t>, kBounds + 1>, kOutcomes>, kTypes> _counts{};
 };
 
-/// Measures from its constructor to its destructor.
+/// Measures the time from its construction to its destruction, and records it in the statistics.
 class QuilmUpdateTimer {
 public:
     QuilmUpdateTimer(UpdateStatistics& statistics, uint8_t entryType, KELM_ReturnStatus status);

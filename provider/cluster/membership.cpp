@@ -38,7 +38,7 @@ std::string GenerateClusterUuid(const Welmo::Service::Logger& logger) {
     return packed;
 }
 
-/// The storage datastores that the host agent shows.
+/// Returns the datastores of this product that the host agent lists.
 Ref<MoRefs> FindPexaDatastores() {
     const Ref<MoRefs> found(new MoRefs);
     QuaydConnection* agent = QuaydConnection::GetInstance();
@@ -55,7 +55,8 @@ Ref<MoRefs> FindPexaDatastores() {
 }  // namespace
 
 void Membership::StartLocked() {
-    StartServices();  // the daemon before this one may have ended while it left
+    // An earlier daemon may have stopped the services to leave the cluster, and then exited before it left.
+    StartServices();
 }
 
 void Membership::RefreshLocked() {
@@ -90,7 +91,7 @@ void Membership::JoinCluster(const std::string& clusterUuid, bool isKrenn, int32
 
 void Membership::NotifyUnmount(const char* event, const Ref<MoRefs>& datastores) {
     if (datastores->empty()) return;
-    // One after the other: the agent keeps what it hears last.
+    // The notices are sent one after the other, because the agent keeps the one that arrives last.
     const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"UnmountNotices"});
     queue->Post(Pexa::PyPexaCommonUtil::WithOpId([event, datastores] {
         QuaydConnection::GetInstance()->GetDatastoreSystem()->NotifyUnmount(event, datastores.Get());
@@ -100,9 +101,10 @@ void Membership::NotifyUnmount(const char* event, const Ref<MoRefs>& datastores)
 bool Membership::IsMember() const { return _kernel->GetInfoCluster().GetClusterInfo(true)->enabled; }
 
 void Membership::StartServices() {
-    if (_leaving > 0) return;
+    if (_leavingCount > 0) return;
     try {
-        // Scripts join and leave without the provider, perhaps just now.
+        // Scripts can join and leave clusters without the provider. So check the membership again after each change of
+        // the services.
         for (bool areStarted = false; IsMember() != areStarted; areStarted = !areStarted) {
             if (areStarted) {
                 StopServices();
@@ -111,8 +113,8 @@ void Membership::StartServices() {
             }
         }
     } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "The services can't be started yet: %1", e);
-        _startAgain.Request([self = Ref<Membership>(this)] {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to start the daemon's services, trying again in 30 s: %1", e);
+        _startRetry.Request([self = Ref<Membership>(this)] {
             const ProviderGuard guard(self->_lock);
             self->StartServices();
         });
@@ -120,7 +122,7 @@ void Membership::StartServices() {
 }
 
 void Membership::StopServices() {
-    const ProviderPause pause(_lock);  // services that end may call the provider
+    const ProviderPause pause(_lock);  // services can call the provider while they stop
     _kernel->ControlServices(ServiceControlAction::Stop);
 }
 
@@ -141,18 +143,19 @@ void Membership::LeaveCluster(const std::string& clusterUuid) {
         const ProviderPause pause(_lock);
         datastores = FindPexaDatastores();
     }
-    ++_leaving;
+    ++_leavingCount;
     const std::optional<std::string> failure = Leave(uuid, isLast, datastores);
-    --_leaving;
+    --_leavingCount;
     _state->InvalidateAllLocked();
-    if (isLast) StartServices();  // where this host is a member all the same
+    if (isLast) StartServices();  // does nothing unless the host is still a member
     if (failure) {
         NotifyUnmount("FailedUnmount", datastores);
         Fail(*_logger, "Error leaving PEXA cluster: %1", *failure);
     }
     if (!isLast) return;
     _subscriptions->UnregisterQuilmCallbacks();
-    _announcements->PostNodeUpdate(KELM_OK);  // no event tells the host agent that there are no members any more
+    // No directory event tells the host agent that the list of members is empty now, so notify it here.
+    _announcements->PostNodeUpdate(KELM_OK);
 }
 
 std::optional<std::string> Membership::Leave(const std::string& uuid, bool isLast, const Ref<MoRefs>& datastores) {
@@ -167,10 +170,10 @@ std::optional<std::string> Membership::Leave(const std::string& uuid, bool isLas
     } catch (const std::exception& e) {
         std::string failure = e.what();
         try {
-            // A script may have left while the provider lock was free.
+            // A script may have removed the host from the cluster while the provider lock was released.
             if (!_kernel->GetInfoCluster().IsNodeInPexaCluster(uuid)) return std::nullopt;
         } catch (const std::exception&) {
-            // Nobody knows, and the first failure counts.
+            // It is unknown whether the host has left. Return the first failure.
         }
         return failure;
     }

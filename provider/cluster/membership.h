@@ -1,4 +1,3 @@
-// Joining and leaving clusters.
 #pragma once
 
 #include <functional>
@@ -8,7 +7,7 @@
 
 namespace Hostsvc {
 
-/// Callers hold the provider lock. What the kernel refuses is thrown as SystemError.
+/// Lets this host join and leave clusters.
 class Membership : public Component {
 public:
     Membership(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
@@ -25,29 +24,36 @@ public:
 
     void StartLocked() override REQUIRES(theProviderLock);
     void RefreshLocked() override REQUIRES(theProviderLock);
-    void Stop() override { _startAgain.Stop(); }
+    void Stop() override { _startRetry.Stop(); }
 
-    /// An empty uuid makes a new cluster. A failure after the kernel has joined leaves a member that follows its
-    /// cluster: the fault stands, and the provider's next refresh does the rest.
+    /// Joins the cluster with this uuid. An empty `clusterUuid` creates a new cluster. Throws SystemError if the kernel
+    /// refuses to join, or if a later step fails. In the second case the host is a member of the cluster, and the
+    /// provider's next refresh repeats the missing steps.
     void JoinCluster(const std::string& clusterUuid, bool isKrenn, int32_t nodeType,
                      const std::string& preferredFaultDomain, int32_t personality) REQUIRES(theProviderLock);
-    /// An empty uuid means the first cluster; one that the host isn't in changes nothing. Gives the provider lock back
-    /// while the daemon's services stop.
+    /// Leaves the cluster with this uuid. An empty `clusterUuid` means the host's first cluster. Does nothing if the
+    /// host isn't in that cluster. Throws SystemError if the kernel refuses. Releases the provider lock for a while if
+    /// this is the host's only cluster, because the daemon's services must stop first.
     void LeaveCluster(const std::string& clusterUuid) REQUIRES(theProviderLock);
+    /// Changes the fault domain of this host. An empty `name` means the default fault domain. Does nothing if the host
+    /// neither belongs to a cluster nor uses one.
     void UpdateFaultDomain(const std::string& name) REQUIRES(theProviderLock);
-    /// Learns from the directory of the clusters that this host is in or uses, and of their datastores.
+    /// Subscribes to changes of the clusters that this host belongs to or uses, and of their datastores.
     void FollowServerClusters();
 
 private:
     using MoRefs = Ardel::DataArray<Ardel::MoRef>;
 
     bool IsMember() const;
-    /// The reason why this host is still in the cluster; null when it has left.
+    /// Lets the host leave the cluster. Returns an empty optional on success, otherwise the reason for the failure.
+    /// `isLast` means that this is the host's only cluster.
     std::optional<std::string> Leave(const std::string& uuid, bool isLast, const Welmo::Ref<MoRefs>& datastores)
         REQUIRES(theProviderLock);
+    /// Notifies the host agent that the datastores will be unmounted ("PreUnmount"), or that this has failed
+    /// ("FailedUnmount").
     void NotifyUnmount(const char* event, const Welmo::Ref<MoRefs>& datastores);
-    /// The daemon's own, while this host is a member that nobody takes out of its cluster. Again later when the kernel
-    /// refuses.
+    /// Starts the daemon's services if this host is in a cluster and no LeaveCluster() call is in progress. Tries again
+    /// after 30 s if the kernel refuses.
     void StartServices() REQUIRES(theProviderLock);
     void StopServices() REQUIRES(theProviderLock);
 
@@ -58,8 +64,9 @@ private:
     const Welmo::Ref<Announcements> _announcements;
     const std::function<void()> _restoreDecommissionState;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    DelayedWork _startAgain{30s};
-    int _leaving GUARDED_BY(theProviderLock) = 0;  // operations that take this host out of a cluster
+    DelayedWork _startRetry{30s};
+    /// Number of LeaveCluster() calls that are removing this host from a cluster.
+    int _leavingCount GUARDED_BY(theProviderLock) = 0;
 };
 
 }  // namespace Hostsvc

@@ -25,7 +25,8 @@ constexpr const char* kWitness = "witness";
 constexpr const char* kExternal = "pexaExternal";
 constexpr const char* kExternalFilter = "pexa_external";
 
-/// Names by traffic, for the answer and for the host agent alike.
+/// Groups the names of interfaces by the traffic that they carry. API callers and the host agent get these lists in the
+/// same form.
 class NicLists {
 public:
     explicit NicLists(bool hasExternal) : _hasExternal(hasExternal) {}
@@ -62,7 +63,7 @@ private:
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
-/// Takes over what the port names. True: the kinds of traffic are among that.
+/// Copies all settings that the port contains to `nic`. Returns true if they include traffic types.
 bool ApplyPort(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port, PexaNicConfig& nic) {
     const auto set = [](std::string& value, const std::string& given) {
         if (!given.empty()) value = given;
@@ -78,7 +79,9 @@ bool ApplyPort(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port,
     const auto* extended = dynamic_cast<const Kor::Pexa::Host::PortConfigEx*>(&port);
     if (extended == nullptr || !extended->trafficTypes || extended->trafficTypes->empty()) return false;
     nic.pexaTraffic = nic.witnessTraffic = false;
-    if (IsPexaDedicatedNicVornelEnabled()) nic.pexaExternalTraffic = false;  // without it no client reads of that
+    // While this feature switch is off, clients can't see which interfaces carry external traffic. Their requests don't
+    // contain this setting, so leave it unchanged.
+    if (IsPexaDedicatedNicVornelEnabled()) nic.pexaExternalTraffic = false;
     for (const std::string& type : *extended->trafficTypes) nic.*Pexasvc::FindTraffic(type) = true;
     return true;
 }
@@ -102,7 +105,7 @@ void Network::GetPexaNics(const std::string& filter, Ref<Nics>& nics) const {
 
 void Network::RefreshPexaKelmnics(const std::string& name) {
     if (name.empty()) {
-        if (_refreshRequests++ > 0) return;  // the one under way sees to it
+        if (_refreshRequests++ > 0) return;  // the active refresh handles this request, too
         return Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<Network>(this)] { self->RefreshAll(); });
     }
     const ProviderGuard guard(_lock);
@@ -119,7 +122,7 @@ void Network::RefreshAll() {
         served = _refreshRequests;
         const ProviderGuard guard(_lock);
         RefreshKelmnicInfo();
-    } while (_refreshRequests.fetch_sub(served) > served);  // more requests have come
+    } while (_refreshRequests.fetch_sub(served) > served);  // repeat if more requests have arrived
 }
 
 void Network::RefreshKelmnicInfo() {
@@ -186,7 +189,7 @@ void Network::DeselectPexaKelmnic(const std::string& name, const std::string& tr
 void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
     std::vector<std::shared_ptr<PexaNicConfig>> present;
     std::vector<std::shared_ptr<PexaNicConfig>> wanted;
-    std::vector<std::shared_ptr<PexaNicConfig>> withoutTypes;  // whose ports don't name their traffic
+    std::vector<std::shared_ptr<PexaNicConfig>> withoutTypes;  // interfaces whose ports name no traffic types
     ChangeInterfaces([&] {
         RefreshPexaInfo(present);
         const bool hadStorageTraffic = std::ranges::any_of(present, &PexaNicConfig::pexaTraffic);
@@ -217,7 +220,7 @@ void Network::UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<PexaNicCo
 }
 
 void Network::ChangeInterfaces(const std::function<bool()>& change) {
-    Welmo::OnExit notify([this] { NotifyNetworkUpdate(); });  // also when it fails halfway
+    Welmo::OnExit notify([this] { NotifyNetworkUpdate(); });  // even if the change fails halfway
     try {
         if (!change()) return notify.Dismiss();
         _logger->Log(Welmo::LEVEL_INFO, "Posting update for network configuration");

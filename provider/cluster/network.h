@@ -1,4 +1,3 @@
-// The kernel network interfaces that carry the product's traffic, as callers see and change them.
 #pragma once
 
 #include <atomic>
@@ -16,11 +15,13 @@
 
 namespace Hostsvc {
 
-/// What the interfaces are to carry, for callers who say more than a configuration can.
+/// Settings of network interfaces that a caller passes in addition to a configuration. They are applied after the
+/// configuration's own network settings.
 using NicConfigs = std::optional<std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>>;
 
-/// Every change is announced to the host agent. What the kernel refuses is thrown as SystemError; nothing is undone,
-/// but a malformed address changes nothing.
+/// Reads and changes the kernel's network interfaces that carry storage traffic. Notifies the host agent of every
+/// change. If the kernel refuses a change, throws SystemError and keeps the changes that were made before. A malformed
+/// address is found before the first change.
 class Network : public Component {
 public:
     using Nics = Ardel::DataArray<Ardel::KeyAnyValue>;
@@ -40,29 +41,35 @@ public:
     void StartLocked() override REQUIRES(theProviderLock) { RefreshKelmnicInfo(); }
     void RefreshLocked() override REQUIRES(theProviderLock) { NotifyNetworkUpdate(); }
 
-    /// Appends what the storage backend knows of the interfaces.
+    /// Appends the settings of all interfaces, as the storage backend reports them.
     void RefreshPexaInfo(std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& nics) const;
-    /// The names of the interfaces by their traffic: "pexa", "witness", "pexaExternal". An empty filter gives all;
-    /// "pexa_external" is the one for external clients.
+    /// Returns the names of the interfaces, grouped by the traffic that they carry: "pexa", "witness" and
+    /// "pexaExternal". `filter` selects one of these groups. It is "pexa", "witness", or "pexa_external" for the third
+    /// group. An empty filter selects all groups.
     void GetPexaNics(const std::string& filter, Welmo::Ref<Nics>& nics) const;
-    /// The kernel looks at one interface anew, or, a little later, at all of them. Failures are logged.
+    /// Makes the kernel read the state of one interface again. An empty `name` means all interfaces; they are refreshed
+    /// on another thread, and this function doesn't wait for that. Failures are logged.
     void RefreshPexaKelmnics(const std::string& name);
+    /// Makes the kernel read the state of all interfaces again, before this function returns. Failures are logged.
     void RefreshKelmnicInfo() REQUIRES(theProviderLock);
     void SelectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics);
     void DeselectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics);
 
-    /// Makes the interfaces those of the requested ports, whose traffic types FindTraffic knows. What a port doesn't
-    /// name stays as it is, or gets its standard value on a new interface. The others lose the storage traffic; where
-    /// that would cut the host off, those whose ports don't name their traffic carry it.
+    /// Configures the interfaces that `network` lists as ports. Settings that a port doesn't contain are left
+    /// unchanged, or get their default values if the interface is new. All other interfaces lose their storage traffic.
+    /// If the host would lose its storage traffic completely, the listed ports that name no traffic types carry it.
+    /// FindTraffic() must know all traffic types in `network`.
     void UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) REQUIRES(theProviderLock);
     void UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs)
         REQUIRES(theProviderLock);
 
 private:
     void CheckSelection(const std::string& name, const std::string& trafficType) const REQUIRES(theProviderLock);
-    /// After a change that no update of the configuration tells the host agent of.
+    /// Notifies the host agent after SelectPexaKelmnic() or DeselectPexaKelmnic() has changed an interface. Updates of
+    /// the configuration don't need this, because they notify the agent themselves.
     void PostSelection() REQUIRES(theProviderLock);
-    /// The change tells whether there was one.
+    /// Runs `change`, and then notifies the host agent, even if `change` failed. `change` returns false if there was
+    /// nothing to change; in that case the agent isn't notified.
     void ChangeInterfaces(const std::function<bool()>& change);
     void NotifyNetworkUpdate();
     void RefreshAll();
@@ -74,7 +81,7 @@ private:
     const Welmo::Ref<Announcements> _announcements;
     const Welmo::Ref<NotificationList> _notices;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    std::atomic<int> _refreshRequests{0};  // 0: none waits or runs
+    std::atomic<int> _refreshRequests{0};  // requests to refresh all interfaces that aren't finished yet
 };
 
 }  // namespace Hostsvc

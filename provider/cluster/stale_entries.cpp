@@ -22,7 +22,7 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-/// Throws when the walk ended before its last entry.
+/// Throws PexaCtlException if the walk failed before it had reached all entries.
 void CheckWalk(const HeaderWalk& walk) {
     const KELM_ReturnStatus status = walk.GetStatus();
     if (status == KELM_OK) return;
@@ -90,9 +90,9 @@ void StaleEntries::CleanupCluster() {
         _logger->Log(Welmo::LEVEL_VERBOSE, "Skip stale entry cleanup on non-master node");
         return;
     }
-    std::exception_ptr failure;  // the first one: the other hosts' entries go all the same
-    // The owner of a host name is the node that it names.
-    HeaderWalk names(WithMarks(AllEntries(QUILM_TYPE_HOSTNAME, cluster), 0x04));
+    std::exception_ptr failure;  // the first failure; the cleanup continues with the next host
+    // Each node writes a HOSTNAME entry. The entry becomes unhealthy when the node disconnects.
+    HeaderWalk names(WithFlags(AllEntries(QUILM_TYPE_HOSTNAME, cluster), 0x04));
     while (names.Next()) {
         if (names->IsHealthy()) continue;
         try {
@@ -106,8 +106,8 @@ void StaleEntries::CleanupCluster() {
 }
 
 void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, const PEXAUUID& node) {
-    HeaderWalk member(WithMarks(EntryOf(QUILM_TYPE_NODE, node, cluster), 0x04));
-    if (member.Next()) return;  // still a member
+    HeaderWalk member(WithFlags(EntryOf(QUILM_TYPE_NODE, node, cluster), 0x04));
+    if (member.Next()) return;  // the node is still a member
     CheckWalk(member);
 
     const std::string nodeText = PexaUtil::PexaUuidToString(node);
@@ -124,14 +124,15 @@ void StaleEntries::CleanupStaleQuilmEntriesForCluster(const PEXAUUID& cluster, c
         return;
     }
     _logger->Log(Welmo::LEVEL_INFO, "Start to cleanup stale entries for %1", nodeText);
-    QuilmQuery query{};  // all that the node has written
+    QuilmQuery query{};  // selects all entries that the node wrote
     query.flags = 0x16;
     query.owner = node;
     query.cluster = cluster;
-    for (const bool isName : {false, true}) {  // the name last: by it the next pass finds what this one has left
+    // Delete the host name last. If this cleanup fails, the next one finds the remaining entries through it.
+    for (const bool isName : {false, true}) {
         HeaderWalk entries(query);
         while (entries.Next()) {
-            if (entries->IsHealthy()) return;  // it has come back
+            if (entries->IsHealthy()) return;  // the node is connected again
             if ((entries->Type() == QUILM_TYPE_HOSTNAME) == isName) Delete(cluster, *entries);
         }
         CheckWalk(entries);

@@ -1,4 +1,3 @@
-// Deletes what hosts that have left the cluster still own in its directory.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -7,14 +6,17 @@
 
 namespace Hostsvc {
 
+/// Deletes the directory entries of hosts that have left the cluster.
 class StaleEntries : public Component {
 public:
     StaleEntries(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                  const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock), _kernel(kernel), _logger(logger) {}
 
-    /// A pass runs 120 s later, if that is enabled, and does something on the host that leads. Requests that come until
-    /// its end have one more pass together. May be called under any lock.
+    /// Schedules a cleanup in 120 s, if cleanups are enabled on this host. Only the directory's master deletes entries;
+    /// on other hosts the cleanup does nothing. If a cleanup is already scheduled or running, one more follows it, no
+    /// matter how often this function is called meanwhile. A failed cleanup is repeated. This function can be called
+    /// while holding any lock.
     void StartCleanupStaleQuilmEntries();
     void Stop() override;
 
@@ -29,8 +31,8 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _timer{120s};
     Welmo::System::MutexValue _cleanupLock;
-    bool _isActive GUARDED_BY(_cleanupLock) = false;   // a pass waits or runs
-    bool _isPending GUARDED_BY(_cleanupLock) = false;  // and another one was asked for
+    bool _isActive GUARDED_BY(_cleanupLock) = false;   // a cleanup is scheduled or running
+    bool _isPending GUARDED_BY(_cleanupLock) = false;  // another cleanup has to follow that one
 };
 
 }  // namespace Hostsvc

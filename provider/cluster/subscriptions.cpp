@@ -62,12 +62,12 @@ void DirectorySubscriptions::RefreshLocked() {
 void DirectorySubscriptions::RegisterQuilmCallbacks() {
     bool isComplete = false;
     const Welmo::OnExit end([&] {
-        if (!isComplete) SubscribeAgain(_again);
+        if (!isComplete) Resubscribe(_resubscribeLater);
     });
     isComplete = Subscribe();
 }
 
-void DirectorySubscriptions::SubscribeAgain(DelayedWork& when) {
+void DirectorySubscriptions::Resubscribe(DelayedWork& when) {
     when.Request([self = Ref<DirectorySubscriptions>(this)] {
         const ProviderGuard guard(self->_lock);
         try {
@@ -75,7 +75,7 @@ void DirectorySubscriptions::SubscribeAgain(DelayedWork& when) {
             self->RefreshLocked();
         } catch (const std::exception& e) {
             self->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-            self->SubscribeAgain(self->_again);
+            self->Resubscribe(self->_resubscribeLater);
         }
     });
 }
@@ -102,14 +102,15 @@ bool DirectorySubscriptions::Subscribe() {
             _subscriptions[i].Unsubscribe();
             continue;
         }
-        QuilmQuery query = row.ofThisHost ? OwnEntries(row.entryType) : AllEntries(row.entryType);
-        if (row.entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query = WithMarks(query, 0x28);
-        // Subscriptions keep this object.
+        QuilmQuery query = row.onlyOwned ? OwnEntries(row.entryType) : AllEntries(row.entryType);
+        if (row.entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query = WithFlags(query, 0x28);
+        // Each subscription keeps a reference to this object until its last event.
         const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
             query, [self = Ref<DirectorySubscriptions>(this), &row](const EntryEvent& event) {
                 self->Handle(row, event);
-                // Ended, perhaps by the directory, which comes back, or because the host has left and joined again.
-                if (event.status == KELM_IS_DISABLED) self->SubscribeAgain(self->_atOnce);
+                // The subscription has ended, for example because the directory restarts, or because the host has left
+                // the cluster and joined it again.
+                if (event.status == KELM_IS_DISABLED) self->Resubscribe(self->_resubscribe);
             });
         if (status == KELM_OK || status == KELM_EXISTS) continue;
         _logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for %1 updates: %2", row.entries,
@@ -120,13 +121,13 @@ bool DirectorySubscriptions::Subscribe() {
 }
 
 void DirectorySubscriptions::UnregisterQuilmCallbacks() {
-    _again.Cancel();
+    _resubscribeLater.Cancel();
     for (EntrySubscription& subscription : _subscriptions) subscription.Unsubscribe();
 }
 
 void DirectorySubscriptions::Stop() {
-    _atOnce.Stop();
-    _again.Stop();
+    _resubscribe.Stop();
+    _resubscribeLater.Stop();
     UnregisterQuilmCallbacks();
 }
 
@@ -135,7 +136,7 @@ void DirectorySubscriptions::Handle(const Row& row, const EntryEvent& event) {
         row.entryType == QUILM_TYPE_DISK_DECOM_STATE || row.entryType == QUILM_TYPE_NODE_DECOM_STATE;
     const auto opId =
         isDecommission ? GetDecomEntryOpIds(event, row.name) : PyCppArdel::OpIdOnStack::ForEvent(row.name);
-    if (row.ofThisHost || event.entry == nullptr || event.entry->uuid == GetSelf()) {
+    if (row.onlyOwned || event.entry == nullptr || event.entry->uuid == GetSelf()) {
         const bool isForBoth = row.trackers == Trackers::Both;
         if (isForBoth || row.trackers == Trackers::StoragePool) {
             _capacity->hostSingleTier->UponQuilmEntryUpdate(row.entryType, event);
@@ -144,7 +145,7 @@ void DirectorySubscriptions::Handle(const Row& row, const EntryEvent& event) {
             _capacity->host->UponQuilmEntryUpdate(row.entryType, event);
         }
     }
-    if (row.follow != nullptr) (this->*row.follow)(event);
+    if (row.handler != nullptr) (this->*row.handler)(event);
 }
 
 void DirectorySubscriptions::UponMembership(const EntryEvent& event) {
@@ -162,13 +163,13 @@ void DirectorySubscriptions::UponDiskDecommission(const EntryEvent& event) {
 }
 
 void DirectorySubscriptions::UponNodeDecommission(const EntryEvent& event) {
-    _followers.nodeDecommission(event);
-    _followers.clusterShape();
+    _handlers.nodeDecommission(event);
+    _handlers.clusterShape();
 }
 
-void DirectorySubscriptions::UponFaultDomain(const EntryEvent&) { _followers.clusterShape(); }
+void DirectorySubscriptions::UponFaultDomain(const EntryEvent&) { _handlers.clusterShape(); }
 
-void DirectorySubscriptions::UponLocalObject(const EntryEvent& event) { _followers.localObject(event); }
+void DirectorySubscriptions::UponLocalObject(const EntryEvent& event) { _handlers.localObject(event); }
 
 void DirectorySubscriptions::UponMaster(const EntryEvent& event) {
     const PEXAUUID self = GetSelf();

@@ -1,4 +1,3 @@
-// Follows the cluster's directory, and hands its events to whom they concern.
 #pragma once
 
 #include <array>
@@ -14,17 +13,20 @@
 
 namespace Hostsvc {
 
-/// While the product is enabled, a data node follows its first cluster, and its own objects where that is stretched
-/// since the last refresh. What has ended is subscribed again at once, and what can't be, because the cluster's
-/// directory is away or for any other reason, after 30 s. Events arrive on the directory's queue; nothing here takes
-/// the provider lock there.
+/// Subscribes to the directory of the host's cluster, and passes each event to the components that handle it.
+///
+/// Subscriptions exist on data nodes while the product is enabled. This host's own objects are included only if the
+/// cluster had a witness node at the last refresh. If the directory ends a subscription, it is renewed at once. If a
+/// subscription fails, for example because the directory is unavailable, it is tried again every 30 s.
+///
+/// Events arrive on the directory's queue. Functions that handle them must not take the provider lock.
 class DirectorySubscriptions : public Component {
 public:
-    /// What follows an event elsewhere, on the directory's queue.
-    struct Followers {
-        EntrySubscription::Callback nodeDecommission;  // of any host
-        std::function<void()> clusterShape;            // nodes and fault domains in service may be others
-        EntrySubscription::Callback localObject;       // that this host owns
+    /// Functions of other components that handle events. They are called on the directory's queue.
+    struct Handlers {
+        EntrySubscription::Callback nodeDecommission;  // receives the decommissioning entries of all hosts
+        std::function<void()> clusterShape;            // called when the active nodes or fault domains may have changed
+        EntrySubscription::Callback localObject;       // receives the entries of objects that this host owns
     };
 
     DirectorySubscriptions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
@@ -34,7 +36,7 @@ public:
                            const Welmo::Ref<CapacityEvents>& capacityEvents,
                            const Welmo::Ref<PexaCapacity::Trackers>& capacity,
                            const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
-                           Followers followers, const Welmo::Ref<Welmo::Service::Logger>& logger)
+                           Handlers followers, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock),
           _kernel(kernel),
           _state(state),
@@ -43,36 +45,40 @@ public:
           _capacityEvents(capacityEvents),
           _capacity(capacity),
           _capability(capability),
-          _followers(std::move(followers)),
+          _handlers(std::move(followers)),
           _logger(logger) {}
 
+    /// Subscribes if the product is enabled, and ends all subscriptions if it is disabled.
     void RefreshLocked() override REQUIRES(theProviderLock);
     void Stop() override;
 
-    /// Subscribes what isn't followed yet, unless the product is disabled.
+    /// Creates the subscriptions that don't exist yet. If one of them fails, calls RefreshLocked() after 30 s.
     void RegisterQuilmCallbacks() REQUIRES(theProviderLock);
+    /// Ends all subscriptions.
     void UnregisterQuilmCallbacks();
 
 private:
     using Self = DirectorySubscriptions;
-    /// Of this host's capacity.
+    /// Selects the capacity trackers that receive an event. One of them tracks this host's disk groups, the other its
+    /// storage pool.
     enum class Trackers { None, DiskGroups, StoragePool, Both };
+    /// Describes the subscription to one type of directory entries.
     struct Row {
         uint8_t entryType;
-        bool ofThisHost;
-        const char* entries;  // in the log
-        const char* name;     // under which its events are handled when no other operation id is set
-        Trackers trackers;    // these hear of this host's entries first
-        void (Self::*follow)(const EntryEvent& event) = nullptr;
+        bool onlyOwned;
+        const char* entries;  // the description of these entries in log messages
+        const char* name;     // the operation id of log messages about an event, if the thread has none yet
+        Trackers trackers;    // receive events about this host, before `handler` is called
+        void (Self::*handler)(const EntryEvent& event) = nullptr;
     };
     static constexpr std::size_t kRowCount = 16;
     static const std::array<Row, kRowCount> kRows;
 
-    /// This host's uuid, as it was known before the first event.
+    /// Returns this host's uuid, which is read before the first event can arrive.
     PEXAUUID GetSelf() const;
-    /// After the delay of this work: the host may not be a member any more.
-    void SubscribeAgain(DelayedWork& when);
-    /// False: something could not be subscribed.
+    /// Calls RefreshLocked() after the delay of `when`. This also checks whether the product is still enabled.
+    void Resubscribe(DelayedWork& when);
+    /// Returns false if a subscription failed.
     bool Subscribe();
     void Handle(const Row& row, const EntryEvent& event);
     void UponMembership(const EntryEvent& event);
@@ -93,11 +99,11 @@ private:
     const Welmo::Ref<CapacityEvents> _capacityEvents;
     const Welmo::Ref<PexaCapacity::Trackers> _capacity;
     const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper> _capability;
-    const Followers _followers;
+    const Handlers _handlers;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    std::array<EntrySubscription, kRowCount> _subscriptions;  // one for each row
-    DelayedWork _atOnce{0s};
-    DelayedWork _again{30s};
+    std::array<EntrySubscription, kRowCount> _subscriptions;  // one for each row of kRows
+    DelayedWork _resubscribe{0s};
+    DelayedWork _resubscribeLater{30s};
     mutable Welmo::System::MutexValue _selfLock;
     PEXAUUID _self GUARDED_BY(_selfLock){};
 };

@@ -16,7 +16,7 @@ using HostCtl::Pexa::UnicastAgentRecord;
 
 namespace {
 
-constexpr uint32_t kLastPort = 65535;
+constexpr uint32_t kMaxPort = 65535;
 
 bool IsSame(const UnicastAgentRecord& one, const UnicastAgentRecord& other, bool isTransitEncrypted) {
     return one.hostUuid == other.hostUuid && one.address == other.address && one.port == other.port &&
@@ -24,15 +24,16 @@ bool IsSame(const UnicastAgentRecord& one, const UnicastAgentRecord& other, bool
            (!isTransitEncrypted || (one.thumbprint == other.thumbprint && one.nodeType == other.nodeType));
 }
 
-/// The directory knows the cluster. Throws PexaCtlException when it doesn't say: an agent would be forgotten.
+/// Returns true if the directory knows the cluster. Throws PexaCtlException if it can't tell, because the callers skip
+/// agents of unknown clusters.
 bool IsClusterKnown(const std::string& clusterUuid) {
     const PEXAUUID cluster = KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid);
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
-    // Without any cluster there is no directory.
+    // KELM_SHUTTING_DOWN means that this host is in no cluster, and therefore has no directory.
     if (status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
-        throw HostCtl::Lib::Pexa::PexaCtlException("The directory doesn't tell whether it knows cluster " +
-                                                   clusterUuid + ": " + KelmStatusToString(status));
+        throw HostCtl::Lib::Pexa::PexaCtlException("Failed to read the directory's status of cluster " + clusterUuid +
+                                                   ": " + KelmStatusToString(status));
     }
     return (word & 1) != 0;
 }
@@ -53,7 +54,7 @@ struct AgentChange {
 void UnicastAgents::CheckAreRemote(const std::vector<Record>& agents) const {
     const std::string own = _kernel->GetInfoCluster().GetFirstClusterUuid();
     for (const Record& agent : agents) {
-        // A uuid can be written in several ways.
+        // The same uuid can be written in several ways, so convert it to its standard form before the comparison.
         const PEXAUUID cluster =
             agent.clusterUuid.empty() ? PEXAUUID{} : KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(agent.clusterUuid);
         if (!cluster.IsZero() && KelmCtl::Pexa::PexaUtil::PexaUuidToString(cluster) != own) continue;
@@ -72,7 +73,7 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
         _kernel->ListUnicastAgents(present, false, "");
         if (!skipLocalCheck) CheckAreRemote(requested);
         std::vector<Record> wanted;
-        for (const Record& agent : requested) {  // an address that comes again is no other agent
+        for (const Record& agent : requested) {  // skip agents that are listed twice
             const auto isSame = [&](const Record& known) { return IsSame(known, agent, false); };
             if (std::ranges::none_of(wanted, isSame)) wanted.push_back(agent);
         }
@@ -85,7 +86,7 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
             return IsServerNode(agent.nodeType) && IsClusterKnown(agent.clusterUuid);
         };
 
-        // Everything is decided, and every address read, before the first change.
+        // First find all changes and parse all addresses. An invalid request then changes nothing.
         std::vector<AgentChange> removals;
         std::vector<AgentChange> additions;
         for (const Record& agent : present) {
@@ -103,7 +104,7 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
             const bool needsCluster = !isTransitEncrypted || scope == SERVER_CLUSTERS;
             if (has(present, agent) || (needsCluster && !IsClusterKnown(agent.clusterUuid))) continue;
             const PexaIpAddress address = ParsePexaIpAddress(agent.address);
-            if (agent.port > kLastPort) {
+            if (agent.port > kMaxPort) {
                 Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(
                     Welmo::Format("Invalid port for %1: %2", agent.address, static_cast<int32_t>(agent.port)));
             }

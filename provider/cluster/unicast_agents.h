@@ -1,4 +1,3 @@
-// The nodes of other clusters with which this host talks.
 #pragma once
 
 #include <vector>
@@ -8,7 +7,8 @@
 
 namespace Hostsvc {
 
-// How the kernel lists hosts of other clusters. Of those that this host uses, some are of type 4 too.
+// The types by which the kernel classifies the nodes of other clusters. This host uses the clusters of nodes with the
+// types 3 to 6, and serves the clusters of nodes with type 8.
 constexpr uint32_t kRemoteNode = 3;
 constexpr uint32_t kRemoteWitness = 5;
 constexpr uint32_t kRemoteMetadataNode = 6;
@@ -16,20 +16,25 @@ constexpr uint32_t kClientNode = 8;
 
 constexpr bool IsServerNode(uint32_t type) { return type >= kRemoteNode && type <= kRemoteMetadataNode; }
 
+/// Maintains the kernel's list of unicast agents. Each agent is the network address of a node in another cluster that
+/// this host communicates with.
 class UnicastAgents : public Component {
 public:
     using Record = HostCtl::Pexa::UnicastAgentRecord;
-    /// Whose nodes a list names: of clusters that this host uses, or of those that it serves.
+    /// Selects which agents an update replaces: those of clusters whose storage this host uses, or those of clusters
+    /// that use this host's storage.
     enum Scope : int { SERVER_CLUSTERS = 3, CLIENT_CLUSTERS = 8 };
 
     UnicastAgents(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// Brings the kernel's agents of this scope in line with the list. Unless the local check is skipped, each must
-    /// belong to a cluster other than the host's. Throws SystemError; a wrong cluster or address changes nothing.
+    /// Adds and removes agents until the kernel's agents of this scope match `requested`. Throws SystemError if the
+    /// kernel refuses a change, if an address is invalid, or if an agent belongs to this host's own cluster.
+    /// `skipLocalCheck` allows agents of the own cluster. All requested agents are checked before the first change.
     void UpdateUnicastAgents(const std::vector<Record>& requested, bool skipLocalCheck, Scope scope)
         REQUIRES(theProviderLock);
-    /// For a host that neither uses nor serves other clusters any more. Throws SystemError.
+    /// Removes the agents of all other clusters. Call this if the host neither uses nor serves other clusters any more.
+    /// Throws SystemError if the kernel refuses.
     void RemoveUnicastAgents() REQUIRES(theProviderLock);
 
 private:

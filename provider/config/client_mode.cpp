@@ -89,8 +89,8 @@ void ClientMode::SetDisableWaiter(const std::function<void()>& waiter) {
     if (_disableWaiter || !_waiterTimeout.Request(notify)) {
         _logger->Log(Welmo::LEVEL_ERROR, "Disable waiter exists");
         Ardel::ThrowFaultWithMsg<Kor::Fault::InvalidState>(
-            "Another update is already waiting for this host to leave its present mode. Try again when that update has "
-            "ended.");
+            "Another update is already waiting for this host to leave its current mode. Try again when that "
+            "update has ended.");
     }
     _disableWaiter = waiter;
 }

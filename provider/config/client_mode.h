@@ -1,4 +1,4 @@
-// This host as a client, which uses another cluster's storage without having any itself.
+// Manages client mode. In this mode, the host has no storage itself, and uses the storage of another cluster.
 #pragma once
 
 #include <functional>
@@ -24,16 +24,20 @@ public:
           _settings(settings),
           _logger(logger) {}
 
-    /// Whoever still waits is called now, and lets nobody wait any more.
+    /// Runs the function that SetDisableWaiter() registered, if it is still waiting. Later calls of SetDisableWaiter()
+    /// fail.
     void Stop() override;
 
-    /// A configuration update that makes the host a client, changes its settings as one, or ends that. Throws
-    /// PexaCtlException, and SystemError for a setting that the kernel refuses.
+    /// Applies a configuration update that puts the host into client mode, changes the settings of a client, or ends
+    /// client mode. Throws PexaCtlException, or SystemError if the kernel refuses a setting.
     void UpdateComputeClientMode(const Kor::Pexa::Host::ConfigInfo& requested, const NicConfigs& nics)
         REQUIRES(theProviderLock);
 
-    /// Runs once: when the host has left client mode, or after 180 s. Throws InvalidState while another one waits.
+    /// Registers a function that runs once on the thread pool: when the host has finished leaving its current mode
+    /// ("Mode_Storage" or "Mode_Compute"), or after 180 s. Throws InvalidState if another function is already waiting.
     void SetDisableWaiter(const std::function<void()>& waiter) REQUIRES(theProviderLock);
+    /// Runs the function that SetDisableWaiter() registered, if there is one, on the thread pool. Call this when the
+    /// host has finished leaving its mode.
     void NotifyDisableWaiter() REQUIRES(theProviderLock);
 
 private:

@@ -65,7 +65,7 @@ bool DatastoreSettings::MountOnly(const std::vector<PexaDatastore>& wanted) cons
     const KelmCtl::Pexa::PexaInfoDatastore& kernel = _kernel->GetInfoDatastore();
     const std::vector<PexaDatastore> present = kernel.GetPexaDatastores();
     bool isChanged = false;
-    // First what goes: others may get its name.
+    // Remove unwanted datastores first, because another datastore may get the name of a removed one.
     for (const PexaDatastore& known : present) {
         if (known.IsDefault() || Find(wanted, known) != wanted.end()) continue;
         _logger->Log(Welmo::LEVEL_INFO, "Removing existing datastore %1 (%2)", known.GetUuid(), known.GetName());
@@ -86,7 +86,7 @@ bool DatastoreSettings::MountOnly(const std::vector<PexaDatastore>& wanted) cons
                          known->GetName());
             continue;
         }
-        // Whoever still has the name, and is to get another one, goes by its uuid until then.
+        // If a datastore that will be renamed later still has this name, use its uuid as its temporary name.
         const auto holder = std::find_if(
             known, present.end(), [&](const PexaDatastore& other) { return other.GetName() == next->GetName(); });
         if (holder != present.end()) {

@@ -1,4 +1,4 @@
-// Which datastores this host mounts beside its own.
+// Manages which datastores this host mounts in addition to its default datastores.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -13,14 +13,15 @@ public:
                       const Welmo::Ref<DatastoreRefresh>& refresh, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _state(state), _refresh(refresh), _logger(logger) {}
 
-    /// Mounts what the list names and nothing else but the default datastores; the uuid says which is which. The host
-    /// agent hears of a change. Throws SystemError for what the kernel refuses; what was changed before stays.
+    /// Mounts the datastores in `config`, and unmounts all others except the default ones. If a datastore with the same
+    /// uuid is already mounted under another name, renames it. Notifies the host agent if anything has changed. Throws
+    /// SystemError if the kernel refuses a change; the changes before it are kept.
     void UpdateDatastoreConfig(Kor::Pexa::DatastoreConfig& config) REQUIRES(theProviderLock);
-    /// What is mounted. Throws PexaCtlException.
+    /// Returns the mounted datastores. Throws PexaCtlException on failure.
     Welmo::Ref<Kor::Pexa::DatastoreConfig> GetDatastoreConfig() const;
 
 private:
-    /// True: something had to be changed.
+    /// Returns true if anything was changed.
     bool MountOnly(const std::vector<HostCtl::Pexa::PexaDatastore>& wanted) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

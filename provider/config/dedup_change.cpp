@@ -18,7 +18,7 @@ namespace {
 }  // namespace
 
 std::vector<DedupChange> DecideDedupChanges(const Kor::Pexa::DataEfficiencyConfigEx& requested,
-                                            const PresentDedup& present, const Welmo::Service::Logger& logger) {
+                                            const CurrentDedup& present, const Welmo::Service::Logger& logger) {
     const bool wasPaused = present.state == DEDUP_PAUSED;
     const bool isPaused = requested.dedupPaused.GetValueOr(wasPaused);
     const bool isPauseChanged = isPaused != wasPaused;
@@ -32,7 +32,8 @@ std::vector<DedupChange> DecideDedupChanges(const Kor::Pexa::DataEfficiencyConfi
         return {{isPaused ? DEDUP_PAUSED : DEDUP_OFF, store}};
     }
 
-    // An update that failed later has paused or resumed it already, and may come again.
+    // An earlier update may have paused or resumed deduplication, and then failed at a later step. If the client
+    // repeats this update, it must succeed, even if it doesn't name a store.
     const bool isPauseDone = requested.dedupPaused.IsSet() && (present.isEnabled || wasPaused);
     if (!requested.dedupStoreUuid.IsSet() && !isPauseChanged && !isPauseDone) {
         constexpr const char* kReason =

@@ -1,4 +1,4 @@
-// What a requested deduplication means for a host of a Krenn cluster.
+// Decides how to change deduplication on a host whose disks form a storage pool (Krenn).
 #pragma once
 
 #include <cstdint>
@@ -11,8 +11,9 @@
 
 namespace Hostsvc {
 
-/// As the storage kernel has it. A paused one is enabled if it was on before.
-struct PresentDedup {
+/// The host's current deduplication settings in the storage kernel. `isEnabled` is true if deduplication is on, or if
+/// it is paused and was on before.
+struct CurrentDedup {
     uint32_t state = KelmCtl::Pexa::DEDUP_OFF;
     bool isEnabled = false;
     std::string store{};
@@ -25,10 +26,11 @@ struct DedupChange {
     bool operator==(const DedupChange&) const = default;
 };
 
-/// The changes that lead to what is requested, in order: a deduplication that is to begin paused is turned on first, so
-/// that the kernel knows how to go on. Throws SystemError for what a Krenn cluster doesn't allow. Has no side effects
-/// beyond log lines.
+/// Returns the changes that lead from the present to the requested settings, in this order. To enable deduplication in
+/// the paused state, the changes first turn it on and then pause it, so that the kernel can resume it later. Throws
+/// SystemError if a storage pool doesn't support the request. This function itself changes nothing, and only writes to
+/// the log.
 std::vector<DedupChange> DecideDedupChanges(const Kor::Pexa::DataEfficiencyConfigEx& requested,
-                                            const PresentDedup& present, const Welmo::Service::Logger& logger);
+                                            const CurrentDedup& present, const Welmo::Service::Logger& logger);
 
 }  // namespace Hostsvc

@@ -1,4 +1,4 @@
-// The store in which deduplicated data is kept.
+// Creates the stores in which the cluster keeps deduplicated data.
 #pragma once
 
 #include <string>
@@ -15,7 +15,8 @@ public:
     DedupStores(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// Creates a store, one at a time, and ends the task with success or with the reason. Throws nothing.
+    /// Creates a store, and then ends the task. If the store can't be created, the task fails with the reason.
+    /// Concurrent calls run one after the other. Throws no exceptions.
     void Create(const std::string& dedupStoreUuid, Kor::Task* task);
 
 private:

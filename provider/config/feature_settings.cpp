@@ -85,7 +85,7 @@ bool FeatureSettings::UpdateKrennDedup(const Kor::Pexa::DataEfficiencyConfig& co
         return true;
     }
     const PexaInfoDataEfficiency& dedup = _kernel->GetInfoDataEfficiency();
-    const PresentDedup present{.state = dedup.GetKrennGlobalDedupState(true),
+    const CurrentDedup present{.state = dedup.GetKrennGlobalDedupState(true),
                                .isEnabled = dedup.IsDedupEnabled(false),
                                .store = dedup.GetKrennDefaultDedupStoreUuid(true)};
     for (const DedupChange& change : DecideDedupChanges(*extended, present, *_logger)) {

@@ -1,4 +1,4 @@
-// The features of the storage product that a host can be set to.
+// Changes the settings of the product's storage features on this host.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -8,14 +8,18 @@
 
 namespace Hostsvc {
 
-/// The states of capacity reservations as the kernel counts them. An unknown text is logged, and counts as "Reported";
-/// an unknown number throws InvalidArgument.
+/// Converts the name of a capacity reservation state, as the API uses it, into the kernel's number. Logs an unknown
+/// name, and returns the number of "Reported" for it.
 uint32_t CapacityReservationStateToCode(const std::string& state, const Welmo::Service::Logger& logger);
+/// Converts the kernel's number of a capacity reservation state into its name. Throws InvalidArgument if the number is
+/// unknown.
 const char* CapacityReservationCodeToState(uint32_t code);
-/// Whether space that is freed goes back; in a Krenn cluster it always does.
+/// Returns true if the datastore reclaims space that was freed inside virtual disks (unmap). With a storage pool
+/// (Krenn), it always does.
 bool IsUnmapOn(const KelmCtl::Pexa::PexaInfo& kernel);
 
-/// Each sets one of them. Throws SystemError for what the kernel refuses; what was set before stays.
+/// Changes the storage features' settings in the kernel. All methods throw SystemError if the kernel refuses a change;
+/// the changes before it are kept.
 class FeatureSettings : public Component {
 public:
     FeatureSettings(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
@@ -23,21 +27,23 @@ public:
         : _kernel(kernel), _state(state), _logger(logger) {}
 
     void UpdateDataEfficiencyConfig(bool dedup, bool compression);
-    /// The same for a host of either architecture. False: this concerns a Krenn cluster that the host isn't in yet, and
-    /// nothing was set. Ask again once it is.
+    /// Changes deduplication and compression, on a host with disk groups or with a storage pool. Returns false and
+    /// changes nothing if the settings are for a storage pool, but the host isn't in such a cluster yet. In this case,
+    /// call the method again when the host has joined the cluster.
     [[nodiscard]] bool UpdateDataEfficiencyConfigEx(const Kor::Pexa::DataEfficiencyConfig& config)
         REQUIRES(theProviderLock);
     void UpdateResyncIopsLimitConfig(int iops);
-    /// What is unset, or null, stays.
+    /// Changes the settings that have a value, and leaves the others unchanged. Both pointers may be null.
     void UpdateExtendedConfig(const Kor::Pexa::PexaExtendedConfig* config,
                               const Kor::Pexa::PexaInternalExtendedConfig* internalConfig);
-    /// Only these profiles are in use afterwards. Throws InvalidArgument for a token that can't be one, and has then
-    /// changed nothing.
+    /// Replaces all profiles for sending metrics by those in `config`. If an authentication token is empty or too long,
+    /// throws InvalidArgument and changes nothing.
     void UpdateMetricsConfig(Kor::Pexa::MetricsConfig& config);
     void UpdateUnmapConfig(const Kor::Pexa::PexaUnmapConfig& config);
     void UpdateRdmaConfig(bool isEnabled);
     void UpdateSnapServiceConfig(bool isEnabled);
-    /// Not on a witness, which has no such network.
+    /// Enables or disables the separate network for clients outside the cluster. Does nothing on a witness host, which
+    /// has no such network.
     void UpdateDeconvergedNetConfig(bool isEnabled);
 
 private:

@@ -6,7 +6,8 @@
 
 namespace Hostsvc {
 
-/// Changes settings of the storage kernel. What it refuses is logged, and thrown as SystemError; other failures pass.
+/// Calls `change`, which changes settings of the storage kernel. If the kernel refuses, logs the reason with the text
+/// `failure`, and throws SystemError. Doesn't catch other exceptions.
 template <class Change>
 void ChangeKernel(const Welmo::Service::Logger& logger, const char* failure, const Change& change) {
     try {

@@ -24,7 +24,7 @@ void ConfigReader::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extende
     const Ref<HostDisks> agentDisks = _parts.state->GetAgentDisks().Get(refresh);
     const ProviderGuard guard(_lock);
     if (refresh) _parts.state->InvalidateAllLocked();
-    const bool isEnabled = _parts.state->IsPexaEnabledCachedLocked();  // throws unless all that is copied next is known
+    const bool isEnabled = _parts.state->IsPexaEnabledCachedLocked();  // throws if the configuration can't be read
     Ref<ConfigInfoEx> whole;
     _parts.state->GetConfigLocked(whole, agentDisks.Get(), false);
     FillNetworkInfo(*whole);
@@ -34,7 +34,7 @@ void ConfigReader::GetConfig(Ref<ConfigInfo>& config, bool refresh, bool extende
 
 void ConfigReader::FillSettings(ConfigInfoEx& config, bool isEnabled) const {
     const bool hasRemoteEncryption = PexaUtil::IsPexaWevraDITVornelEnabled();
-    const bool isMember = isEnabled && _kernel->GetNodeType() == KelmCtl::Pexa::DATA_NODE;  // of a cluster, with data
+    const bool isMember = isEnabled && _kernel->GetNodeType() == KelmCtl::Pexa::DATA_NODE;  // a data node in a cluster
 
     config.mode = _kernel->GetInfoCluster().GetModeConfig();
     const bool isClient = config.mode.GetValue() == Kor::Pexa::MODE_MODE_COMPUTE;

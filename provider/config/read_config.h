@@ -1,4 +1,4 @@
-// This host's configuration, read back in the form in which it is updated.
+// Reads this host's configuration, in the form that a configuration update accepts.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@ namespace Hostsvc {
 
 class ConfigReader : public Component {
 public:
-    /// The components that know a part each.
+    /// The components that provide parts of the configuration.
     struct Parts {
         Welmo::Ref<HostState> state;
         Settings settings;
@@ -22,14 +22,16 @@ public:
                  const Parts& parts, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock), _kernel(kernel), _backend(backend), _parts(parts), _logger(logger) {}
 
-    // Hold no lock. What the kernel refuses to tell is thrown as PexaCtlException.
+    // These functions throw PexaCtlException if the kernel can't return a setting. Don't hold a lock when you call
+    // them.
 
-    /// The configuration, as an object of the caller's. With refresh, disks and caches are read anew. The extended form
-    /// has all settings too, keys among them.
+    /// Returns a new copy of the configuration in `config`. `refresh` reads the disks again and drops all caches first.
+    /// `extended` adds all settings, including the encryption keys.
     void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
-    /// How much the resynchronisation does at present, not its limit. Stays as it was where there is no limit.
+    /// Sets `info` to the current speed of resynchronization, not to its limit. Leaves `info` unchanged if the kernel
+    /// doesn't support a limit.
     void GetResyncIops(Welmo::Ref<Kor::Pexa::ResyncIopsInfo>& info) const;
-    /// With the tokens, which are secret.
+    /// Returns the profiles for sending metrics, including their secret authentication tokens.
     void GetPexaMetricsConfig(Welmo::Ref<Kor::Pexa::MetricsConfig>& config) const;
 
 private:

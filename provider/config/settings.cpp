@@ -14,7 +14,8 @@ void Settings::UpdateServerClusters(const ConfigInfoEx& requested, bool isClient
     siteAffinities->AddSiteAffinity(clusters);
     if (requested.datastoreInfo) datastores->UpdateDatastoreConfig(*requested.datastoreInfo);
     if (requested.unicastConfig) unicastPeers->UpdateServerClusterUnicastConfig(*requested.unicastConfig, isClient);
-    // An empty list doesn't come through: who names the datastores, and no site, means none.
+    // API calls don't transmit empty lists. If the list of clusters is missing but the request contains datastores,
+    // treat the list as empty, and delete all preferred sites.
     if (clusters != nullptr || (requested.datastoreInfo && !isClient)) siteAffinities->RemoveSiteAffinity(clusters);
 }
 

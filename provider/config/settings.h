@@ -1,9 +1,9 @@
-// The components that keep a part of the host's settings each.
+// Groups the components that manage the host's settings. Each component manages a part of them.
 #pragma once
 
 #include "provider/config/datastores.h"
 #include "provider/config/feature_settings.h"
-#include "provider/config/remote_clusters.h"
+#include "provider/config/site_affinities.h"
 #include "provider/config/transit_encryption.h"
 #include "provider/config/unicast_peers.h"
 #include "provider/snapshots/snapshot_transport.h"
@@ -18,13 +18,17 @@ struct Settings {
     Welmo::Ref<TransitEncryption> transitEncryption;
     Welmo::Ref<PexaService::SnapSvcDltTransport> snapshotTransport{};
 
-    /// The clusters that this host uses: their sites, datastores and hosts. A client's own cluster may be among them.
+    /// Updates the settings for the clusters whose storage this host uses: the preferred site in each cluster, the
+    /// mounted datastores, and the addresses of the clusters' hosts. `isClient` means that this host is in client mode.
+    /// Its own cluster may then be one of these clusters.
     void UpdateServerClusters(const Kor::Pexa::Host::ConfigInfoEx& requested, bool isClient) const
         REQUIRES(theProviderLock);
-    /// What is left of that, and of the clusters that this host served, once it is in none and no client.
+    /// Deletes the settings for all clusters that this host used or served. Call this when the host has left its last
+    /// cluster or client mode.
     void ForgetOtherClusters() const REQUIRES(theProviderLock);
 
-    /// A client has few of them.
+    /// Updates the settings of the storage features. If `isClient` is true, ignores those that a host in client mode
+    /// doesn't have.
     void UpdateFeatures(const Kor::Pexa::Host::ConfigInfoEx& requested, bool isClient) const;
     void UpdateRemoteTransitEncryption(const Kor::Pexa::Host::ConfigInfoEx& requested) const;
 };

@@ -1,4 +1,5 @@
-// Settings of the host: what is set is read back, refusals, and updates in which a call of the kernel fails.
+// Tests that this host's settings can be changed and read back, that invalid settings are rejected, and what happens if
+// a call to the storage kernel fails during a change.
 #include <gmock/gmock.h>
 
 #include "platform/object_framework/text.h"
@@ -30,7 +31,7 @@ const std::string kOwn = "0c000000-0000-0000-0000-000000000001";
 const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 const std::string kThird = "0c000000-0000-0000-0000-000000000003";
 
-/// The provider's part for settings, on a Krenn host in a cluster whose kernel has every feature.
+/// The components of the provider that change and read this host's settings.
 struct SettingsHost {
     explicit SettingsHost(const Ref<Pexasvc::PexaManagerImpl>& backend) {
         parts.state = new HostState(lock, logger, kernel, backend);
@@ -44,7 +45,7 @@ struct SettingsHost {
         reader = new ConfigReader(lock, kernel, backend, parts, logger);
     }
 
-    /// Applies the settings in the configuration, as an update of a cluster's member does.
+    /// Applies all settings in the configuration, like an update of a host that belongs to a cluster.
     void Apply(const ConfigInfoEx& config) const {
         const ProviderGuard guard(lock);
         const Settings& settings = parts.settings;
@@ -76,6 +77,7 @@ struct SettingsHost {
     Ref<ConfigReader> reader;
 };
 
+/// A host with a storage pool, in the cluster kOwn. Its storage kernel has all features that these tests need.
 class SettingsTest : public Pexasvc::BackendTest {
 protected:
     SettingsTest() {
@@ -98,7 +100,8 @@ protected:
     static std::string Text(const Ref<T>& object) {
         return Welmo::Format("%1", Ardel::SkipUnsetFormatter(object.Get()));
     }
-    /// The fault that the change ends with, and its reason.
+    /// Runs the change. Returns an empty string if it succeeds. Otherwise returns the reason of a SystemError, the type
+    /// of any other fault, or the message of any other exception.
     static std::string Fault(const std::function<void()>& change) {
         try {
             change();
@@ -115,7 +118,8 @@ protected:
     SettingsHost settings{backend};
 };
 
-/// A configuration that sets everything, for another cluster whose datastore is used.
+/// Returns a configuration with a value for almost every setting. `cluster` is another cluster, whose datastore this
+/// host mounts. Configurations with different `mark` and `number` have different settings.
 Ref<ConfigInfoEx> MakeConfig(const std::string& cluster, const std::string& mark, int number) {
     const Ref<ConfigInfoEx> config(new ConfigInfoEx);
     config->extendedConfig = new Kor::Pexa::PexaExtendedConfig;
@@ -132,7 +136,7 @@ Ref<ConfigInfoEx> MakeConfig(const std::string& cluster, const std::string& mark
     config->datastoreInfo = new Kor::Pexa::DatastoreConfig;
     const Ref<Kor::Pexa::RemoteDatastoreConfig> datastore(new Kor::Pexa::RemoteDatastoreConfig);
     datastore->uuid = SimulatedHost::MakeUuid("datastore " + cluster);
-    datastore->name = "shared";  // by each cluster
+    datastore->name = "shared";  // the datastores of all clusters have the same name
     datastore->clusterUuid = cluster;
     datastore->pexaConfig = std::string("pexaKrenn");
     config->datastoreInfo->GetDatastores()->push_back(datastore.Get());
@@ -180,13 +184,13 @@ Ref<ConfigInfoEx> MakeConfig(const std::string& cluster, const std::string& mark
     return config;
 }
 
-TEST_F(SettingsTest, WhatIsSetIsReadBackAlsoAfterARestart) {
+TEST_F(SettingsTest, ReadsBackAllSettingsAfterARestart) {
     const Ref<ConfigInfoEx> given = MakeConfig(kOther, "a", 1);
     settings.Apply(*given);
     EXPECT_EQ(*World(kPath).Read(), *World::Get().Read());
     const Ref<ConfigInfoEx> read = SettingsHost(backend).Read();
 
-    // As it was given, and beside it what was there already.
+    // The host keeps its own datastore, although the new configuration doesn't list it.
     const auto* datastores = read->datastoreInfo->GetDatastores();
     ASSERT_EQ(datastores->size(), 2U);
     EXPECT_EQ((*datastores)[0]->name, "pexaDatastore");
@@ -198,7 +202,7 @@ TEST_F(SettingsTest, WhatIsSetIsReadBackAlsoAfterARestart) {
     EXPECT_EQ(read->resyncIopsLimitInfo->resyncIops, 1);
     EXPECT_TRUE(read->remoteDITInfos->front()->_IsEqual(given->remoteDITInfos->front(), true));
 
-    // What was left out has its default.
+    // Fields that the new configuration left unset have default values, such as the port of the first address.
     const auto* host = read->unicastConfig->GetRemoteUnicastConfig()->front()->GetUnicastInfo()->front();
     ASSERT_EQ(host->unicastSpec->size(), 2U);
     EXPECT_EQ(host->unicastSpec->front()->port.GetValue(), 12321);
@@ -209,7 +213,8 @@ TEST_F(SettingsTest, WhatIsSetIsReadBackAlsoAfterARestart) {
     EXPECT_EQ(read->mode.GetValue(), "Mode_None");
     EXPECT_FALSE(read->witnessHostConfig);
 
-    // The tokens have a way of their own, and are nowhere else.
+    // The tokens of metrics profiles are secret. GetPexaMetricsConfig() returns them, but the simulated host's state
+    // file must not contain them.
     Ref<Kor::Pexa::MetricsConfig> metrics;
     settings.reader->GetPexaMetricsConfig(metrics);
     ASSERT_EQ(metrics->GetProfiles()->size(), 1U);
@@ -217,7 +222,7 @@ TEST_F(SettingsTest, WhatIsSetIsReadBackAlsoAfterARestart) {
     EXPECT_THAT(Welmo::System::ReadFile(kPath), testing::Not(testing::HasSubstr("token-a")));
 }
 
-TEST_F(SettingsTest, TheBasicFormHasNoSettings) {
+TEST_F(SettingsTest, OnlyTheExtendedConfigurationContainsSettings) {
     settings.Apply(*MakeConfig(kOther, "a", 1));
     Ref<ConfigInfo> config;
     settings.reader->GetConfig(config, true, false);
@@ -226,9 +231,10 @@ TEST_F(SettingsTest, TheBasicFormHasNoSettings) {
     EXPECT_TRUE(config->pexaKrennEnabled.GetValue());
 }
 
-TEST_F(SettingsTest, AFailedReadHidesNoCluster) {
+TEST_F(SettingsTest, ReturnsTheCompleteClusterOrAFaultIfAReadFails) {
     const auto read = [&] {
-        const Ref<ConfigInfoEx> config = SettingsHost(backend).Read();  // by a daemon that has just started
+        // A new object has no cached values, like after a restart.
+        const Ref<ConfigInfoEx> config = SettingsHost(backend).Read();
         return Text(config->clusterInfo) + Text(config->faultDomainInfo);
     };
     CallGate::Reset();
@@ -242,7 +248,7 @@ TEST_F(SettingsTest, AFailedReadHidesNoCluster) {
     });
 }
 
-TEST_F(SettingsTest, AWitnessHasItsClustersAndNoPeers) {
+TEST_F(SettingsTest, ConfigurationOfAWitnessContainsItsClustersButNoRemoteClusters) {
     ChangeHost([](Host& state) {
         SimulatedHost::LeaveCluster(state, "");
         for (const std::string& cluster : {kOwn, kOther}) {
@@ -257,8 +263,10 @@ TEST_F(SettingsTest, AWitnessHasItsClustersAndNoPeers) {
                  config->snapServiceConfig);
 }
 
-TEST_F(SettingsTest, DatastoresFollowTheList) {
+TEST_F(SettingsTest, MountsExactlyTheListedDatastores) {
     const Ref<Kor::Pexa::DatastoreConfig> config(new Kor::Pexa::DatastoreConfig);
+    // Requests these datastores, each given as its uuid and name. Returns the names of all datastores that are mounted
+    // now, and tells whether the request failed and whether the host agent was notified.
     const auto update = [&](const std::vector<std::pair<std::string, std::string>>& wanted) {
         config->GetDatastores()->clear();
         for (const auto& [mark, name] : wanted) {
@@ -274,25 +282,28 @@ TEST_F(SettingsTest, DatastoresFollowTheList) {
             settings.parts.settings.datastores->UpdateDatastoreConfig(*config);
         });
         SimulatedClock::Advance(60'000'000);
-        std::string names = fault.empty() ? "" : "! ";
+        std::string names = fault.empty() ? "" : "failed: ";
         const Ref<Kor::Pexa::DatastoreConfig> mounted = settings.parts.settings.datastores->GetDatastoreConfig();
         for (const auto* datastore : *mounted->GetDatastores()) {
             names += datastore->name + " ";
         }
         const std::vector<std::string> calls = CallGate::Calls();
-        return names + (std::ranges::count(calls, "HostAgent.RefreshPexaDatastore") > 0 ? "told" : "");
+        return names + (std::ranges::count(calls, "HostAgent.RefreshPexaDatastore") > 0 ? "(agent notified)" : "");
     };
-    EXPECT_EQ(update({{"1", "a"}, {"2", "b"}, {"1", "x"}}), "pexaDatastore a b told");
+    EXPECT_EQ(update({{"1", "a"}, {"2", "b"}, {"1", "x"}}), "pexaDatastore a b (agent notified)");
     EXPECT_EQ(update({{"1", "a"}, {"2", "b"}}), "pexaDatastore a b ");
-    EXPECT_EQ(update({{"2", "c"}, {"1", "a"}}), "pexaDatastore a c told");
-    EXPECT_EQ(update({{"1", "c"}, {"2", "a"}}), "pexaDatastore c a told") << "they exchange their names";
-    EXPECT_EQ(update({{"1", "a"}, {"2", "d"}}), "pexaDatastore a d told") << "one follows the other";
-    EXPECT_EQ(update({{"2", "a"}, {"3", "c"}}), "pexaDatastore a c told") << "a name that has become free";
-    EXPECT_EQ(update({{"2", "a"}, {"3", "../c"}}), "! pexaDatastore a c ");
-    EXPECT_EQ(update({}), "pexaDatastore told");
+    EXPECT_EQ(update({{"2", "c"}, {"1", "a"}}), "pexaDatastore a c (agent notified)");
+    EXPECT_EQ(update({{"1", "c"}, {"2", "a"}}), "pexaDatastore c a (agent notified)")
+        << "the datastores swap their names";
+    EXPECT_EQ(update({{"1", "a"}, {"2", "d"}}), "pexaDatastore a d (agent notified)")
+        << "datastore 1 gets the previous name of datastore 2";
+    EXPECT_EQ(update({{"2", "a"}, {"3", "c"}}), "pexaDatastore a c (agent notified)")
+        << "datastore 2 gets the name of a datastore that is removed";
+    EXPECT_EQ(update({{"2", "a"}, {"3", "../c"}}), "failed: pexaDatastore a c ");
+    EXPECT_EQ(update({}), "pexaDatastore (agent notified)");
 }
 
-TEST_F(SettingsTest, AServerClusterWithoutAffinityKeepsTheOneItHas) {
+TEST_F(SettingsTest, ChangesTheSiteOfAServerClusterOnlyIfRequested) {
     const Ref<SiteAffinities::ServerClusters> clusters = MakeConfig(kOther, "a", 1)->serverClusterConfigs;
     const auto sites = [&] {
         settings.parts.settings.siteAffinities->AddSiteAffinity(clusters.Get());
@@ -311,14 +322,15 @@ TEST_F(SettingsTest, AServerClusterWithoutAffinityKeepsTheOneItHas) {
     EXPECT_EQ(sites(), "id-a ");
     clusters->front()->siteAffinity = new Kor::Pexa::Host::SiteAffinityInfo;
     for (const auto& [name, found] : {std::pair{"site a", "id-a "}, {"id-b", "id-b "}, {"id-b", "id-b "}}) {
-        clusters->front()->siteAffinity->name = std::string(name);  // without an id, as it is read
+        // `siteId` is unset, like in a configuration that was read.
+        clusters->front()->siteAffinity->name = std::string(name);
         EXPECT_EQ(sites(), found);
     }
     clusters->clear();
     EXPECT_EQ(sites(), "");
 }
 
-TEST_F(SettingsTest, WhatIsReadCanBeRequestedAlsoAfterAFailure) {
+TEST_F(SettingsTest, AcceptsAConfigurationThatWasReadAfterAFailedUpdate) {
     const Ref<ConfigInfoEx> config = MakeConfig(kOther, "a", 1);
     config->unicastConfig->GetRemoteUnicastConfig()->front()->GetUnicastInfo()->front()->nodeType =
         std::string(Kor::Pexa::Host::SERVERNODETYPE_REMOTE_WITNESS_NODE);
@@ -334,7 +346,7 @@ TEST_F(SettingsTest, WhatIsReadCanBeRequestedAlsoAfterAFailure) {
     EXPECT_EQ(World::Get().Read()->agents, agents);
 }
 
-TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
+TEST_F(SettingsTest, RejectsInvalidSettingsWithoutChangingAnything) {
     settings.Apply(*MakeConfig(kOther, "a", 1));
     const Host before = *World::Get().Read();
     const auto remote = [&](const std::string& server, const std::string& client) {
@@ -355,7 +367,7 @@ TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
         metrics->GetProfiles()->push_back(profile);
         EXPECT_EQ(Fault([&] { settings.parts.settings.features->UpdateMetricsConfig(*metrics); }), "InvalidArgument");
     }
-    // 30 characters of two bytes each are allowed.
+    // A token may have 30 characters, even if each character has two bytes.
     const Ref<Kor::Pexa::MetricsConfig> metrics = MakeConfig(kOther, "b", 1)->metricsConfig;
     metrics->GetProfiles()->front()->authToken.clear();
     for (int i = 0; i < 30; ++i) metrics->GetProfiles()->front()->authToken += "\xc3\xa9";
@@ -372,24 +384,27 @@ TEST_F(SettingsTest, RefusesWhatMakesNoSenseAndChangesNothing) {
     EXPECT_EQ(*World::Get().Read(), before);
 }
 
-TEST_F(SettingsTest, ForAClusterThatIsStillToBeJoinedDeduplicationWaits) {
+TEST_F(SettingsTest, DoesNotChangeDeduplicationBeforeTheHostJoinsItsCluster) {
     ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); });
     const ProviderGuard guard(settings.lock);
     EXPECT_FALSE(settings.parts.settings.features->UpdateDataEfficiencyConfigEx(
         *MakeConfig(kOther, "a", 1)->dataEfficiencyInfo));
 }
 
-// "enabled paused store" as requested, with "-" for what isn't set; what the kernel is then told.
-TEST(DedupChange, LeadsToWhatIsRequested) {
+// Each case has a request and the expected result for a host whose deduplication is in the state `present`:
+// - `requested` contains the fields dedupEnabled, dedupPaused and dedupStoreUuid. A "-" means that the field is unset.
+// - `expected` lists the changes that the storage kernel must get. Each consists of the new state (0: off, 1: on, 2:
+//   paused) and the store. If the request is invalid, `expected` is the reason in the fault.
+TEST(DedupChange, IsNeededOnlyIfTheRequestDiffersFromTheCurrentState) {
     struct Case {
-        PresentDedup present;
+        CurrentDedup present;
         const char* requested;
-        const char* told;
+        const char* expected;
     };
-    const PresentDedup off;
-    const PresentDedup on{.state = 1, .isEnabled = true, .store = "s"};
-    const PresentDedup paused{.state = 2, .isEnabled = true, .store = "s"};
-    const PresentDedup pausedOff{.state = 2, .isEnabled = false, .store = "s"};
+    const CurrentDedup off;
+    const CurrentDedup on{.state = 1, .isEnabled = true, .store = "s"};
+    const CurrentDedup paused{.state = 2, .isEnabled = true, .store = "s"};
+    const CurrentDedup pausedOff{.state = 2, .isEnabled = false, .store = "s"};
     for (const Case& c : {
              Case{off, "1 - s", "1s "},
              {off, "1 - -", "Configuring dedup without specifying dedupStoreUuid under Pexa Krenn is not supported"},
@@ -405,7 +420,8 @@ TEST(DedupChange, LeadsToWhatIsRequested) {
              {paused, "1 - t", "2t "},
              {paused, "1 1 s", ""},
              {pausedOff, "1 0 s", "1s "},
-             // What was asked for is there already: the update before failed later.
+             // The next four requests repeat an update that had already paused or resumed deduplication before it
+             // failed.
              {on, "1 0 -", ""},
              {paused, "1 1 -", ""},
              {pausedOff, "1 1 -", "1s 2s "},
@@ -418,20 +434,20 @@ TEST(DedupChange, LeadsToWhatIsRequested) {
         config.dedupEnabled = requested[0] == '1';
         if (requested[2] != '-') config.dedupPaused = requested[2] == '1';
         if (const std::string store = requested.substr(4); store != "-") config.dedupStoreUuid = store;
-        std::string told;
+        std::string changes;
         try {
             for (const DedupChange& change :
                  DecideDedupChanges(config, c.present, *Welmo::Service::Logger::sDefaultLogger)) {
-                told += std::to_string(change.state) + change.store + " ";
+                changes += std::to_string(change.state) + change.store + " ";
             }
         } catch (const Ardel::Fault::SystemError::Exception& e) {
-            told = dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
+            changes = dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason;
         }
-        EXPECT_EQ(told, c.told);
+        EXPECT_EQ(changes, c.expected);
     }
 }
 
-TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
+TEST_F(SettingsTest, EachSettingHasItsOldOrNewValueAfterAFailure) {
     const auto update = [&] {
         const std::string fault = Fault([&] { settings.Apply(*MakeConfig(kThird, "b", 2)); });
         SimulatedClock::Settle();
@@ -462,7 +478,7 @@ TEST_F(SettingsTest, WithACallThatFailsEachSettingIsTheOldOrTheNewOne) {
         Pexasvc::ExpectOldOrNew(before, now, after);
         CallGate::Reset();
         EXPECT_EQ(update(), "");
-        EXPECT_EQ(Pexasvc::ListSettings(), after) << "the same update again";
+        EXPECT_EQ(Pexasvc::ListSettings(), after) << "after repeating the update";
         EXPECT_EQ(Text(settings.Read()), config);
         EXPECT_EQ(settings.kernel->GetMetricsConfigs().size(), 1U);
     });

@@ -22,7 +22,8 @@ void RequireRemoteEncryption() {
     }
 }
 
-/// The other cluster that is meant, and whether this host uses it.
+/// Returns the uuid of the other cluster. The second value is true if this host uses that cluster's storage, and false
+/// if that cluster uses this host's storage. Throws PexaCtlException unless exactly one of the two uuids is set.
 std::pair<std::string, bool> GetRemoteCluster(const TransitEncryption::Info& info) {
     const bool isServer = info.serverClusterUuid.IsSet();
     if (isServer && info.clientClusterUuid.IsSet()) {
@@ -63,7 +64,8 @@ Ref<TransitEncryption::Info> TransitEncryption::GetDataInTransitEncryptionInfo()
                           kernel.GetInTransitEncryptionRekeyInterval(uuid, true));
     };
     const auto first = read(cluster);
-    // Sent back, it would change a witness's other clusters.
+    // A witness can be in several clusters with different settings. Return none of them in this case: if a client sent
+    // them back in an update, they would replace the settings of all clusters.
     const auto differs = [&](const std::string& other) { return other != cluster && read(other) != first; };
     if (std::ranges::any_of(_kernel->GetInfoCluster().GetPexaClusterUuidList(), differs)) return info;
     std::tie(info->transitionState, info->enabled, info->rekeyInterval) = first;

@@ -1,4 +1,4 @@
-// Encryption of the traffic between hosts, within the own cluster and with others.
+// Configures the encryption of network traffic between hosts, both within the host's cluster and with other clusters.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -7,7 +7,8 @@
 
 namespace Hostsvc {
 
-/// Changes throw SystemError for what the kernel refuses; what was set before stays. Reading throws PexaCtlException.
+/// Reads and changes the encryption of network traffic. The update methods throw SystemError if the kernel refuses a
+/// change; the changes before it are kept. The other methods throw PexaCtlException on failure.
 class TransitEncryption : public Component {
 public:
     using Info = Kor::Pexa::Host::DataInTransitEncryptionInfo;
@@ -16,12 +17,15 @@ public:
                       const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// Of a cluster that this host is in. What is unset stays.
+    /// Changes the settings for traffic within a cluster that this host belongs to. Fields without a value are left
+    /// unchanged.
     void UpdateDataInTransitEncryptionInfo(const std::string& clusterUuid, const Info& info);
-    /// Of the first cluster; nothing is set without one.
+    /// Returns the settings for traffic within the host's first cluster. All fields are unset if the host is in no
+    /// cluster, or in several clusters with different settings.
     Welmo::Ref<Info> GetDataInTransitEncryptionInfo() const;
 
-    // With a cluster that this host uses, or that it serves. Only while the kernel's switch for it is on.
+    // The next two methods are for traffic with clusters whose storage this host uses, and with clusters that use this
+    // host's storage. They fail unless the kernel's feature switch PEXA_Wevra_DIT is on.
 
     void UpdateRemoteDataInTransitEncryptionInfo(const Info& info);
     Welmo::Ref<Ardel::DataArray<Info>> GetRemoteDataInTransitEncryptionInfos() const;

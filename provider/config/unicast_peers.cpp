@@ -25,7 +25,8 @@ using Welmo::Ref;
 
 namespace {
 
-/// Unset, as in a configuration that was read, it is what the kernel knows the host as.
+/// Returns the kernel's number for the type of a host in another cluster. If the type is unset, as in a configuration
+/// that BuildServerClusterUnicastConfig() returned, keeps the type that the kernel has stored for this host.
 uint32_t GetNodeType(const ServerHostUnicastInfo& host, const std::string& cluster,
                      const std::vector<UnicastAgentRecord>& present) {
     if (!host.nodeType.IsSet()) {
@@ -63,7 +64,7 @@ UnicastAgentRecord MakeAgent(const std::string& host, uint32_t nodeType, const s
     return {.hostUuid = host,
             .nodeType = nodeType,
             .address = address.address,
-            .port = static_cast<uint32_t>(address.port.GetValueOr(HostCtl::Pexa::kStandardUnicastPort)),
+            .port = static_cast<uint32_t>(address.port.GetValueOr(HostCtl::Pexa::kDefaultUnicastPort)),
             .thumbprint = IsPexaWevraDITVornelEnabled() ? thumbprint : "",
             .clusterUuid = cluster,
             .nicType = IsPexaDedicatedNicVornelEnabled() ? address.nicType.GetValueOr("pexa") : ""};
@@ -87,7 +88,8 @@ Ref<DataArray<CertThumbprint>> MakeThumbprints(const UnicastAgentRecord& agent) 
     return thumbprints;
 }
 
-/// The item whose text property is this one, added when there is none. True: it is new.
+/// Finds the item whose `property` has this value. If there is none, adds a new item. The second result is true if the
+/// item is new.
 template <class T>
 std::pair<T*, bool> GetItem(DataArray<T>& items, std::string T::* property, const std::string& value) {
     for (T* item : items) {

@@ -1,4 +1,5 @@
-// The hosts of other clusters that this host talks to: of those that it uses, and of those that it serves.
+// Manages the network addresses of hosts in other clusters: those whose storage this host uses (server clusters), and
+// those that use this host's storage (client clusters).
 #pragma once
 
 #include "provider/cluster/unicast_agents.h"
@@ -6,7 +7,8 @@
 
 namespace Hostsvc {
 
-/// Each list replaces the one before. Throws what UnicastAgents throws; reading throws PexaCtlException.
+/// Reads and replaces the lists of hosts in other clusters. The methods that change a list throw the same exceptions as
+/// UnicastAgents. The others throw PexaCtlException on failure.
 class UnicastPeers : public Component {
 public:
     using ServerClusters = Kor::Pexa::Host::ServerClusterUnicastConfig;
@@ -16,14 +18,16 @@ public:
                  const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _agents(agents), _logger(logger) {}
 
-    /// Unless the local check is skipped, a host of the own cluster is refused.
+    /// Replaces the list of hosts in server clusters. Throws SystemError if a host belongs to this host's own cluster,
+    /// unless `skipLocalCheck` is true.
     void UpdateServerClusterUnicastConfig(ServerClusters& config, bool skipLocalCheck) REQUIRES(theProviderLock);
-    /// Also forgets what was known of client clusters that the list doesn't name.
+    /// Replaces the list of hosts in client clusters. Also deletes the stored settings of client clusters that aren't
+    /// in the new list.
     void UpdateClientClusterUnicastConfig(ClientClusters& config) REQUIRES(theProviderLock);
-    /// For a host that has left its clusters.
+    /// Deletes both lists. Call this when the host has left its clusters.
     void ForgetClusters() REQUIRES(theProviderLock) { _agents->RemoveUnicastAgents(); }
 
-    /// Null when the host talks to nobody.
+    /// These two methods return null if the kernel knows no hosts of other clusters.
     Welmo::Ref<ServerClusters> BuildServerClusterUnicastConfig() const;
     Welmo::Ref<ClientClusters> BuildClientClusterUnicastConfig() const;
 

@@ -32,7 +32,7 @@ void NormalizeClusterUuids(Kor::Pexa::Host::ConfigInfo& config) {
 
 }  // namespace
 
-UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast,
+UpdateAction ChooseUpdateAction(const UpdateDecision& decision, const CurrentRole& present, bool hasWaited,
                                 const Welmo::Service::Logger& logger) {
     const auto refuse = [&](const char* reason) {
         logger.Log(LEVEL_ERROR, reason);
@@ -42,23 +42,27 @@ UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRol
     const bool hasMode = !present.mode.empty() && present.mode != MODE_MODE_NONE;
     const bool isEnabling = decision.needEnable && !present.isEnabled;
     const bool toBeClient = decision.toBeMode == MODE_MODE_COMPUTE;
-    const bool moves = isClient && toBeClient && decision.clusterUuidChanged;
-    const bool endsMode = decision.needSetMode && present.mode == MODE_MODE_STORAGE;  // by itself
-    // Only a script makes a client a member as well.
+    const bool changesServerCluster = isClient && toBeClient && decision.clusterUuidChanged;
+    // If this is true, the update itself ends the host's present mode, and doesn't have to wait for that.
+    const bool endsMode = decision.needSetMode && present.mode == MODE_MODE_STORAGE;
+    // A client of another cluster is normally no member of a cluster itself. A script can still make it one. Such a
+    // host can't leave its cluster until it stops being a client.
     if (isClient && decision.needLeave) refuse("Cannot disable Pexa on host when Pexa client is enabled");
-    // Who names this mode wants a client, also when the product is to be enabled.
-    if (isClient && toBeClient && !moves) return UpdateCourse::UpdateClient;
-    if (!isLast && hasMode && !endsMode && (isEnabling || moves)) return UpdateCourse::AwaitModeEnd;
+    // A request that names client mode is meant for a client, even if it also sets `enabled`.
+    if (isClient && toBeClient && !changesServerCluster) return UpdateAction::UpdateClient;
+    if (!hasWaited && hasMode && !endsMode && (isEnabling || changesServerCluster))
+        return UpdateAction::WaitForModeToEnd;
     if (decision.needEnable && isClient) refuse("Cannot enable Pexa on host when Pexa client is enabled");
     if (toBeClient && present.isEnabled) refuse("Cannot enable Pexa client on host when Pexa is enabled");
-    if (moves && !present.clusterUuid.empty()) {
-        logger.Log(LEVEL_ERROR, "A client of cluster %1 has to leave client mode before it uses another one",
+    if (changesServerCluster && !present.clusterUuid.empty()) {
+        logger.Log(LEVEL_ERROR,
+                   "This host is a client of cluster %1, and must leave client mode before it can use another cluster",
                    present.clusterUuid);
         Ardel::ThrowFaultWithMsg<Kor::Fault::CannotChangePexaClusterUuid>(
             "This host is a client of cluster " + present.clusterUuid + ". Set its mode to " + MODE_MODE_NONE +
             " before it becomes a client of another cluster.");
     }
-    return toBeClient || isClient ? UpdateCourse::UpdateClient : UpdateCourse::UpdateHost;
+    return toBeClient || isClient ? UpdateAction::UpdateClient : UpdateAction::UpdateHost;
 }
 
 void ConfigUpdate::Update(const Request& request) {
@@ -66,14 +70,14 @@ void ConfigUpdate::Update(const Request& request) {
     Run(request, false);
 }
 
-void ConfigUpdate::Run(const Request& request, bool isLast) {
+void ConfigUpdate::Run(const Request& request, bool hasWaited) {
     Ref<MethodFault> fault = Ardel::MakeSystemError("The update was interrupted");
     OnExit end([&] {
         _datastoreRefresh->RefreshPexaDatastore();
         Pexa::PyPexaMOProviderUtil::EndTask(*_logger, request.task.Get(), nullptr, fault.Get());
     });
     try {
-        if (!Apply(request, isLast)) end.Dismiss();
+        if (!Apply(request, hasWaited)) end.Dismiss();
         fault = nullptr;
     } catch (const MethodFault::Exception& e) {
         _logger->Log(LEVEL_ERROR, "Error occurs when updating PEXA with method fault: %1", e);
@@ -84,17 +88,17 @@ void ConfigUpdate::Run(const Request& request, bool isLast) {
     }
 }
 
-bool ConfigUpdate::Apply(const Request& request, bool isLast) {
-    const Welmo::System::ScopedLock turn(_turn);
+bool ConfigUpdate::Apply(const Request& request, bool hasWaited) {
+    const Welmo::System::ScopedLock updateGuard(_updateLock);
     const ProviderGuard guard(_lock);
-    if (_isStopped) throw Welmo::InvalidStateException("The management daemon stops");
-    const PresentRole present = ReadPresentRole();
+    if (_isStopped) throw Welmo::InvalidStateException("The management daemon is shutting down");
+    const CurrentRole present = ReadCurrentRole();
     std::vector<ClusterTarget> targets;
     const UpdateDecision decision = DetermineNodePersonalityChange(*request.config, present, targets);
     ValidateConfigInfo(*request.config, present, targets, decision, *_kernel, *_logger);
 
-    const UpdateCourse course = ChooseUpdateCourse(decision, present, isLast, *_logger);
-    if (course == UpdateCourse::AwaitModeEnd) {
+    const UpdateAction action = ChooseUpdateAction(decision, present, hasWaited, *_logger);
+    if (action == UpdateAction::WaitForModeToEnd) {
         _logger->Log(Welmo::LEVEL_INFO,
                      "Set disable waiter, currentlyEnabled:%1, needEnablePexa:%2, currentPexaMode:%3, needSetMode:%4",
                      present.isEnabled, decision.needEnable, present.mode, decision.needSetMode);
@@ -109,7 +113,7 @@ bool ConfigUpdate::Apply(const Request& request, bool isLast) {
         _state->InvalidateAllLocked();
         if (decision.needNotify) _announcements->NotifyHostConfigUpdate();
     });
-    if (course == UpdateCourse::UpdateClient) {
+    if (action == UpdateAction::UpdateClient) {
         _client->UpdateComputeClientMode(*request.config, request.nics);
         if (request.config->faultDomainInfo) {
             _membership->UpdateFaultDomain(request.config->faultDomainInfo->name);
@@ -121,9 +125,9 @@ bool ConfigUpdate::Apply(const Request& request, bool isLast) {
     return true;
 }
 
-PresentRole ConfigUpdate::ReadPresentRole() const {
+CurrentRole ConfigUpdate::ReadCurrentRole() const {
     const KelmCtl::Pexa::PexaInfoCluster& cluster = _kernel->GetInfoCluster();
-    PresentRole present{.isEnabled = cluster.GetClusterInfo(true)->enabled,
+    CurrentRole present{.isEnabled = cluster.GetClusterInfo(true)->enabled,
                         .nodeType = DATA_NODE,
                         .personality = KelmCtl::Pexa::PexaUtil::GetPexaPersonality(),
                         .mode = cluster.GetModeConfig(),

@@ -1,4 +1,4 @@
-// Changes this host's storage configuration: its part in a cluster, and every setting.
+// Updates this host's configuration: its mode, its membership in clusters, and all settings.
 #pragma once
 
 #include "platform/base_types/tasks.h"
@@ -8,18 +8,20 @@
 
 namespace Hostsvc {
 
-/// How an update goes on once it is known what it changes.
-enum class UpdateCourse {
-    AwaitModeEnd,  // the host has to leave its present mode first
-    UpdateClient,  // of another cluster
+/// What to do with an update.
+enum class UpdateAction {
+    WaitForModeToEnd,  // continue after the host has left its current mode
+    UpdateClient,      // the host is a client of another cluster, or becomes one
     UpdateHost,
 };
-/// With isLast nothing is waited for any more. Throws a fault for a change that the mode forbids. Has no side effects
-/// beyond log lines.
-UpdateCourse ChooseUpdateCourse(const UpdateDecision& decision, const PresentRole& present, bool isLast,
+/// Decides what to do with an update. `hasWaited` is true if the update has already waited for the host to leave its
+/// mode. An update waits only once. Throws a fault if the host's mode forbids the requested change. This function
+/// itself changes nothing, and only writes to the log.
+UpdateAction ChooseUpdateAction(const UpdateDecision& decision, const CurrentRole& present, bool hasWaited,
                                 const Welmo::Service::Logger& logger);
 
-/// What an update changed before it failed stays changed, and the same update again does the rest.
+/// Runs configuration updates. If an update fails, its earlier changes are kept. To complete the remaining changes,
+/// repeat the same update.
 class ConfigUpdate : public Component {
 public:
     struct Request {
@@ -43,18 +45,21 @@ public:
           _host(host),
           _logger(logger) {}
 
-    /// An update that waits for a mode to end then fails.
+    /// Makes all further updates fail, because the daemon is shutting down. This includes an update that still waits
+    /// for the host to leave its current mode.
     void Stop() override { _isStopped = true; }
 
-    /// One update at a time. Ends the task, with the reason when it fails: now, or when the host has left the mode that
-    /// is in the way. Before that the host agent has looked at the datastores again. Throws nothing. Hold no lock.
+    /// Runs an update and ends its task. If the update fails, the task fails with the reason. If the host must leave
+    /// its current mode first, this method returns early, and the update continues on another thread. Before the task
+    /// ends, the host agent refreshes its datastores. Only one update runs at a time. Throws no exceptions. Don't hold
+    /// a lock during this call.
     void Update(const Request& request);
 
 private:
-    void Run(const Request& request, bool isLast);
-    /// False: it waits.
-    bool Apply(const Request& request, bool isLast);
-    PresentRole ReadPresentRole() const;
+    void Run(const Request& request, bool hasWaited);
+    /// Returns false if the update has to wait until the host has left its mode.
+    bool Apply(const Request& request, bool hasWaited);
+    CurrentRole ReadCurrentRole() const;
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
@@ -65,7 +70,7 @@ private:
     const Welmo::Ref<ClientMode> _client;
     const Welmo::Ref<HostUpdate> _host;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    Welmo::System::MutexValue _turn;  // held by an update; comes before the provider lock
+    Welmo::System::MutexValue _updateLock;  // held while an update runs; lock it before the provider lock
     std::atomic<bool> _isStopped{false};
 };
 

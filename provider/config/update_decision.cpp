@@ -25,8 +25,9 @@ void DecidePersonality(const Welmo::Optional<bool>& isKrennWanted, int32_t prese
     }
 }
 
-/// A witness that is enabled joins the clusters that it is given, or gets another architecture in its own.
-bool ChangesWitnessArchitecture(const Welmo::Optional<bool>& isKrennWanted, const PresentRole& present,
+/// Returns true if a request to enable a witness that is already enabled changes its architecture in its present
+/// clusters. Returns false if the request adds the witness to other clusters.
+bool ChangesWitnessArchitecture(const Welmo::Optional<bool>& isKrennWanted, const CurrentRole& present,
                                 const std::vector<ClusterTarget>& targets) {
     const bool isKrenn = present.personality == PERSONALITY_KRENN;
     if (isKrennWanted.GetValueOr(isKrenn) == isKrenn) return false;
@@ -35,11 +36,11 @@ bool ChangesWitnessArchitecture(const Welmo::Optional<bool>& isKrennWanted, cons
 
 }  // namespace
 
-bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present) {
+bool IsEnabledAfter(const UpdateDecision& decision, const CurrentRole& present) {
     return decision.needEnable || decision.NeedsReload() || (present.isEnabled && !decision.needLeave);
 }
 
-UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo& requested, const PresentRole& present,
+UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo& requested, const CurrentRole& present,
                                               std::vector<ClusterTarget>& targets) {
     targets.clear();
     UpdateDecision decision;
@@ -63,10 +64,11 @@ UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo&
         decision.needEnable = !present.isEnabled ||
                               (isWitness && !ChangesWitnessArchitecture(requested.pexaKrennEnabled, present, targets));
     } else if (requested.enabled.IsSet()) {
-        // A configuration that was read on a host in no cluster says that it isn't enabled, and asks for nothing.
+        // The configuration of a host outside any cluster contains enabled=false. A client that sends this
+        // configuration back doesn't ask the host to leave a cluster.
         const bool wasRead = requested.clusterInfo && cluster == present.clusterUuid;
         decision.needLeave = present.isEnabled;
-        decision.leavesAgain = !present.isEnabled && !wasRead;
+        decision.completesLeaving = !present.isEnabled && !wasRead;
     }
     decision.witnessRefresh = hasWitnessConfig && isWitness && !decision.needEnable && !decision.needLeave;
     DecidePersonality(requested.pexaKrennEnabled, present.personality, decision);

@@ -1,4 +1,4 @@
-// What a requested configuration means for this host's part in its clusters.
+// Decides how a configuration update changes this host's membership in clusters.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ namespace Hostsvc {
 using enum KelmCtl::Pexa::NodeType;
 using enum KelmCtl::Pexa::Personality;
 
-/// A cluster that the host is to join or to leave; an empty uuid stands for a new one.
+/// A cluster that the host will join or leave. An empty uuid means a new cluster.
 struct ClusterTarget {
     std::string clusterUuid;
     std::string preferredFaultDomainName;
@@ -23,7 +23,9 @@ struct UpdateDecision {
     bool needEnable = false;
     int32_t toBeNodeType = DATA_NODE;
     bool needLeave = false;
-    bool leavesAgain = false;  // it has left, and does what the first request may have left undone
+    /// True if the host is in no cluster and is asked to leave again. The settings of its last cluster are then
+    /// deleted, in case an earlier update failed before it had deleted all of them.
+    bool completesLeaving = false;
     bool needNotify = false;
     bool witnessRefresh = false;
     bool needSetMode = false;
@@ -32,25 +34,27 @@ struct UpdateDecision {
     bool needPersonalityChange = false;
     std::string toBeMode = "Mode_None";
 
-    /// An enabled host gets another architecture: it leaves its cluster, and joins it again.
+    /// Returns true if a host in a cluster changes its architecture. For this, it leaves its cluster and joins it
+    /// again.
     bool NeedsReload() const { return needPersonalityChange && !needLeave && !needEnable; }
-    bool IsLeaving() const { return needLeave || leavesAgain; }
+    bool IsLeaving() const { return needLeave || completesLeaving; }
 };
 
-/// What the host is now.
-struct PresentRole {
+/// The host's role before the update.
+struct CurrentRole {
     bool isEnabled;
     int32_t nodeType;
     int32_t personality;
     std::string mode;
-    std::string clusterUuid;              // the first cluster's, or for a client the one that it uses
-    std::vector<std::string> clusters{};  // that the host is in; a witness may be in several
+    std::string clusterUuid;              // the host's first cluster, or the cluster that a client uses
+    std::vector<std::string> clusters{};  // all clusters of this host; only a witness can be in several
 };
 
-/// Pure.
-UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo& requested, const PresentRole& present,
+/// Compares the requested configuration with the host's present role, and returns the necessary changes. Sets `targets`
+/// to the clusters that the host will join or leave. Has no side effects.
+UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo& requested, const CurrentRole& present,
                                               std::vector<ClusterTarget>& targets);
-/// Whether the host is in a cluster when the update has succeeded. Pure.
-bool IsEnabledAfter(const UpdateDecision& decision, const PresentRole& present);
+/// Returns true if the host will be in a cluster after a successful update. Has no side effects.
+bool IsEnabledAfter(const UpdateDecision& decision, const CurrentRole& present);
 
 }  // namespace Hostsvc

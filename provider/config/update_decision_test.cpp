@@ -14,16 +14,16 @@ using Welmo::Ref;
 const std::string kPresent = "0c000000-0000-0000-0000-000000000001";
 const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 
-TEST(UpdateDecisionTest, FollowsFromTheRequestAndThePresentRole) {
+TEST(UpdateDecisionTest, ChangesTheRoleOnlyIfTheRequestRequiresIt) {
     constexpr int kUnset = -1;
     constexpr int32_t kNone = PERSONALITY_NONE;
     constexpr int32_t kGroups = PERSONALITY_DISK_GROUPS;
     constexpr int32_t kKrenn = PERSONALITY_KRENN;
     struct {
-        int enabled, krenn;  // requested
-        bool isEnabled;      // now
+        int enabled, krenn;  // requested values
+        bool isEnabled;      // state before the update
         int32_t personality;
-        std::string decision;  // enable, leave, personality or -
+        std::string decision;  // the expected changes: "enable", "leave" and "personality", or "-" for none
         int32_t toBe;
     } const cases[] = {
         {1, kUnset, false, kNone, "enable personality", kGroups},
@@ -59,7 +59,7 @@ TEST(UpdateDecisionTest, FollowsFromTheRequestAndThePresentRole) {
     }
 }
 
-TEST(UpdateDecisionTest, AWitnessJoinsTheClustersItIsGiven) {
+TEST(UpdateDecisionTest, WitnessJoinsAllRequestedClusters) {
     const Ref<ConfigInfoEx> requested(new ConfigInfoEx);
     requested->enabled = true;
     for (const std::string& uuid : {kPresent, kOther}) {
@@ -71,7 +71,7 @@ TEST(UpdateDecisionTest, AWitnessJoinsTheClustersItIsGiven) {
     std::vector<ClusterTarget> targets;
     const UpdateDecision decision =
         DetermineNodePersonalityChange(*requested, {true, 1, 1, "Mode_None", kPresent, {kPresent}}, targets);
-    EXPECT_TRUE(decision.needEnable) << "a witness joins once more";
+    EXPECT_TRUE(decision.needEnable) << "a witness that is enabled can join more clusters";
     EXPECT_EQ(decision.toBeNodeType, 1);
     ASSERT_EQ(targets.size(), 2U);
     EXPECT_EQ(targets[1].clusterUuid, kOther);

@@ -26,7 +26,7 @@ void HostUpdate::Update(const Request& request) {
         try {
             return !_kernel->GetInfoCluster().GetClusterInfo(true)->enabled;
         } catch (const std::exception&) {
-            return false;  // nobody knows, and the first failure counts
+            return false;  // unknown, so report the original exception
         }
     };
     try {
@@ -37,10 +37,10 @@ void HostUpdate::Update(const Request& request) {
         const std::string reason =
             fault != nullptr ? Welmo::Format("%1", Ardel::SkipUnsetFormatter(fault->GetFault())) : e.what();
         const std::string text = Welmo::Format(
-            "The host has left its cluster for another architecture. It joins when this is asked for again with "
-            "enabled=True and clusterInfo.uuid=%1%2. What was in the way: %3",
-            request.present.clusterUuid,
-            request.decision.toBeNodeType == METADATA_NODE ? ", and metadataMode=True" : "", reason);
+            "The host left its cluster to change its architecture, but could not join again: %1. To finish the change, "
+            "repeat the update and add enabled=True and clusterInfo.uuid=%2%3.",
+            reason, request.present.clusterUuid,
+            request.decision.toBeNodeType == METADATA_NODE ? ", and metadataMode=True" : "");
         _logger->Log(LEVEL_ERROR, "%1", text);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
     }
@@ -67,10 +67,12 @@ void HostUpdate::Apply(const Request& request) {
     if (extended->dataEfficiencyInfo) UpdateDataEfficiency(*extended);
     const bool isEnabled = IsEnabledAfter(decision, request.present);
     if (isEnabled && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
-    // Who leaves has just forgotten the others, and may still send what was read before.
+    // A host that leaves its clusters has just deleted these settings. Don't create them again, even if the request
+    // still contains them.
     if (!decision.IsLeaving()) UpdateOtherClusters(*extended);
     if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
-    // Last: new keys may be in force, and the update still fail, because disk groups need the old ones.
+    // Change the encryption last. It can fail although the new keys are already in use, because existing disk groups
+    // still need the old keys.
     if (extended->encryptionInfo) {
         _encryption->ReconfigureEncryption(isEnabled, decision.toBeNodePersonality, *extended);
     }
@@ -104,8 +106,9 @@ void HostUpdate::LeaveClusters(const Request& request) {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(text);
 }
 
-/// Drops what belongs to clusters, once the host is in none: a member still needs its keys. Also what an earlier update
-/// left behind.
+/// Deletes the data that belongs to the host's clusters, such as encryption keys. Does nothing while the host is still
+/// in a cluster, because it needs its keys there. Before the host joins a cluster, this deletes what an earlier update
+/// has left behind.
 void HostUpdate::ForgetClusters(const Request& request) const {
     if (_kernel->GetInfoCluster().GetClusterInfo(true)->enabled) return;
     _objectProfiles->PexaObjProfCleanup();
@@ -118,7 +121,7 @@ void HostUpdate::ForgetClusters(const Request& request) const {
     if (PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
         _kernel->GetInfoDataEfficiency().SetKrennDedupStoreUuid("");
     }
-    // Who joins, or comes back with another architecture, keeps what it knows of those that it uses.
+    // Hosts that join a cluster or change their architecture keep their settings for other clusters.
     if (request.decision.IsLeaving()) _settings.ForgetOtherClusters();
 }
 
@@ -153,7 +156,7 @@ void HostUpdate::UpdateDataEfficiency(const ConfigInfoEx& config) const {
     if (!PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
         _settings.features->UpdateDataEfficiencyConfig(info.dedupEnabled, info.compressionEnabled.GetValueOr(false));
     } else if (!_settings.features->UpdateDataEfficiencyConfigEx(info)) {
-        _logger->Log(LEVEL_WARNING, "A host outside of any cluster has no deduplication to set");
+        _logger->Log(LEVEL_WARNING, "Skip the deduplication settings because the host is in no cluster");
     }
 }
 
@@ -180,7 +183,7 @@ void HostUpdate::UpdateTransitEncryption(const Request& request, const ConfigInf
     std::vector<ClusterTarget> targets = request.targets;
     if (targets.empty()) targets.emplace_back();
     for (const ClusterTarget& target : targets) {
-        // Nobody but the kernel knows the name of a new cluster.
+        // The request has no uuid for a new cluster, because the kernel chooses it.
         const std::string uuid = target.clusterUuid.empty() ? cluster.GetFirstClusterUuid() : target.clusterUuid;
         if (uuid.empty()) {
             _logger->Log(LEVEL_WARNING, "Skip DIT config update when cluster uuid is empty");

@@ -1,4 +1,4 @@
-// The part of a configuration update that concerns a host with storage of its own, or without any.
+// Applies configuration updates on hosts that aren't clients of another cluster.
 #pragma once
 
 #include "provider/cluster/membership.h"
@@ -28,16 +28,16 @@ public:
           _settings(settings),
           _logger(logger) {}
 
-    /// What is asked for, and what that means for the host's part in its clusters.
+    /// The requested configuration, the host's role before the update, and the changes that follow from them.
     struct Request {
         const Kor::Pexa::Host::ConfigInfo& config;
         const NicConfigs& nics;
-        const PresentRole& present;
+        const CurrentRole& present;
         const UpdateDecision& decision;
         const std::vector<ClusterTarget>& targets;
     };
-    /// Gives the provider lock back while the host leaves a cluster. Throws faults and PexaCtlException; the same
-    /// update again then does the rest.
+    /// Applies an update. Releases the provider lock while the host leaves a cluster. Throws faults and
+    /// PexaCtlException. After a failure, repeat the same update to complete the remaining changes.
     void Update(const Request& request) REQUIRES(theProviderLock);
 
 private:
@@ -50,7 +50,7 @@ private:
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     void UpdatePeers(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
-    /// What is kept of them on any host.
+    /// Updates the settings for other clusters that exist on all types of hosts, not only on data nodes.
     void UpdateOtherClusters(const ConfigInfoEx& config) const;
     void UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const;
 

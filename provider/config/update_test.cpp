@@ -1,4 +1,5 @@
-// What an update is taken for, and what it may not ask for. Whole updates are in host_system/update_test.cpp.
+// Tests how configuration updates are checked, and how the host's mode affects them. The tests in
+// host_system/update_test.cpp run whole updates.
 #include "provider/config/update.h"
 
 #include "platform/simulated_host/clusters.h"
@@ -18,7 +19,8 @@ using Welmo::Ref;
 const std::string kOwn = "0c000000-0000-0000-0000-000000000001";
 const std::string kOther = "0c000000-0000-0000-0000-000000000002";
 
-/// "InvalidArgument config.mode: Why"; empty when nothing is thrown.
+/// Returns the fault's type, property and message, such as "InvalidArgument config.mode: Why", or an empty string if
+/// nothing is thrown.
 std::string DescribeFault(const std::function<void()>& operation) {
     try {
         operation();
@@ -36,18 +38,20 @@ std::string DescribeFault(const std::function<void()>& operation) {
     }
 }
 
-TEST(UpdateCourse, TheModeDecides) {
+TEST(UpdateAction, WaitsOrFailsIfTheHostsModeConflictsWithTheRequest) {
     constexpr const char* kAnyMode = "-";
     struct {
-        const char* mode;       // now
-        const char* requested;  // mode
+        const char* mode;       // the host's mode before the update
+        const char* requested;  // the requested mode
         bool isEnabled, needEnable, clusterUuidChanged;
-        const char* first;  // what happens at first, and when nothing is waited for any more
-        const char* last;
+        // Expected action or fault, before and after the update has waited for the host to leave its mode.
+        const char* atFirst;
+        const char* afterWaiting;
     } const cases[] = {
         {"Mode_None", kAnyMode, false, true, false, "host", "host"},
         {"", kAnyMode, true, false, true, "host", "host"},
-        {"Mode_Storage", "Mode_Storage", true, false, true, "host", "host"},  // meant for another cluster
+        // The request is meant for another cluster.
+        {"Mode_Storage", "Mode_Storage", true, false, true, "host", "host"},
         {"Mode_Storage", kAnyMode, false, true, false, "wait", "host"},
         {"Mode_Storage", kAnyMode, true, true, false, "host", "host"},  // a witness joins another cluster
         {"Mode_Storage", "Mode_None", false, true, true, "host", "host"},
@@ -60,7 +64,8 @@ TEST(UpdateCourse, TheModeDecides) {
          "InvalidArgument Cannot enable Pexa on host when Pexa client is enabled"},
         {"Mode_Compute", "Mode_None", false, false, false, "client", "client"},
         {"Mode_Compute", "Mode_None", false, false, true, "client", "client"},
-        {"Mode_Compute", "Mode_Compute", false, true, false, "client", "client"},  // as it became one
+        // Repeat the request that made the host a client.
+        {"Mode_Compute", "Mode_Compute", false, true, false, "client", "client"},
         {"Mode_None", "Mode_Compute", false, false, true, "client", "client"},
         {"Mode_None", "Mode_Compute", true, false, false,
          "InvalidArgument Cannot enable Pexa client on host when Pexa is enabled",
@@ -73,27 +78,27 @@ TEST(UpdateCourse, TheModeDecides) {
         const std::string requested = row.requested;
         decision.needSetMode = requested != kAnyMode && requested != row.mode;
         if (requested != kAnyMode) decision.toBeMode = requested;
-        const PresentRole present{.isEnabled = row.isEnabled,
+        const CurrentRole present{.isEnabled = row.isEnabled,
                                   .nodeType = DATA_NODE,
                                   .personality = PERSONALITY_NONE,
                                   .mode = row.mode,
                                   .clusterUuid = kOwn};
-        const auto choose = [&](bool isLast) {
-            std::string course;
+        const auto choose = [&](bool hasWaited) {
+            std::string action;
             const std::string fault = DescribeFault([&] {
                 constexpr const char* kNames[] = {"wait", "client", "host"};
-                course = kNames[static_cast<int>(
-                    ChooseUpdateCourse(decision, present, isLast, *Welmo::Service::Logger::sDefaultLogger))];
+                action = kNames[static_cast<int>(
+                    ChooseUpdateAction(decision, present, hasWaited, *Welmo::Service::Logger::sDefaultLogger))];
             });
-            return fault.empty() ? course : fault;
+            return fault.empty() ? action : fault;
         };
         SCOPED_TRACE(std::string(row.mode) + " to " + row.requested);
-        EXPECT_EQ(choose(false), row.first);
-        EXPECT_EQ(choose(true), row.last);
+        EXPECT_EQ(choose(false), row.atFirst);
+        EXPECT_EQ(choose(true), row.afterWaiting);
     }
 }
 
-/// A host whose kernel has every feature, with the disk group s1: h1.
+/// Creates a host with all kernel features, and a disk group of the cache disk s1 and the capacity disk h1.
 class ValidationTest : public Pexasvc::BackendTest {
 protected:
     ValidationTest() {
@@ -101,15 +106,15 @@ protected:
         ChangeHost([](Host& state) { state.switches["IsPexaDedicatedNicVornelEnabled"] = true; });
     }
 
-    enum Role { FREE, DATA, WITNESS_NODE };
+    enum Role { NO_CLUSTER, DATA, WITNESS_NODE };
 
     std::string Validate(Role role, const std::string& mode, const std::function<void(ConfigInfoEx&)>& fill) const {
-        const PresentRole present{.isEnabled = role != FREE,
+        const CurrentRole present{.isEnabled = role != NO_CLUSTER,
                                   .nodeType = role == WITNESS_NODE ? WITNESS : DATA_NODE,
-                                  .personality = role == FREE ? PERSONALITY_NONE : PERSONALITY_DISK_GROUPS,
+                                  .personality = role == NO_CLUSTER ? PERSONALITY_NONE : PERSONALITY_DISK_GROUPS,
                                   .mode = mode,
-                                  .clusterUuid = role == FREE && mode != "Mode_Compute" ? "" : kOwn,
-                                  .clusters = std::vector<std::string>(role == FREE ? 0 : 1, kOwn)};
+                                  .clusterUuid = role == NO_CLUSTER && mode != "Mode_Compute" ? "" : kOwn,
+                                  .clusters = std::vector<std::string>(role == NO_CLUSTER ? 0 : 1, kOwn)};
         const Ref<ConfigInfoEx> requested(new ConfigInfoEx);
         fill(*requested);
         return DescribeFault([&] {
@@ -160,7 +165,7 @@ void SetClientNetwork(ConfigInfoEx& config, bool isOn, const char* mode = nullpt
     if (mode != nullptr) config.mode = std::string(mode);
 }
 
-TEST_F(ValidationTest, RefusesWhatCantBe) {
+TEST_F(ValidationTest, RejectsInvalidRequests) {
     constexpr const char* kOtherCluster =
         "CannotChangePexaClusterUuid: This host is in cluster 0c000000-0000-0000-0000-000000000001, but the update "
         "names cluster 0c000000-0000-0000-0000-000000000002. Name the host's own cluster, or let the host leave it "
@@ -198,21 +203,22 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
              config.clusterInfo->nodeUuid = std::string();
          },
          "CannotChangePexaNodeUuid: A host's node uuid can't be changed. Leave clusterInfo.nodeUuid unset."},
-        {FREE, "Mode_None",
+        {NO_CLUSTER, "Mode_None",
          [](auto& config) {
              for (const char* name : {"kelm1", "kelm2"}) AddPort(config, name);
          },
          ""},
-        {FREE, "Mode_None",
+        {NO_CLUSTER, "Mode_None",
          [](auto& config) {
              for (const char* name : {"kelm1", "kelm2", "kelm1"}) AddPort(config, name);
          },
          "DuplicatePexaNetworkInterface kelm1"},
-        {FREE, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "pexa", "pexaExternal"}); }, ""},
-        {FREE, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "PEXA"}); },
-         "InvalidArgument networkInfo.port.trafficTypes: PEXA: Error validating network info: interface kelm1 can't "
-         "carry that traffic"},
-        {FREE, "Mode_None",
+        {NO_CLUSTER, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "pexa", "pexaExternal"}); },
+         ""},
+        {NO_CLUSTER, "Mode_None", [](auto& config) { AddPort(config, "kelm1", {"witness", "PEXA"}); },
+         "InvalidArgument networkInfo.port.trafficTypes: PEXA: Error validating network info: unknown traffic type "
+         "for interface kelm1"},
+        {NO_CLUSTER, "Mode_None",
          [](auto& config) {
              config.storageInfo = new ConfigInfo::StorageInfo;
              config.storageInfo->GetDiskMapping()->push_back(Pexasvc::Mapping("s1", {"h1"}));
@@ -223,10 +229,9 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
          "InvalidArgument faultDomainInfo.name: Error validating faultdomain info: length of 'name' should not exceed "
          "256"},
 
-        {FREE, "Mode_None", AddWitnessConfig, ""},
-        {DATA, "Mode_None", AddWitnessConfig,
-         "NotSupported: witnessHostConfig on a host that has data is not supported"},
-        {FREE, "Mode_None",
+        {NO_CLUSTER, "Mode_None", AddWitnessConfig, ""},
+        {DATA, "Mode_None", AddWitnessConfig, "NotSupported: witnessHostConfig on a data node is not supported"},
+        {NO_CLUSTER, "Mode_None",
          [](auto& config) {
              AddWitnessConfig(config);
              config.datastoreInfo = new Kor::Pexa::DatastoreConfig;
@@ -236,40 +241,43 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
          "NotSupported: encryptionInfo on a witness is not supported"},
 
         {DATA, "Mode_None", [](auto& config) { SetEncryption(config, true); }, ""},
-        {FREE, "Mode_None", [](auto& config) { SetEncryption(config, true); }, "SystemError"},
-        {FREE, "Mode_None", [](auto& config) { SetEncryption(config, false); }, ""},
-        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).kekId = std::string("k1"); }, "SystemError"},
-        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).dekId = std::string("d1"); }, "SystemError"},
-        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).eraseDisksBeforeUse = true; }, "SystemError"},
-        {FREE, "Mode_None", [](auto& config) { FillEncryption(config).syncing = false; }, ""},
-        {FREE, "Mode_None",
+        {NO_CLUSTER, "Mode_None", [](auto& config) { SetEncryption(config, true); }, "SystemError"},
+        {NO_CLUSTER, "Mode_None", [](auto& config) { SetEncryption(config, false); }, ""},
+        {NO_CLUSTER, "Mode_None", [](auto& config) { FillEncryption(config).kekId = std::string("k1"); },
+         "SystemError"},
+        {NO_CLUSTER, "Mode_None", [](auto& config) { FillEncryption(config).dekId = std::string("d1"); },
+         "SystemError"},
+        {NO_CLUSTER, "Mode_None", [](auto& config) { FillEncryption(config).eraseDisksBeforeUse = true; },
+         "SystemError"},
+        {NO_CLUSTER, "Mode_None", [](auto& config) { FillEncryption(config).syncing = false; }, ""},
+        {NO_CLUSTER, "Mode_None",
          [](auto& config) {
              SetEncryption(config, true);
              config.enabled = true;
          },
          ""},
-        {FREE, "Mode_None",
-         [](auto& config) {  // to be a client, whose disks nobody encrypts
+        {NO_CLUSTER, "Mode_None",
+         [](auto& config) {  // the host becomes a client, which has no disks to encrypt
              SetEncryption(config, true);
              config.enabled = true;
              SetCluster(config, kOther);
              config.mode = std::string("Mode_Compute");
          },
          "SystemError"},
-        {FREE, "Mode_Compute",
-         [](auto& config) {  // it joins once it is no client any more
+        {NO_CLUSTER, "Mode_Compute",
+         [](auto& config) {  // the host joins a cluster when it has left client mode
              SetEncryption(config, true);
              config.enabled = true;
          },
          ""},
 
-        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Unknown"); },
+        {NO_CLUSTER, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Unknown"); },
          "NotSupported: mode Mode_Unknown is not supported"},
-        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Other"); },
+        {NO_CLUSTER, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Other"); },
          "NotSupported: mode Mode_Other is not supported"},
-        {FREE, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Compute"); },
+        {NO_CLUSTER, "Mode_None", [](auto& config) { config.mode = std::string("Mode_Compute"); },
          "InvalidArgument clusterInfo.uuid: Pexa client cluster uuid is empty"},
-        {FREE, "Mode_None",
+        {NO_CLUSTER, "Mode_None",
          [](auto& config) {
              SetCluster(config, kOther);
              config.mode = std::string("Mode_Compute");
@@ -281,7 +289,7 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
         {DATA, "Mode_Storage", [](auto& config) { SetClientNetwork(config, true, "Mode_None"); },
          "PexaFault: orvanta.pexa.clustermgmt.reconfig.msg.deconvergednetnotsupported"},
 
-        // Its disks are in a group, which the other architecture doesn't have.
+        // The host's disks form a disk group, which the requested architecture doesn't support.
         {DATA, "Mode_None", [](auto& config) { config.pexaKrennEnabled = true; }, "SystemError"},
     };
     for (std::size_t i = 0; i < std::size(cases); ++i) {
@@ -289,7 +297,7 @@ TEST_F(ValidationTest, RefusesWhatCantBe) {
     }
 }
 
-TEST_F(ValidationTest, TheNetworkForClientsGoesWithTheModeForThem) {
+TEST_F(ValidationTest, RejectsDisablingTheClientNetworkInStorageMode) {
     ChangeHost([](Host& state) { state.settings.deconvergedNetwork = true; });
     const auto turnOff = [&](const std::string& present, const char* requested) {
         return Validate(DATA, present, [&](auto& config) { SetClientNetwork(config, false, requested); });

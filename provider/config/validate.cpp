@@ -37,7 +37,7 @@ namespace {
     Ardel::ThrowInvalidArgument(property, reason);
 }
 
-/// What it is about becomes the subject of the fault's message.
+/// Throws a fault with the message "`feature` is not supported". `line` is written to the log.
 [[noreturn]] void RefuseFeature(const Logger& logger, const std::string& line, const std::string& feature) {
     logger.Log(LEVEL_ERROR, "%1", line);
     Ardel::ThrowNotSupported(feature);
@@ -48,7 +48,8 @@ namespace {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
-/// Encryption of the host's disks. Keys ask for it, and so does erasing, where nothing else is said.
+/// Returns true if the update enables encryption of the host's disks. If the request doesn't set `enabled`, keys or the
+/// option to erase disks also enable it.
 bool AsksToEncrypt(const ConfigInfo& requested) {
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
     if (extended == nullptr || !extended->encryptionInfo) return false;
@@ -57,9 +58,9 @@ bool AsksToEncrypt(const ConfigInfo& requested) {
                                      wanted.eraseDisksBeforeUse.GetValueOr(false));
 }
 
-/// A data node is in one cluster. Another one's uuid says only whom the configuration is for, unless that would drop
-/// more than a setting.
-void CheckClusterUuidChange(const ConfigInfo& requested, const PresentRole& present, const UpdateDecision& decision,
+/// Rejects the uuid of another cluster on a data node, which can only be in one cluster. If the request only changes
+/// settings, another uuid is allowed: the settings that belong to that cluster are then ignored.
+void CheckClusterUuidChange(const ConfigInfo& requested, const CurrentRole& present, const UpdateDecision& decision,
                             const Logger& logger) {
     const std::string uuid = requested.clusterInfo->uuid.GetValueOr("");
     if (uuid.empty() || uuid == present.clusterUuid || !present.isEnabled || present.nodeType != DATA_NODE) return;
@@ -76,7 +77,7 @@ void CheckTraffic(const ConfigInfo::NetworkInfo::PortConfig& port, const Logger&
     if (extended == nullptr || !extended->trafficTypes) return;
     for (const std::string& type : *extended->trafficTypes) {
         if (Pexasvc::FindTraffic(type) != nullptr) continue;
-        RefuseValue(logger, "Error validating network info: interface " + port.device + " can't carry that traffic",
+        RefuseValue(logger, "Error validating network info: unknown traffic type for interface " + port.device,
                     "networkInfo.port.trafficTypes: " + type);
     }
 }
@@ -108,12 +109,12 @@ bool IsHostDecommissioning() {
            ToHostDecommissionState(*record, info) == KELM_OK && info.state == HostDecommissionState::InProgress;
 }
 
-void CheckWitness(const ConfigInfoEx& requested, const PresentRole& present, const UpdateDecision& decision,
+void CheckWitness(const ConfigInfoEx& requested, const CurrentRole& present, const UpdateDecision& decision,
                   const Logger& logger) {
     const bool toBeData = decision.toBeNodeType == DATA_NODE;
     if (present.isEnabled && present.nodeType == DATA_NODE && !toBeData) {
         RefuseFeature(logger, "Change Pexa node from data mode to witness mode is not supported",
-                      "witnessHostConfig on a host that has data");
+                      "witnessHostConfig on a data node");
     }
     if (present.nodeType == DATA_NODE && toBeData) return;
     if (requested.encryptionInfo) {
@@ -124,8 +125,9 @@ void CheckWitness(const ConfigInfoEx& requested, const PresentRole& present, con
     }
 }
 
-/// What an update can't do with a witness or metadata node that is in clusters, though it would succeed.
-void CheckWitnessClusters(const ConfigInfo& requested, const PresentRole& present,
+/// Rejects changes that an update can't make on a witness or metadata node in a cluster. Without this check, the update
+/// would report success although it hasn't made them.
+void CheckWitnessClusters(const ConfigInfo& requested, const CurrentRole& present,
                           const std::vector<ClusterTarget>& targets, const UpdateDecision& decision,
                           const Logger& logger) {
     if (!present.isEnabled || present.nodeType == DATA_NODE || decision.needLeave) return;
@@ -134,45 +136,51 @@ void CheckWitnessClusters(const ConfigInfo& requested, const PresentRole& presen
         return std::ranges::count(targets, cluster, &ClusterTarget::clusterUuid) != 0;
     };
     if (decision.NeedsReload()) {
-        // It leaves its clusters for that, and only the request says what it is in each of them.
+        // The node will leave all its clusters and join those in the request. So the request must contain all of them,
+        // and the node's role in them.
         if (isRoleNamed && std::ranges::all_of(present.clusters, isNamed)) return;
-        RefuseValue(logger, "A witness gets another architecture only with all of its clusters", "witnessHostConfig");
+        RefuseValue(logger,
+                    "To change the architecture of a witness, witnessHostConfig must contain all of its clusters",
+                    "witnessHostConfig");
     }
     const bool isEnabling = requested.enabled.IsSet();
     const bool joinsFurther = std::ranges::any_of(targets, [&](const ClusterTarget& target) {
         return std::ranges::count(present.clusters, target.clusterUuid) == 0;
     });
-    // It may have come back to only some of its clusters with another architecture, and be asked for that again.
+    // An earlier change of the architecture may have failed when the node had joined only some of its clusters again.
+    // The same request then contains clusters that the node isn't in.
     if (joinsFurther && (isEnabling || (isRoleNamed && requested.pexaKrennEnabled.IsSet()))) {
         if (present.nodeType == METADATA_NODE) {
-            RefuseFeature(logger, "A metadata node changes its clusters only by leaving them",
+            RefuseFeature(logger, "A metadata node must leave its clusters before it can join another one",
                           "another cluster for a metadata node");
         }
         if (!isEnabling) {
-            RefuseValue(logger, "A witness joins a further cluster only when it is enabled there", "enabled");
+            RefuseValue(logger, "To add a witness to another cluster, set enabled to true", "enabled");
         }
     }
     if (isEnabling && isRoleNamed && decision.toBeNodeType != present.nodeType) {
-        RefuseValue(logger, "A witness or metadata node changes into the other only by leaving its clusters",
+        RefuseValue(logger, "A witness must leave its clusters before it can become a metadata node, and vice versa",
                     "witnessHostConfig.metadataMode");
     }
 }
 
-/// Who is in no cluster, and stays so, passes over what only members have. But nobody may take a success for encrypted
-/// disks, or for the end of a change of architecture that was cut off.
-void CheckHostWithoutCluster(const ConfigInfo& requested, const PresentRole& present, const UpdateDecision& decision,
+/// On a host that is in no cluster after the update, settings that only cluster members have are ignored. But two
+/// requests must fail, so that the client doesn't believe they were carried out: encrypting the disks, and completing
+/// an interrupted change of the architecture.
+void CheckHostWithoutCluster(const ConfigInfo& requested, const CurrentRole& present, const UpdateDecision& decision,
                              const Logger& logger) {
     const bool toBeClient = decision.toBeMode == MODE_MODE_COMPUTE;
     const bool isClient = present.mode == MODE_MODE_COMPUTE && !decision.needEnable;
     if (!toBeClient && (decision.IsLeaving() || (!isClient && IsEnabledAfter(decision, present)))) return;
     if (AsksToEncrypt(requested)) {
         RefuseInThisState(logger,
-                          "A host in no cluster can't be encrypted: ask for encryption when it joins one, or later.");
+                          "A host outside any cluster can't be encrypted. Enable encryption when the host joins a "
+                          "cluster, or later.");
     }
     if (toBeClient || isClient || present.personality == PERSONALITY_KRENN) return;
     if (requested.pexaKrennEnabled.GetValueOr(false)) {
-        RefuseFeature(logger, "A host gets an architecture only in a cluster",
-                      "pexaKrennEnabled on a host in no cluster");
+        RefuseFeature(logger, "The architecture can only be changed when the host joins a cluster, or later",
+                      "pexaKrennEnabled on a host outside any cluster");
     }
 }
 
@@ -188,8 +196,10 @@ void CheckMode(const ConfigInfoEx& requested, const Logger& logger) {
     }
 }
 
-/// The network for clients comes with the mode for them, and doesn't go before it.
-void CheckDeconvergedNetwork(const ConfigInfoEx& requested, const PresentRole& present, bool needSetMode, bool isOn,
+/// Checks changes of the separate network for clients outside the cluster. Rejects an update that disables it while the
+/// host stays in storage mode. Also rejects an update that enables it and changes the mode to anything but storage
+/// mode.
+void CheckDeconvergedNetwork(const ConfigInfoEx& requested, const CurrentRole& present, bool needSetMode, bool isOn,
                              const Logger& logger) {
     const bool isWanted = requested.deconvergedNetConfig->enabled;
     const bool isStorage = present.mode == MODE_MODE_STORAGE;
@@ -204,7 +214,7 @@ void CheckDeconvergedNetwork(const ConfigInfoEx& requested, const PresentRole& p
 
 }  // namespace
 
-void ValidateConfigInfo(const ConfigInfo& requested, const PresentRole& present,
+void ValidateConfigInfo(const ConfigInfo& requested, const CurrentRole& present,
                         const std::vector<ClusterTarget>& targets, const UpdateDecision& decision,
                         const KelmCtl::Pexa::PexaInfo& kernel, const Logger& logger) {
     if (requested.clusterInfo && requested.clusterInfo->nodeUuid.IsSet()) {

@@ -1,4 +1,4 @@
-// What a configuration update may not ask for.
+// Checks configuration updates before they change anything.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -7,9 +7,9 @@
 
 namespace Hostsvc {
 
-/// Checks the request before anything is changed: in itself, against what this host is, and by the kernel. The first
-/// thing that can't be is logged and thrown as a fault.
-void ValidateConfigInfo(const Kor::Pexa::Host::ConfigInfo& requested, const PresentRole& present,
+/// Checks the request itself, whether it fits the host's present role, and whether the kernel allows it. Logs the first
+/// problem and throws it as a fault.
+void ValidateConfigInfo(const Kor::Pexa::Host::ConfigInfo& requested, const CurrentRole& present,
                         const std::vector<ClusterTarget>& targets, const UpdateDecision& decision,
                         const KelmCtl::Pexa::PexaInfo& kernel, const Welmo::Service::Logger& logger);
 

@@ -19,8 +19,8 @@ using Welmo::System::ScopedLock;
 namespace {
 
 constexpr std::int64_t kSecond = 1'000'000;
-constexpr std::int64_t kStep = 10 * kSecond;
-constexpr std::int64_t kTimeout = 1800 * kSecond;
+constexpr std::int64_t kPollInterval = 10 * kSecond;
+constexpr std::int64_t kKernelTimeout = 1800 * kSecond;
 
 [[noreturn]] void Fail(KELM_ReturnStatus status) {
     Ref<MethodFault> fault;
@@ -28,7 +28,8 @@ constexpr std::int64_t kTimeout = 1800 * kSecond;
     fault->Raise();
 }
 
-/// What this host's entry says; without one it is in service. Throws when the entry can't be read.
+/// Returns the state in this host's directory entry. If there is no entry, the host isn't decommissioned. Throws a
+/// fault if the entry can't be read.
 HostDecommissionInfo ReadState(QuilmFullEntry& entry, DecommissionRecord& record) {
     HostDecommissionInfo info;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
@@ -37,25 +38,27 @@ HostDecommissionInfo ReadState(QuilmFullEntry& entry, DecommissionRecord& record
     return info;
 }
 
-/// Clients have a text for the key; the message says more.
+/// Returns a message with this key and text. Clients have a general text for each key, so `message` should contain the
+/// details.
 Ref<Ardel::LocalizableMessage> Explain(const char* key, const std::string& message) {
     Ref<Ardel::LocalizableMessage> explained = MakeDecommissionMessage(key);
     explained->message = message;
     return explained;
 }
 
-std::string DescribeSilence(std::int64_t seconds) {
+std::string DescribeStall(std::int64_t seconds) {
     return "The storage kernel has shown no progress for " + std::to_string(seconds) + " seconds";
 }
 
-/// Nobody has moved for half an hour.
+/// Throws Timedout with this message. Called if the kernel has made no progress for 30 minutes.
 [[noreturn]] void TimeOut(const char* key, const std::string& reason) {
     const Ref<MethodFault> fault(new Kor::Fault::Timedout);
     fault->GetFaultMessages()->push_back(Explain(key, reason));
     fault->Raise();
 }
 
-/// The kernel has given up, or somebody else has stopped it.
+/// Throws the fault for a decommissioning that the kernel could not complete, or that another client has canceled. If
+/// the cluster had too little capacity, the fault says how much is missing.
 [[noreturn]] void Fail(const QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {
     const bool isFailure = record.decomState == DECOM_FAILED || record.decomState == DECOM_CLEANING_UP;
     KELM_ReturnStatus status = record.decomState == DECOM_FAILED ? KELM_FAILURE : KELM_ABORTED;
@@ -80,7 +83,8 @@ std::string DescribeSilence(std::int64_t seconds) {
     fault->Raise();
 }
 
-/// For requests that name no mode. Empty when the host agent doesn't say.
+/// Returns the host agent's option for the default decommission mode. Returns an empty string if the option can't be
+/// read.
 std::string ReadDefaultHostDecommissionModeOption(const Welmo::Service::Logger& logger) {
     try {
         Ref<Ardel::DataArray<Kor::Option::OptionValue>> values;
@@ -97,51 +101,52 @@ std::string ReadDefaultHostDecommissionModeOption(const Welmo::Service::Logger& 
 
 }  // namespace
 
-/// The one operation under way. What had begun to bring the entry in line ends first.
-class HostDecommission::Turn {
+/// Marks an operation as running until this object is destroyed. The constructor throws a fault if another operation is
+/// running. If the host's entry is just being restored, the constructor waits until this is done.
+class HostDecommission::OperationScope {
 public:
-    Turn(HostDecommission& owner, DecommissionRequest& request) : _owner(owner) {
+    OperationScope(HostDecommission& owner, DecommissionRequest& request) : _owner(owner) {
         {
             const ScopedLock guard(owner._lock);
-            if (owner._isBusy) {
+            if (owner._isOperationRunning) {
                 owner._logger->Log(Welmo::LEVEL_ERROR, "Another decommission operation already in progress");
                 Fail(KELM_ALREADY_IN_PROGRESS);
             }
-            owner._isBusy = true;
-            request.turn = ++owner._turns;
+            owner._isOperationRunning = true;
+            request.operationNumber = ++owner._operationCount;
         }
-        const ScopedLock wait(owner._restoring);
+        const ScopedLock wait(owner._restoreLock);
     }
-    ~Turn() {
-        bool isRestoreMissed = false;
+    ~OperationScope() {
+        bool isRestorePostponed = false;
         {
             const ScopedLock guard(_owner._lock);
-            _owner._isBusy = false;
-            isRestoreMissed = std::exchange(_owner._isRestoreMissed, false);
+            _owner._isOperationRunning = false;
+            isRestorePostponed = std::exchange(_owner._isRestorePostponed, false);
         }
         const Welmo::OnExit restore([&] {
-            if (isRestoreMissed) _owner.RestoreDecommissionState();
+            if (isRestorePostponed) _owner.RestoreDecommissionState();
         });
     }
-    Turn(const Turn&) = delete;
-    Turn& operator=(const Turn&) = delete;
+    OperationScope(const OperationScope&) = delete;
+    OperationScope& operator=(const OperationScope&) = delete;
 
 private:
     HostDecommission& _owner;
 };
 
-void HostDecommission::Silence::Follow(const QUILMEntryHeader& entry) {
-    if (since != 0 && entry.revision == revision) return;
+void HostDecommission::StallDetector::Observe(const QUILMEntryHeader& entry) {
+    if (lastChange != 0 && entry.revision == revision) return;
     revision = entry.revision;
-    since = Welmo::Clock::MonotonicMicros();
+    lastChange = Welmo::Clock::MonotonicMicros();
 }
 
-std::int64_t HostDecommission::Silence::GetSeconds() const {
-    return since != 0 ? (Welmo::Clock::MonotonicMicros() - since) / kSecond : 0;
+std::int64_t HostDecommission::StallDetector::GetUnchangedSeconds() const {
+    return lastChange != 0 ? (Welmo::Clock::MonotonicMicros() - lastChange) / kSecond : 0;
 }
 
-bool HostDecommission::Silence::IsTooLong() const {
-    return since != 0 && Welmo::Clock::MonotonicMicros() - since > kTimeout;
+bool HostDecommission::StallDetector::IsStalled() const {
+    return lastChange != 0 && Welmo::Clock::MonotonicMicros() - lastChange > kKernelTimeout;
 }
 
 HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::MaintenanceSpec* specification,
@@ -155,7 +160,8 @@ HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::Maintenan
     }
     const std::size_t members = status && status->memberUuids ? status->memberUuids->size() : 0;
     HostDecommissionMode mode = named.value_or(HostDecommissionMode::NoAction);
-    // How many members a cluster had that the host has left meanwhile, nobody knows.
+    // If the host has left the cluster to which it belonged when the request arrived, the size of that cluster is
+    // unknown. Use the default mode then, because the cluster may have had several hosts.
     if (!named && !isWitness && (members > 1 || !request.cluster.FindObstacle().empty())) {
         mode = ToDefaultMode(ReadDefaultHostDecommissionModeOption(*_logger));
     }
@@ -166,21 +172,21 @@ HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::Maintenan
 
 void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, HostDecommissionMode mode,
                                                 const Ref<DecommissionRequest>& request) {
-    const bool isLeaving = newState == HostDecommissionState::Decommissioned;
+    const bool isDecommissioning = newState == HostDecommissionState::Decommissioned;
     const Welmo::OnExit complete([&] { _progress->Complete(request->task.Get()); });
     if (!_state->IsPexaEnabled()) {
         _logger->Log(Welmo::LEVEL_INFO, "PEXA not enabled");
-        if (isLeaving) return CheckCluster(mode, *request);
+        if (isDecommissioning) return CheckCluster(mode, *request);
         _logger->Log(Welmo::LEVEL_INFO, "Turning off persisted decommissioning state in teku.conf");
         return SetHostDecommissionConfig({});
     }
-    const Turn turn(*this, *request);
+    const OperationScope operation(*this, *request);
     _logger->Log(Welmo::LEVEL_INFO, "newState: %1 newMode: %2", HostDecommissionStateToString(newState),
                  HostDecommissionModeToString(mode));
     const Welmo::OnExit describe(
         [&] { _progress->PostDescription(request->task, MakeDecommissionMessage("emptyDescription")); });
     try {
-        if (isLeaving) return Decommission(mode, *request);
+        if (isDecommissioning) return Decommission(mode, *request);
         Welmo::OnExit cleanUp([&] { CleanUp({}); });
         Recommission();
         cleanUp.Dismiss();
@@ -204,36 +210,42 @@ void HostDecommission::CheckCluster(HostDecommissionMode mode, const Decommissio
 
 void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionRequest& request) {
     request.wasInService = GetHostDecommissionConfig().state == HostDecommissionState::NotDecommissioned;
-    HostDecommissionInfo present = WaitForCancels(request);
+    HostDecommissionInfo current = WaitForCancels(request);
     CheckCluster(mode, request);
-    Silence silence;
-    Welmo::OnExit cleanUp([&] { CleanUp(silence); });
-    if (!Begin(mode, present, request)) present = AwaitEnd(mode, request, silence);
-    if (present.mode != mode) {
-        if (request.wasInService) cleanUp.Dismiss();  // what somebody else wants of it goes on
+    StallDetector stallDetector;
+    Welmo::OnExit cleanUp([&] { CleanUp(stallDetector); });
+    if (!Begin(mode, current, request)) current = AwaitEnd(mode, request, stallDetector);
+    // If the mode differs, another client has requested it during this operation. Leave that request unchanged, unless
+    // the host was already in maintenance mode before. In that case, the clean-up restores the old state.
+    if (current.mode != mode) {
+        if (request.wasInService) cleanUp.Dismiss();
         Fail(KELM_ALREADY_IN_PROGRESS);
     }
-    CheckCluster(mode, request);  // the host may have moved on to one where it was out of service before
+    // During this operation, the host may have joined another cluster, whose directory still has an old entry for the
+    // host.
+    CheckCluster(mode, request);
     request.Finish();
-    SetHostDecommissionConfig(present);
+    SetHostDecommissionConfig(current);
     cleanUp.Dismiss();
-    FollowOwnEntry();  // until then, others could still put the host back
+    ScheduleEntryCheck();  // another client may have changed the entry before the configuration was saved
 }
 
 void HostDecommission::Recommission() {
-    if (_entry->IsWitness()) {  // of several clusters, perhaps, whose entries others have changed one by one
-        if (!RestoreInAll({})) Fail(KELM_FAILURE);
+    if (_entry->IsWitness()) {  // a witness can belong to several clusters, and its entries there may differ
+        if (!RestoreInAllClusters({})) Fail(KELM_FAILURE);
         return SetHostDecommissionConfig({});
     }
     QuilmFullEntry entry;
     DecommissionRecord record;
-    HostDecommissionInfo present;
+    HostDecommissionInfo current;
     KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
-    if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
+    if (status == KELM_OK) status = ToHostDecommissionState(*record, current);
     if (status == KELM_OK && IsKernelCanceling(*entry, *record)) {
-        // It sees to the entry. A host in service has nothing to leave.
+        // The kernel is still canceling an earlier decommissioning, and resets the entry itself when it has finished.
+        // If the host is in maintenance mode, recommissioning it must fail until then. Otherwise, nothing is left to
+        // do.
         if (GetHostDecommissionConfig().state == HostDecommissionState::Decommissioned) status = KELM_BAD_PARAM;
-    } else if (status == KELM_OK && present.state != HostDecommissionState::NotDecommissioned) {
+    } else if (status == KELM_OK && current.state != HostDecommissionState::NotDecommissioned) {
         status = _entry->Publish({}, "");
     }
     if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
@@ -245,9 +257,9 @@ void HostDecommission::CancelDecomOp(const Ref<DecommissionRequest>& request) {
     Wake();
 }
 
-bool HostDecommission::WasLast(const DecommissionRequest& request) const {
+bool HostDecommission::IsLatest(const DecommissionRequest& request) const {
     const ScopedLock guard(_lock);
-    return request.turn == _turns;
+    return request.operationNumber == _operationCount;
 }
 
 void HostDecommission::CheckStopped(DecommissionRequest& request) const {
@@ -297,26 +309,26 @@ void HostDecommission::SetAndPromote(HostDecommissionState newState, HostDecommi
 }
 
 void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected) const {
-    const ScopedLock wait(_restoring);  // otherwise, the entry could be brought in line between the reads below
-    const HostDecommissionState present = GetHostDecommissionState();
-    if (present == expected) return;
-    // The persisted configuration is right where the entry may be old.
+    const ScopedLock wait(_restoreLock);  // the entry must not be restored between the reads below
+    const HostDecommissionState current = GetHostDecommissionState();
+    if (current == expected) return;
+    // The entry may be outdated. In this case, it is enough if the persisted configuration has the expected state.
     if (!IsEntryReliable() && GetHostDecommissionConfig().state == expected) return;
     Ref<MethodFault> fault;
     MakeDecommissionFault(KELM_BAD_PARAM, fault);
     fault->GetFaultMessages()->push_back(
-        MakeBadParamMessage(HostDecommissionStateToString(expected), HostDecommissionStateToString(present)));
+        MakeBadParamMessage(HostDecommissionStateToString(expected), HostDecommissionStateToString(current)));
     PromoteFaultCause(fault)->Raise();
 }
 
 HostDecommissionState HostDecommission::GetHostDecommissionState() const {
-    HostDecommissionInfo present;
+    HostDecommissionInfo current;
     if (_state->IsPexaEnabled()) {
         QuilmFullEntry entry;
         DecommissionRecord record;
-        present = ReadState(entry, record);
+        current = ReadState(entry, record);
     }
-    return present.state != HostDecommissionState::NotDecommissioned ? present.state
+    return current.state != HostDecommissionState::NotDecommissioned ? current.state
                                                                      : GetHostDecommissionConfig().state;
 }
 
@@ -355,116 +367,122 @@ HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& reque
         CheckStopped(request);
         QuilmFullEntry entry;
         DecommissionRecord record;
-        const HostDecommissionInfo present = ReadState(entry, record);
-        const bool isOwn = present.state == HostDecommissionState::Cancelling && IsKernelCanceling(*entry, *record);
-        const std::string host = isOwn ? "" : _entry->FindForeignCancel();
-        if (!isOwn && host.empty()) return present;
+        const HostDecommissionInfo current = ReadState(entry, record);
+        const bool isThisHost =
+            current.state == HostDecommissionState::Cancelling && IsKernelCanceling(*entry, *record);
+        const std::string host = isThisHost ? "" : _entry->FindCancelingHost();
+        if (!isThisHost && host.empty()) return current;
         const std::string reason =
-            isOwn ? "The storage kernel still cleans up after an earlier request, which was cancelled"
-                  : "Host " + host + " still cleans up after a request to evacuate it, which was cancelled";
-        if (Welmo::Clock::MonotonicMicros() - begin > kTimeout) {
+            isThisHost
+                ? "The storage kernel still cleans up after an earlier evacuation of this host, which was canceled"
+                : "Host " + host + " still cleans up after its own evacuation, which was canceled";
+        if (Welmo::Clock::MonotonicMicros() - begin > kKernelTimeout) {
             TimeOut(host.empty() ? "generalError" : "concurrentDecom", reason);
         }
-        _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kStep / kSecond);
+        _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds",
+                     kPollInterval / kSecond);
         _progress->PostDescription(request.task, Explain("enteringMM", reason));
-        WaitForEvent(events, request.GetTimeLeft(kStep));
+        WaitForEvent(events, request.GetTimeLeft(kPollInterval));
     }
 }
 
-bool HostDecommission::Begin(HostDecommissionMode mode, const HostDecommissionInfo& present,
+bool HostDecommission::Begin(HostDecommissionMode mode, const HostDecommissionInfo& current,
                              DecommissionRequest& request) {
-    if (present.mode == mode) {
-        bool isDone = present.state == HostDecommissionState::Decommissioned;
+    if (current.mode == mode) {
+        bool isDone = current.state == HostDecommissionState::Decommissioned;
         if (isDone && !IsEntryReliable()) {
-            // An old entry doesn't prove that the host's present data was moved, unless the host is still in
-            // maintenance.
+            // The entry may be outdated, and then it doesn't prove that the host's current data was evacuated. Trust it
+            // only if the persisted configuration contains the same state and mode.
             const HostDecommissionInfo persisted = GetHostDecommissionConfig();
-            isDone = persisted.state == present.state && persisted.mode == mode;
+            isDone = persisted.state == current.state && persisted.mode == mode;
         }
-        if (isDone && (!_entry->IsWitness() || RestoreInAll(present))) return true;
-        // What somebody else has begun goes on; on a witness nobody would see to it.
-        if (present.state == HostDecommissionState::InProgress && !_entry->IsWitness()) return false;
+        if (isDone && (!_entry->IsWitness() || RestoreInAllClusters(current))) return true;
+        // Another client has already requested this mode, so it is enough to wait. On a witness, the request must be
+        // written again, because the kernel doesn't process the entries of witnesses.
+        if (current.state == HostDecommissionState::InProgress && !_entry->IsWitness()) return false;
     }
     QuilmDecomStateEntry wanted{};
     wanted.decomState = DECOM_REQUESTED;
     wanted.decomJobType = ToJobType(mode);
     const KELM_ReturnStatus status = _entry->Publish(wanted, "");
     if (status == KELM_OK) return false;
-    CheckStopped(request);  // the directory may have been silent for long
+    CheckStopped(request);  // the request may have been stopped while the directory didn't respond
     Fail(status);
 }
 
 HostDecommissionInfo HostDecommission::AwaitEnd(HostDecommissionMode mode, DecommissionRequest& request,
-                                                Silence& silence) {
-    silence.since = Welmo::Clock::MonotonicMicros();
+                                                StallDetector& stallDetector) {
+    stallDetector.lastChange = Welmo::Clock::MonotonicMicros();
     while (true) {
         const std::uint64_t events = CountEvents();
         CheckStopped(request);
         QuilmFullEntry entry;
         DecommissionRecord record;
-        const KELM_ReturnStatus status = _entry->Follow(entry, record);
+        const KELM_ReturnStatus status = _entry->ReadProgress(entry, record);
         if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) Fail(status);
-        // Nobody else moves a witness on: it would only fail again.
+        // On a witness, ReadProgress() carries out the request itself. If it fails, there is no progress to wait for.
         if (status != KELM_OK && _entry->IsWitness()) Fail(status);
         if (status == KELM_OK) {
-            silence.Follow(*entry);
-            HostDecommissionInfo present;
-            if (const KELM_ReturnStatus unknown = ToHostDecommissionState(*record, present)) Fail(unknown);
-            const bool isDone = present.state == HostDecommissionState::Decommissioned;
-            if (!isDone && present.state != HostDecommissionState::InProgress) Fail(*record, *_logger);
-            if (isDone || present.mode != mode) return present;
-            UpdateDecomTaskProgress(request, *record, silence);
+            stallDetector.Observe(*entry);
+            HostDecommissionInfo current;
+            if (const KELM_ReturnStatus unknown = ToHostDecommissionState(*record, current)) Fail(unknown);
+            const bool isDone = current.state == HostDecommissionState::Decommissioned;
+            if (!isDone && current.state != HostDecommissionState::InProgress) Fail(*record, *_logger);
+            if (isDone || current.mode != mode) return current;
+            UpdateDecomTaskProgress(request, *record, stallDetector);
         }
-        if (silence.IsTooLong()) {
+        if (stallDetector.IsStalled()) {
             _logger->Log(Welmo::LEVEL_ERROR,
                          "PLAX did not report decommissioning progress for %1 seconds Stopping operation",
-                         kTimeout / kSecond);
-            TimeOut("generalError", DescribeSilence(silence.GetSeconds()));
+                         kKernelTimeout / kSecond);
+            TimeOut("generalError", DescribeStall(stallDetector.GetUnchangedSeconds()));
         }
-        WaitForEvent(events, request.GetTimeLeft(kStep));
+        WaitForEvent(events, request.GetTimeLeft(kPollInterval));
     }
 }
 
 void HostDecommission::UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
-                                               const Silence& silence) const {
+                                               const StallDetector& stallDetector) const {
     constexpr std::int64_t kReportAfterSeconds = 60;
     const EvacuationProgress progress = GetEvacuationProgress(record);
     _logger->Log(Welmo::LEVEL_INFO, "Objects Evacuated: %1 of %2, Data Evacuated: %3 MB of %4 MB", progress.objects,
                  progress.totalObjects, progress.megabytes, progress.totalMegabytes);
     const Ref<Ardel::LocalizableMessage> description = MakeProgressMessage(progress);
-    if (silence.GetSeconds() >= kReportAfterSeconds) description->message = DescribeSilence(silence.GetSeconds());
+    if (stallDetector.GetUnchangedSeconds() >= kReportAfterSeconds)
+        description->message = DescribeStall(stallDetector.GetUnchangedSeconds());
     _progress->PostDescription(request.task, description);
     _progress->Post(request.task, 1, 0, progress.percent);
 }
 
-void HostDecommission::CleanUp(const Silence& silence) {
+void HostDecommission::CleanUp(const StallDetector& stallDetector) {
     {
         const ScopedLock guard(_lock);
-        if (_isStopped) return;  // the next start sees to it
+        if (_isStopped) return;  // the entry is restored when the daemon starts again
     }
     Welmo::OnExit later([&] { RestoreLater(); });
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     if (info.state == HostDecommissionState::Decommissioned) {
-        RestoreInAll(info);
+        RestoreInAllClusters(info);
         return;
     }
     QuilmFullEntry entry;
     DecommissionRecord record;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return;
-    HostDecommissionInfo present;
-    if (status == KELM_OK && ToHostDecommissionState(*record, present) == KELM_OK) {
-        const bool isActive = present.state == HostDecommissionState::InProgress && !silence.IsTooLong();
+    HostDecommissionInfo current;
+    if (status == KELM_OK && ToHostDecommissionState(*record, current) == KELM_OK) {
+        const bool isActive = current.state == HostDecommissionState::InProgress && !stallDetector.IsStalled();
         if (isActive) {
             _logger->Log(Welmo::LEVEL_WARNING, "Canceling in-progress node decommissioning operation");
             if (_entry->PublishCancel(*record) != KELM_OK) return;
         }
-        if (isActive || present.state == HostDecommissionState::Cancelling) {
+        if (isActive || current.state == HostDecommissionState::Cancelling) {
             later.Dismiss();
-            return FollowCancel();
+            return ScheduleCancelCheck();
         }
-        // It had begun and has ended: what comes next is somebody else's.
-        if (present.state == HostDecommissionState::NotDecommissioned && silence.since != 0) later.Dismiss();
+        // The kernel has already ended this operation. Don't restore the entry later, because it may contain another
+        // client's request by then.
+        if (current.state == HostDecommissionState::NotDecommissioned && stallDetector.lastChange != 0) later.Dismiss();
         if (record->decomState == DECOM_NONE) return;
     }
     _entry->Publish({}, "");
@@ -480,9 +498,9 @@ void HostDecommission::RestoreUnlessDisabled() {
     RestoreDecommissionState();
 }
 
-void HostDecommission::FollowOwnEntry() {
-    _followOwnEntry.Request([self = Ref<HostDecommission>(this)] {
-        Welmo::OnExit again([&] { self->FollowOwnEntry(); });
+void HostDecommission::ScheduleEntryCheck() {
+    _entryCheck.Request([self = Ref<HostDecommission>(this)] {
+        Welmo::OnExit again([&] { self->ScheduleEntryCheck(); });
         if (self->GetHostDecommissionConfig().state == HostDecommissionState::Decommissioned) {
             self->RestoreUnlessDisabled();
         }
@@ -497,11 +515,11 @@ void HostDecommission::RestoreDecommissionState() {
 
 void HostDecommission::RestoreLater() {
     SetEntryReliable(false);
-    _restoreAgain.Request([self = Ref<HostDecommission>(this)] { self->Restore(); });
+    _restoreLater.Request([self = Ref<HostDecommission>(this)] { self->Restore(); });
 }
 
-void HostDecommission::FollowCancel() {
-    _followCancel.Request([self = Ref<HostDecommission>(this)] {
+void HostDecommission::ScheduleCancelCheck() {
+    _cancelCheck.Request([self = Ref<HostDecommission>(this)] {
         QuilmFullEntry entry;
         DecommissionRecord record;
         const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
@@ -510,11 +528,11 @@ void HostDecommission::FollowCancel() {
 }
 
 void HostDecommission::Restore() {
-    const ScopedLock restoring(_restoring);
+    const ScopedLock restoreGuard(_restoreLock);
     {
         const ScopedLock guard(_lock);
-        _isRestoreMissed = _isBusy;
-        if (_isBusy || _isStopped) return;
+        _isRestorePostponed = _isOperationRunning;
+        if (_isOperationRunning || _isStopped) return;
     }
     bool isDone = false;
     const Welmo::OnExit later([&] {
@@ -525,40 +543,42 @@ void HostDecommission::Restore() {
         isDone = true;
         return;
     }
-    SetEntryReliable(true);  // before the work, because a join in the meantime makes the entry unreliable again
+    // Set this before the update. If the host joins a cluster during the update, the entry becomes unreliable again,
+    // and must stay so.
+    SetEntryReliable(true);
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     _logger->Log(Welmo::LEVEL_INFO, "Update host decommission state");
-    isDone = RestoreInAll(info);
+    isDone = RestoreInAllClusters(info);
     if (!isDone) return;
     _logger->Log(Welmo::LEVEL_INFO, "Restored host decommission state: %1, mode: %2",
                  HostDecommissionStateToString(info.state), HostDecommissionModeToString(info.mode));
 }
 
-bool HostDecommission::RestoreInAll(const HostDecommissionInfo& info) {
-    bool isInLine = true;
+bool HostDecommission::RestoreInAllClusters(const HostDecommissionInfo& info) {
+    bool isUpToDate = true;
     for (const std::string& cluster : _kernel->GetInfoCluster().GetPexaClusterUuidList()) {
-        isInLine = RestoreIn(cluster, info) && isInLine;
+        isUpToDate = RestoreInCluster(cluster, info) && isUpToDate;
     }
-    return isInLine;
+    return isUpToDate;
 }
 
-bool HostDecommission::RestoreIn(const std::string& cluster, const HostDecommissionInfo& info) {
+bool HostDecommission::RestoreInCluster(const std::string& cluster, const HostDecommissionInfo& info) {
     PEXAUUID uuid{};
     PexaUuidFromText(cluster, uuid);
     QuilmFullEntry entry;
     DecommissionRecord record;
-    HostDecommissionInfo present;
+    HostDecommissionInfo current;
     KELM_ReturnStatus status = GetDecomStateEntryForCluster(uuid, entry, record);
     if (status == KELM_OK && IsKernelCanceling(*entry, *record)) {
         _logger->Log(Welmo::LEVEL_INFO, "Decom entry is cancelling in cluster %1, skipping restore", cluster);
-        FollowCancel();
+        ScheduleCancelCheck();
         return true;
     }
-    if (status == KELM_OK) status = ToHostDecommissionState(*record, present);
+    if (status == KELM_OK) status = ToHostDecommissionState(*record, current);
     if (status == KELM_OK) {
-        const bool isInLine = present == info;
-        _logger->Log(Welmo::LEVEL_INFO, "Decom entry in cluster %1%2 change", cluster, isInLine ? " doesn't" : "");
-        if (isInLine) return true;
+        const bool isUpToDate = current == info;
+        _logger->Log(Welmo::LEVEL_INFO, "Decom entry in cluster %1%2 change", cluster, isUpToDate ? " doesn't" : "");
+        if (isUpToDate) return true;
     } else {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to get decommission state in cluster %1: %2", cluster,
                      KelmStatusToString(status));
@@ -571,14 +591,15 @@ bool HostDecommission::RestoreIn(const std::string& cluster, const HostDecommiss
 }
 
 bool HostDecommission::IsKernelCanceling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-    const bool isCanceling = IsCanceling(record.decomState) && !_entry->IsWitness();  // for whom nobody does it
+    // The kernel doesn't process the entries of witnesses, so it never cancels anything there.
+    const bool isCanceling = IsCanceling(record.decomState) && !_entry->IsWitness();
     const ScopedLock guard(_lock);
     if (!isCanceling) {
-        _cancel = {};
+        _cancelStallDetector = {};
         return false;
     }
-    _cancel.Follow(entry);
-    return !_cancel.IsTooLong();
+    _cancelStallDetector.Observe(entry);
+    return !_cancelStallDetector.IsStalled();
 }
 
 void HostDecommission::PostNodeDecommEntryUpdate(const EntryEvent& event) {
@@ -586,13 +607,14 @@ void HostDecommission::PostNodeDecommEntryUpdate(const EntryEvent& event) {
         _logger->Log(Welmo::LEVEL_INFO, "Decommentry update triggered (status: %1)", KelmStatusToString(event.status));
         _datastoreRefresh->Queue();
     }
-    // The host may have left its cluster. If a script makes it join again, nobody calls RestoreDecommissionState().
+    // This status means that the subscription has ended, for example because the host has left its cluster. If a script
+    // lets the host join again, nothing calls RestoreDecommissionState(), so mark the entry as unreliable now.
     if (event.status == KELM_IS_DISABLED) SetEntryReliable(false);
     Wake();
-    // A neighbor's entry changes with each step of its evacuation.
+    // Ignore the entries of neighbor hosts, which change with each step of an evacuation.
     PEXAUUID self{};
-    const bool isForeign = event.entry != nullptr && QUILM_GetSelfUUID(&self) == KELM_OK && event.entry->uuid != self;
-    if (!isForeign && event.status != KELM_IS_DISABLED) FollowOwnEntry();
+    const bool isNeighbor = event.entry != nullptr && QUILM_GetSelfUUID(&self) == KELM_OK && event.entry->uuid != self;
+    if (!isNeighbor && event.status != KELM_IS_DISABLED) ScheduleEntryCheck();
 }
 
 void HostDecommission::Wake() {
@@ -614,17 +636,17 @@ void HostDecommission::WaitForEvent(std::uint64_t known, std::int64_t micros) {
         const std::int64_t left = end - Welmo::Clock::MonotonicMicros();
         if (left <= 0) return;
         const bool isWoken = _woken->SleepFor(_lock, left);
-        // A sleep that ends early does so because the process does.
+        // If SleepFor() returns false although the time hasn't passed, the process is shutting down.
         isEnding = _isStopped || (!isWoken && Welmo::Clock::MonotonicMicros() < end);
     }
     if (isEnding) Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();
 }
 
 void HostDecommission::Stop() {
-    _followOwnEntry.Stop();
+    _entryCheck.Stop();
     _restoreSoon.Stop();
-    _restoreAgain.Stop();
-    _followCancel.Stop();
+    _restoreLater.Stop();
+    _cancelCheck.Stop();
     {
         const ScopedLock guard(_lock);
         _isStopped = true;

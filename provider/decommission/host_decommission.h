@@ -1,4 +1,3 @@
-// Takes this host out of the cluster's service, with its data as the mode says, and back.
 #pragma once
 
 #include "provider/agent_connection/task_progress.h"
@@ -11,14 +10,22 @@
 
 namespace Hostsvc {
 
-/// The persisted configuration says whether the host is in service, and changes only when an operation succeeds. The
-/// host's entry in the directory follows: after a refresh, a join, and each operation that failed, it is brought in
-/// line, again every 10 s until it is. In between, others may take a host that is in service out of it, but not put one
-/// back that is in maintenance.
+/// Decommissions and recommissions this host. A decommissioned host is in maintenance mode, and its data was evacuated
+/// as far as the decommission mode requires.
 ///
-/// One operation runs at a time, on the thread of its caller, who holds no lock. It writes the entry and waits for what
-/// the kernel makes of it, woken by the directory's events. No lock that others need is held while it writes, waits or
-/// asks.
+/// The host's state is stored in two places:
+///
+/// - The persisted configuration changes only when an operation succeeds.
+/// - The host's entry in the cluster directory shows the state to the kernel and to other hosts.
+///
+/// This class restores the entry, which means that it updates the entry to match the configuration. It does this after
+/// each refresh, after the host has joined a cluster, and after an operation has failed. If the update fails, it is
+/// retried every 10 s. Between these updates, another client can decommission the host by writing the entry. It can't
+/// recommission the host in this way, because the entry of a host in maintenance mode is restored after each change.
+///
+/// Only one operation runs at a time. It runs on the caller's thread, and the caller must not hold any lock. The
+/// operation writes a request to the entry, and then waits for directory events until the kernel has carried out the
+/// request. Meanwhile, it holds no lock that other components need.
 class HostDecommission : public Component {
 public:
     HostDecommission(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
@@ -40,93 +47,131 @@ public:
 
     struct Choice {
         HostDecommissionMode mode;
-        std::size_t members;  // of the cluster
+        std::size_t members;  // the number of hosts in the cluster
     };
-    /// The mode that the specification names, or else the one for the request's cluster. Throws InvalidArgument for a
-    /// mode that this host can't have.
+    /// Returns the mode that the specification names. Without such a mode, returns NoAction if this host is a witness
+    /// or the only host of its cluster, and otherwise the default mode that is set in the host agent. `specification`
+    /// may be null. Throws InvalidArgument if the named mode is unknown, or if it evacuates data although this host is
+    /// a witness.
     Choice ChooseMode(const Kor::Host::MaintenanceSpec* specification, const DecommissionRequest& request);
 
-    /// Returns when the host is in the new state, Decommissioned or NotDecommissioned. Failures are faults, and leave
-    /// it in the one that it had; so does the reason for which a request to take it out of service is stopped. Nothing
-    /// stops the way back. While another operation runs, which goes on undisturbed, this one ends with the
-    /// concurrent-decommission fault.
+    /// Changes the host's state to `newState`, which must be Decommissioned or NotDecommissioned. Returns when the
+    /// change is complete. If it fails, throws a fault, and the host keeps its old state.
+    ///
+    /// If a request to decommission the host is stopped, this function throws the reason. Requests to recommission the
+    /// host can't be stopped. If another operation is already running, throws a PexaFault with the message
+    /// "kor.quayd.pexaDecommissioning.concurrentDecom", and doesn't disturb that operation.
     void SetHostDecommissionState(HostDecommissionState newState, HostDecommissionMode mode,
                                   const Welmo::Ref<DecommissionRequest>& request);
+    /// Stops a request to decommission the host. SetHostDecommissionState() then throws RequestCanceled. Has no effect
+    /// if the host is already decommissioned.
     void CancelDecomOp(const Welmo::Ref<DecommissionRequest>& request);
-    /// No operation has begun since this one.
-    bool WasLast(const DecommissionRequest& request) const;
+    /// Returns true if no other operation has started since this request's operation.
+    bool IsLatest(const DecommissionRequest& request) const;
 
-    /// The two for callers who insist on the present state: for another they throw InvalidArgument.
+    /// Decommissions the host. Throws Timedout if this takes longer than `timeoutSeconds`; 0 means no timeout. Throws
+    /// InvalidArgument unless the host's state is NotDecommissioned.
     void EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task);
+    /// Recommissions the host. Throws InvalidArgument unless the host's state is Decommissioned.
     void RecommissionNode(Kor::Task* task);
 
-    /// An event of any host's entry. When it may have been this host's, and the host is in maintenance, it is brought
-    /// in line again: somebody else may have removed or reset it. May be called on the directory's queue.
+    /// Handles a change to the decommissioning entry of any host. If this host is in maintenance mode and its own entry
+    /// may have changed, schedules an update that restores the entry, because another client may have deleted or reset
+    /// it. Can be called on the directory's queue.
     void PostNodeDecommEntryUpdate(const EntryEvent& event);
-    /// Brings the entry in line, soon. May be called under any lock.
+    /// Schedules an update of this host's entry, so that the entry matches the configuration. Can be called while
+    /// holding any lock.
     void RestoreDecommissionState();
 
 private:
-    class Turn;
+    class OperationScope;
 
-    /// How long an entry hasn't changed.
-    struct Silence {
-        void Follow(const QUILMEntryHeader& entry);
-        std::int64_t GetSeconds() const;
-        /// Nobody works on it any more.
-        bool IsTooLong() const;
+    /// Measures how long a directory entry hasn't changed, to detect that the kernel has stopped working on it.
+    struct StallDetector {
+        /// Reads the entry's revision, and restarts the measurement if the revision has changed.
+        void Observe(const QUILMEntryHeader& entry);
+        std::int64_t GetUnchangedSeconds() const;
+        /// Returns true if the entry hasn't changed for more than 30 minutes.
+        bool IsStalled() const;
 
         std::uint64_t revision = 0;
-        std::int64_t since = 0;
+        /// The time of the last change, in microseconds of the monotonic clock. 0 means that the measurement hasn't
+        /// started.
+        std::int64_t lastChange = 0;
     };
 
     void Decommission(HostDecommissionMode mode, DecommissionRequest& request);
     void Recommission();
-    /// Throws when the data was to be moved within a cluster that the host has left.
+    /// Throws a fault if the mode evacuates data, but the host has left the cluster to which it belonged when the
+    /// request arrived.
     static void CheckCluster(HostDecommissionMode mode, const DecommissionRequest& request);
+    /// Throws the reason if the request was canceled or has timed out.
     void CheckStopped(DecommissionRequest& request) const;
-    /// What the host's entry says after them.
+    /// Waits while the kernel is still canceling an earlier decommissioning of this host or of a neighbor host. Returns
+    /// the state in this host's entry after that. Throws Timedout after 30 minutes.
     HostDecommissionInfo WaitForCancels(DecommissionRequest& request);
-    /// True: the host is out of service already in this mode. Else it is on the way.
-    bool Begin(HostDecommissionMode mode, const HostDecommissionInfo& present, DecommissionRequest& request);
-    /// The host is out of service, or somebody else has begun to take it out in another mode.
-    HostDecommissionInfo AwaitEnd(HostDecommissionMode mode, DecommissionRequest& request, Silence& silence);
+    /// Returns true if the host is already decommissioned in this mode. Otherwise requests this by writing the host's
+    /// entry, and returns false. Writes no request if another client has already requested the same mode. `current` is
+    /// the state in the host's entry.
+    bool Begin(HostDecommissionMode mode, const HostDecommissionInfo& current, DecommissionRequest& request);
+    /// Waits until the host is decommissioned, and returns the state in its entry. Also returns if another client has
+    /// requested another mode, so the caller must compare the mode.
+    HostDecommissionInfo AwaitEnd(HostDecommissionMode mode, DecommissionRequest& request,
+                                  StallDetector& stallDetector);
     void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
-                                 const Silence& silence) const;
-    /// After an operation that failed. Without a silence it hadn't begun.
-    void CleanUp(const Silence& silence);
+                                 const StallDetector& stallDetector) const;
+    /// Cancels or resets what a failed operation has written to the host's entry. `stallDetector` is the one that the
+    /// operation passed to AwaitEnd(), or an unused one if the operation failed before that.
+    void CleanUp(const StallDetector& stallDetector);
 
-    /// As after a start: unless the host is set not to.
+    /// Calls RestoreDecommissionState(), unless the kernel's switch IsAutoRestoreDecomStateDisabled is on.
     void RestoreUnlessDisabled();
-    void FollowOwnEntry();
+    /// Restores the host's entry after 1 s if the host is in maintenance mode at that time.
+    void ScheduleEntryCheck();
+    /// Updates the host's entry to match the configuration. If this fails, retries after 10 s. If an operation is
+    /// running, the update is postponed until the operation has ended.
     void Restore();
+    /// Schedules a call of Restore() in 10 s.
     void RestoreLater();
-    /// Until the kernel has carried it out; if it never does, the entry is brought in line. What others begin then is
-    /// theirs.
-    void FollowCancel();
-    // False: the entry has to be looked at again.
-    bool RestoreInAll(const HostDecommissionInfo& info);
-    bool RestoreIn(const std::string& cluster, const HostDecommissionInfo& info);
-    /// The kernel still carries out a cancel of this host, or should.
+    /// Schedules a check in 10 s whether the kernel is still canceling this host's decommissioning. The check is
+    /// repeated until the kernel has finished. If the kernel never finishes, the entry is restored. After a successful
+    /// cancel, the entry is left alone, because it may already contain another client's request.
+    void ScheduleCancelCheck();
+    /// Updates this host's entry in all of its clusters to match `info`. Returns false if this failed and must be
+    /// repeated. Leaves the entry unchanged while the kernel is canceling a decommissioning.
+    bool RestoreInAllClusters(const HostDecommissionInfo& info);
+    /// Updates the host's entry in one cluster's directory if it differs from the configuration `info`. Returns false
+    /// if that failed and must be tried again.
+    bool RestoreInCluster(const std::string& cluster, const HostDecommissionInfo& info);
+    /// Returns true while the kernel is canceling this host's decommissioning. Returns false if the kernel hasn't
+    /// changed the entry for more than 30 minutes. Always returns false on a witness, because the kernel doesn't
+    /// process the entries of witnesses.
     bool IsKernelCanceling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record);
 
-    /// For the two that promote a fault's cause.
+    /// Calls SetHostDecommissionState(). If this throws a fault that has a cause, throws the cause instead.
     void SetAndPromote(HostDecommissionState newState, HostDecommissionMode mode,
                        const Welmo::Ref<DecommissionRequest>& request);
+    /// Throws InvalidArgument unless the host is in the expected state.
     void CheckHostDecommissionState(HostDecommissionState expected) const;
-    /// Also what others have begun or done.
+    /// Returns the state in the host's entry, which also shows what other clients have requested. If the entry says
+    /// that the host isn't decommissioned, returns the state in the persisted configuration.
     HostDecommissionState GetHostDecommissionState() const;
-    /// Returns false while the host's entry may be left from an earlier stay in the cluster or from an earlier daemon.
-    /// It is reliable once it has been brought in line.
+    /// Returns false if the host's entry may be outdated, because it was written by an earlier daemon, or before the
+    /// host left its cluster and joined it again. The entry becomes reliable when it is restored.
     bool IsEntryReliable() const;
     void SetEntryReliable(bool isReliable);
-    /// In the words that the host's entry has for it.
+    /// Returns the persisted configuration. Its fields have the same meaning as those that ToHostDecommissionState()
+    /// reads from the host's directory entry.
     HostDecommissionInfo GetHostDecommissionConfig() const;
     void SetHostDecommissionConfig(const HostDecommissionInfo& info) const;
 
+    /// Wakes all threads in WaitForEvent(). Called after a directory event, and after a request was canceled.
     void Wake();
+    /// Returns how often Wake() was called.
     std::uint64_t CountEvents() const;
-    /// Returns once there were more events than these, or after this time.
+    /// Waits until Wake() is called, or until the given time has passed. `known` is the result of CountEvents() before
+    /// the caller read the host's entry. If Wake() was called since then, returns immediately, so that no event gets
+    /// lost. Throws RequestCanceled if the daemon is shutting down.
     void WaitForEvent(std::uint64_t known, std::int64_t micros);
 
     const Welmo::Ref<Welmo::System::LockableObject> _providerLock;
@@ -137,20 +182,20 @@ private:
     const Welmo::Ref<DatastoreRefresh> _datastoreRefresh;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const Welmo::Ref<NodeEntry> _entry;
-    DelayedWork _followOwnEntry{1s};  // somebody who insists on another state costs no more than that
+    DelayedWork _entryCheck{1s};  // limits the load if another client keeps changing the entry
     DelayedWork _restoreSoon{0s};
-    DelayedWork _restoreAgain{10s};
-    DelayedWork _followCancel{10s};
-    mutable Welmo::System::MutexValue _restoring;  // held while the entry is brought in line; comes before _lock
+    DelayedWork _restoreLater{10s};
+    DelayedWork _cancelCheck{10s};
+    mutable Welmo::System::MutexValue _restoreLock;  // held while the entry is restored; must be locked before _lock
     mutable Welmo::System::MutexValue _lock;
     const Welmo::Ref<Welmo::System::ConditionVariable> _woken = Welmo::System::SystemFactory::CreateConditionVariable();
     std::uint64_t _events GUARDED_BY(_lock) = 0;
-    std::uint64_t _turns GUARDED_BY(_lock) = 0;       // operations so far
-    bool _isBusy GUARDED_BY(_lock) = false;           // one is under way,
-    bool _isRestoreMissed GUARDED_BY(_lock) = false;  // and somebody asked to bring the entry in line
+    std::uint64_t _operationCount GUARDED_BY(_lock) = 0;  // the number of operations that have started
+    bool _isOperationRunning GUARDED_BY(_lock) = false;
+    bool _isRestorePostponed GUARDED_BY(_lock) = false;  // the entry must be restored after the running operation
     bool _isStopped GUARDED_BY(_lock) = false;
     bool _isEntryReliable GUARDED_BY(_lock) = false;
-    Silence _cancel GUARDED_BY(_lock);
+    StallDetector _cancelStallDetector GUARDED_BY(_lock);
 };
 
 }  // namespace Hostsvc

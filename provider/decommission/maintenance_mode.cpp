@@ -18,7 +18,7 @@ using Pexa::PyPexaMOProviderUtil::FollowTaskCancel;
 using Welmo::Ref;
 using Welmo::System::RunGuarded;
 
-Ref<MethodFault> MaintenanceMode::Try(const char* name, const std::function<void()>& operation) const {
+Ref<MethodFault> MaintenanceMode::CatchFault(const char* name, const std::function<void()>& operation) const {
     Ref<MethodFault> fault;
     try {
         operation();
@@ -41,7 +41,7 @@ void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* spe
     _progress->PostDescription(task, MakeDecommissionMessage("enteringMM"));
     const Ref<DecommissionRequest> request(new DecommissionRequest(task));
     HostDecommission::Choice choice{};
-    const Ref<MethodFault> fault = Try("EnterMaintenanceMode", [&] {
+    const Ref<MethodFault> fault = CatchFault("EnterMaintenanceMode", [&] {
         FollowTaskCancel(task, [self = Ref<MaintenanceMode>(this), request](Kor::Task*, const std::string& name) {
             self->CancelOrFailEMMTask(name, request);
         });
@@ -57,7 +57,7 @@ void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* spe
         _progress->Settle();
         return EndTask(*_logger, task, nullptr, fault.Get());
     }
-    // The host has its new state: what fails now is only logged.
+    // The host has already been decommissioned, so the task succeeds even if one of the following notifications fails.
     RunGuarded("OnPexaHostEnterMaintenanceMode",
                [&] { KelmCtl::Pexa::PexaUtil::OnPexaHostEnterMaintenanceMode(choice.members); });
     _announcements->PostConfigPropertyUpdate();
@@ -67,7 +67,7 @@ void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* spe
 
 void MaintenanceMode::ExitMaintenanceMode(Kor::Task* task) {
     const Ref<DecommissionRequest> request(new DecommissionRequest(task));
-    const Ref<MethodFault> fault = Try("ExitMaintenanceMode", [&] {
+    const Ref<MethodFault> fault = CatchFault("ExitMaintenanceMode", [&] {
         FollowTaskCancel(task, [self = Ref<MaintenanceMode>(this), request](Kor::Task*, const std::string& name) {
             self->CancelOrFailEMMTask(name, request);
         });
@@ -89,30 +89,33 @@ void MaintenanceMode::CancelOrFailEMMTask(const std::string& name, const Ref<Dec
 }
 
 void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& request, int retry) const {
-    constexpr std::chrono::seconds kRetry = 5s;
-    const bool isLast = retry * kRetry > 29s;
-    bool isOpen = false;
+    constexpr std::chrono::seconds kRetryInterval = 5s;
+    const bool isLast = retry * kRetryInterval > 29s;
+    bool mustRetry = false;
     RunGuarded("ReconcilePexaEMMStatus", [&] {
         Ref<Kor::TaskInfo> info;
         request->task->GetInfo(info);
-        isOpen = info->state == PexaTaskSvcLib::TASK_RUNNING;
-        if (isOpen) _logger->Log(Welmo::LEVEL_INFO, "EMM task still ongoing");
-        if (isOpen && isLast) _logger->Log(Welmo::LEVEL_WARNING, "Quayd EMM task still running");
-        // A host that was in maintenance before stays there.
-        if (info->state != PexaTaskSvcLib::TASK_ERROR || !request->wasInService || !_host->WasLast(*request)) return;
+        mustRetry = info->state == PexaTaskSvcLib::TASK_RUNNING;
+        if (mustRetry) _logger->Log(Welmo::LEVEL_INFO, "EMM task still ongoing");
+        if (mustRetry && isLast) _logger->Log(Welmo::LEVEL_WARNING, "Quayd EMM task still running");
+        // If the host was already in maintenance mode before this request, it stays there.
+        if (info->state != PexaTaskSvcLib::TASK_ERROR || !request->wasInService || !_host->IsLatest(*request)) return;
         _logger->Log(Welmo::LEVEL_INFO, "EMM task failed but Pexa decommission completed, revert Pexa EMM status");
         const Ref<DecommissionRequest> revert(new DecommissionRequest(nullptr));
-        isOpen = true;
-        const Welmo::OnExit follow([&] { request->turn = std::max(request->turn, revert->turn); });
+        mustRetry = true;
+        // SetHostDecommissionState() starts a new operation. If it fails, IsLatest(*request) must still return true for
+        // the next attempt, so `request` gets the number of the new operation.
+        const Welmo::OnExit follow(
+            [&] { request->operationNumber = std::max(request->operationNumber, revert->operationNumber); });
         _host->SetHostDecommissionState(HostDecommissionState::NotDecommissioned, HostDecommissionMode::None, revert);
-        isOpen = false;
+        mustRetry = false;
     });
-    if (!isOpen || isLast) return;
+    if (!mustRetry || isLast) return;
     RunGuarded("ReconcilePexaEMMStatus", [&] {
         Ref<Welmo::System::ScheduledItem> item;
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<const MaintenanceMode>(this), request,
                                                       retry] { self->ReconcilePexaEMMStatus(request, retry + 1); },
-                                                     kRetry, item);
+                                                     kRetryInterval, item);
     });
 }
 

@@ -1,4 +1,3 @@
-// Puts this host into maintenance mode and takes it out again, as tasks.
 #pragma once
 
 #include "provider/decommission/host_decommission.h"
@@ -7,7 +6,8 @@
 
 namespace Hostsvc {
 
-/// Each operation runs on its caller's thread until it has ended the task.
+/// Lets this host enter and leave maintenance mode as a task. Each operation runs on the caller's thread, and ends its
+/// task before it returns.
 class MaintenanceMode : public Component {
 public:
     MaintenanceMode(const Welmo::Ref<HostDecommission>& host, const Welmo::Ref<Announcements>& announcements,
@@ -20,13 +20,20 @@ public:
           _logger(logger) {}
 
     void EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* specification, Kor::Task* task);
-    /// A cancel has no effect: the task tells what came of it.
+    /// Leaves maintenance mode. Canceling the task has no effect: the task still ends with the result of the operation.
     void ExitMaintenanceMode(Kor::Task* task);
 
 private:
+    /// Handles the cancellation of a task. `name` is the name of the task's operation.
     void CancelOrFailEMMTask(const std::string& name, const Welmo::Ref<DecommissionRequest>& request) const;
-    /// What the operation threw, as the fault for its task; null when it ended well.
-    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> Try(const char* name, const std::function<void()>& operation) const;
+    /// Runs the operation. Returns null if it succeeds, and otherwise the fault with which the task must end. `name` is
+    /// used in log messages.
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> CatchFault(const char* name,
+                                                            const std::function<void()>& operation) const;
+    /// Lets the host leave maintenance mode again if its task has failed, although the host was decommissioned. This
+    /// happens if another program ends the task. Does nothing if the host was already in maintenance mode before the
+    /// request, or if another operation has started since then. While the task is still running, or if leaving
+    /// maintenance mode fails, repeats this check every 5 s, for up to 30 s. `retry` is the number of earlier checks.
     void ReconcilePexaEMMStatus(const Welmo::Ref<DecommissionRequest>& request, int retry) const;
 
     const Welmo::Ref<HostDecommission> _host;

@@ -34,16 +34,17 @@ KELM_ReturnStatus NodeEntry::Publish(QuilmDecomStateEntry record, const std::str
 }
 
 KELM_ReturnStatus NodeEntry::PublishCancel(const QuilmDecomStateEntry& record) const {
-    constexpr uint32_t kLastWithoutCancel = 6;
+    constexpr uint32_t kMaxVersionWithoutCancel = 6;
     constexpr uint32_t kPhaseWithoutCancel = 7;
     bool isGraceful = false;
     try {
-        // On a witness nobody would carry it out, and all hosts of the cluster would wait for its end.
+        // The kernel doesn't process the entries of witnesses. If a witness requested a graceful cancel, all hosts of
+        // the cluster would wait for its end in vain.
         isGraceful = !IsWitness() && record.decomState != kPhaseWithoutCancel &&
-                     PexaUtil::GetMaxDiskVersionInCluster() > kLastWithoutCancel &&
+                     PexaUtil::GetMaxDiskVersionInCluster() > kMaxVersionWithoutCancel &&
                      PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_GRACEFUL_CANCEL);
     } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_WARNING, "Failed to ask how to cancel: %1", e);
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to check whether the cluster supports graceful cancels: %1", e);
     }
     QuilmDecomStateEntry cancel{};
     if (isGraceful) {
@@ -53,7 +54,7 @@ KELM_ReturnStatus NodeEntry::PublishCancel(const QuilmDecomStateEntry& record) c
     return Publish(cancel, "");
 }
 
-KELM_ReturnStatus NodeEntry::Follow(QuilmFullEntry& entry, DecommissionRecord& record) const {
+KELM_ReturnStatus NodeEntry::ReadProgress(QuilmFullEntry& entry, DecommissionRecord& record) const {
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     if (status != KELM_OK) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to find decom state entry: %1", KelmStatusToString(status));
@@ -84,7 +85,7 @@ std::string NodeEntry::GetHostName(const PEXAUUID& node) {
     return isKnown ? record->hostname : PexaUuidToText(node);
 }
 
-std::string NodeEntry::FindForeignCancel() const {
+std::string NodeEntry::FindCancelingHost() const {
     const PexaQuilmUtil::QuilmUtil directory;
     PEXAUUID self{};
     if (QUILM_GetSelfUUID(&self) != KELM_OK) return "";
@@ -92,7 +93,7 @@ std::string NodeEntry::FindForeignCancel() const {
     const KELM_ReturnStatus status = VisitDecommissionEntries(
         AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
         [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-            // What a dead host had begun, nobody ends.
+            // Ignore hosts that aren't alive, because their entries won't change any more.
             const bool isOngoing = IsCanceling(record.decomState) && entry.IsHealthy() && entry.owner != self;
             if (isOngoing) owner = entry.owner;
             return !isOngoing;

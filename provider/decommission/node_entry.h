@@ -1,5 +1,3 @@
-// This host's entry in the directory, by which the cluster learns that the host is to go out of service, and the host
-// how far that is.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -8,31 +6,38 @@
 
 namespace Hostsvc {
 
-/// One thread writes at a time. Nothing here takes a lock that others need; a write may take 30 s.
+/// This host's decommissioning entry in the cluster directory. The host writes its requests to this entry, and the
+/// kernel reports its progress there.
+///
+/// Only one thread at a time may write the entry. Writing can take up to 60 s, but holds no lock that other components
+/// need.
 class NodeEntry : public Welmo::ObjectImpl {
 public:
     NodeEntry(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// Writes the record into this cluster, or into all that the host is a node of for an empty uuid: a data node has
-    /// one, a witness may have several.
+    /// Writes the record to this host's entry in the given cluster. An empty `cluster` means all clusters of the host:
+    /// a data node belongs to one, and a witness can belong to several.
     KELM_ReturnStatus Publish(QuilmDecomStateEntry record, const std::string& cluster) const;
-    /// Asks the kernel to stop what the record says is under way: gracefully, where all of the cluster know how.
+    /// Cancels the decommissioning that the record describes. Requests a graceful cancel from the kernel if the cluster
+    /// supports this, and otherwise resets the entry.
     KELM_ReturnStatus PublishCancel(const QuilmDecomStateEntry& record) const;
 
-    /// Reads the entry of the host's first cluster. On a witness, to whom the kernel tells nothing, it moves on first.
-    KELM_ReturnStatus Follow(QuilmFullEntry& entry, DecommissionRecord& record) const;
+    /// Reads this host's entry in its first cluster. On a witness, also completes a requested decommissioning, because
+    /// the kernel doesn't process the entries of witnesses.
+    KELM_ReturnStatus ReadProgress(QuilmFullEntry& entry, DecommissionRecord& record) const;
 
-    /// The name of another host that is alive and whose cancel the kernel still carries out; empty for none, and when
-    /// the entries can't be read.
-    std::string FindForeignCancel() const;
+    /// Returns the name of another host whose decommissioning the kernel is still canceling. Returns an empty string if
+    /// there is none, or if the entries can't be read. Ignores hosts that aren't alive.
+    std::string FindCancelingHost() const;
 
     bool IsWitness() const;
-    /// Nobody waits for a write any more.
+    /// Ends the current write and all later ones with an error, instead of waiting for the directory. Call this on
+    /// shutdown.
     void Stop() { _context->Stop(); }
 
 private:
-    /// Its uuid when the directory doesn't know its name.
+    /// Returns the host's name, or its uuid if the directory doesn't contain the name.
     static std::string GetHostName(const PEXAUUID& node);
     KELM_ReturnStatus WitnessProcessNodeDecomUpdate(QuilmFullEntry& entry, DecommissionRecord& record) const;
 

@@ -6,9 +6,10 @@
 
 namespace Hostsvc {
 
-/// Tells somebody outside what has happened here: an operation id, and when it began in milliseconds since 1970.
+/// A Python function that a script has registered, to be notified when an operation ends. `opId` is the operation's id,
+/// and `beginMillis` is its start time in milliseconds since 1970.
 using PhonehomeCallback = std::function<void(const std::string& opId, std::uint64_t beginMillis)>;
-/// By the event's name; empty when nobody wants to know.
+/// Returns the function that is registered for an event, or an empty function if there is none.
 using PhonehomeFinder = std::function<PhonehomeCallback(const std::string& event)>;
 
 }  // namespace Hostsvc

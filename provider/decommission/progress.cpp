@@ -35,13 +35,13 @@ Ref<LocalizableMessage> MakeBadParamMessage(const std::string& expected, const s
 
 EvacuationProgress GetEvacuationProgress(const QuilmDecomStateEntry& record) {
     constexpr int kMegabyteBits = 20;
-    constexpr std::uint32_t kMost = 99;  // 100 is for the end
-    // More can be left than there was in all, while data is written.
+    constexpr std::uint32_t kMaxPercent = 99;  // 100 is reserved for the end of the task
+    // If clients write data during the evacuation, more bytes can remain than there were at its start.
     const std::uint64_t moved =
         record.totalBytesToSync - std::min(record.bytesToSyncRemaining, record.totalBytesToSync);
     return {static_cast<int>(record.numObjectsEvacuated), static_cast<int>(record.totalObjectstoEvacuate),
             static_cast<long>(moved >> kMegabyteBits), static_cast<long>(record.totalBytesToSync >> kMegabyteBits),
-            static_cast<int>(std::min(record.progress, kMost))};
+            static_cast<int>(std::min(record.progress, kMaxPercent))};
 }
 
 Ref<LocalizableMessage> MakeProgressMessage(const EvacuationProgress& progress) {

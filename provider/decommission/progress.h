@@ -1,4 +1,4 @@
-// What administrators read of a decommission: how far it is, and why it wasn't possible.
+// Creates the messages that tell administrators how far the decommissioning of a host has progressed, or why it failed.
 #pragma once
 
 #include "platform/directory/payload_records.h"
@@ -7,28 +7,28 @@
 
 namespace Hostsvc {
 
-// All messages have keys of "kor.quayd.pexaDecommissioning.".
-
-/// A message without arguments.
+/// Returns a message without arguments. Its key is "kor.quayd.pexaDecommissioning." followed by `key`.
 Welmo::Ref<Ardel::LocalizableMessage> MakeDecommissionMessage(const std::string& key);
-/// The host isn't in the state that the request is for. States are texts.
+/// Returns the message for a request that was refused because the host is in the wrong state. `expected` and `current`
+/// are texts that HostDecommissionStateToString() returns.
 Welmo::Ref<Ardel::LocalizableMessage> MakeBadParamMessage(const std::string& expected, const std::string& current);
 
-/// What has moved, of how much.
+/// How much of the host's data has been evacuated.
 struct EvacuationProgress {
     int objects, totalObjects;
     long megabytes, totalMegabytes;
-    int percent;  // 99 at the most
+    int percent;  // at most 99, because 100 is reserved for the end of the task
 };
 EvacuationProgress GetEvacuationProgress(const QuilmDecomStateEntry& record);
 Welmo::Ref<Ardel::LocalizableMessage> MakeProgressMessage(const EvacuationProgress& progress);
 
-/// What the precheck found: so much missing on so many new hosts, so much on those there are, or an explanation in
-/// words.
+/// Returns a message that explains why the cluster can't take over the host's data. The cluster needs `newHosts` more
+/// hosts with `newHostsGb` GB of free space, and `existingHostsGb` GB more on its existing hosts. If there is another
+/// reason, `detail` contains it, and the numbers are ignored.
 Welmo::Ref<Ardel::LocalizableMessage> MakePrecheckFaultMessage(uint32_t newHosts, uint32_t newHostsGb,
                                                                uint32_t existingHostsGb, const std::string& detail);
 
-/// The fault's cause with the fault's messages; without a cause the fault itself.
+/// Returns the fault's cause, and copies the fault's messages to it. Returns the fault itself if it has no cause.
 Welmo::Ref<Ardel::MethodFault> PromoteFaultCause(const Welmo::Ref<Ardel::MethodFault>& fault);
 
 }  // namespace Hostsvc

@@ -1,4 +1,3 @@
-// One request to take the host out of service, or back.
 #pragma once
 
 #include <algorithm>
@@ -11,36 +10,38 @@
 
 namespace Hostsvc {
 
-/// Whether the request must stop, and why. Cancels may come before it begins and after it has ended: this object is
-/// theirs too, and then they have no effect.
+/// A request to decommission or recommission this host. Other threads can stop it at any time. If they stop it before
+/// its operation starts, the operation fails. If they stop it after the operation has ended, this has no effect.
 class DecommissionRequest : public Welmo::ObjectImpl {
 public:
-    /// The task may be null. 0 seconds mean no time-out.
+    /// `givenTask` may be null. If `timeoutSeconds` is 0, the request has no timeout.
     explicit DecommissionRequest(Kor::Task* givenTask, int timeoutSeconds = 0)
         : task(givenTask),
           _deadline(timeoutSeconds > 0 ? Welmo::Clock::MonotonicMicros() + timeoutSeconds * std::int64_t{1'000'000}
                                        : kNever) {}
 
-    /// The first reason counts.
+    /// Stops the request. CheckStopped() then throws `newReason`. Does nothing if the request was already stopped, or
+    /// if Finish() was called.
     void Stop(Ardel::MethodFault* newReason) {
         const Welmo::Ref<Ardel::MethodFault> reason(newReason);
         const Welmo::System::ScopedLock guard(_lock);
         if (!_reason && !_isFinished) _reason = reason;
     }
-    /// Throws the reason, if there is one.
+    /// Throws the reason for which the request was stopped. Does nothing if it wasn't stopped.
     void CheckStopped() { Check(false); }
-    /// The same, and from here on nothing stops it.
+    /// Does the same as CheckStopped(), and also prevents the request from being stopped later.
     void Finish() { Check(true); }
 
-    /// So many microseconds are left until the time-out, `most` at the most.
-    std::int64_t GetTimeLeft(std::int64_t most) const {
-        return std::clamp(_deadline - Welmo::Clock::MonotonicMicros(), std::int64_t{0}, most);
+    /// Returns the number of microseconds until the request's timeout, but at most `limit`. Returns 0 after the
+    /// timeout.
+    std::int64_t GetTimeLeft(std::int64_t limit) const {
+        return std::clamp(_deadline - Welmo::Clock::MonotonicMicros(), std::int64_t{0}, limit);
     }
 
     const Welmo::Ref<Kor::Task> task;
     const RequestCluster cluster;
-    std::uint64_t turn = 0;    // which operation of this host it became, from 1
-    bool wasInService = true;  // the host, before it
+    std::uint64_t operationNumber = 0;  // the number of the request's operation, counted from 1; 0 if it hasn't started
+    bool wasInService = true;           // the host wasn't in maintenance mode before this request
 
 private:
     static constexpr std::int64_t kNever = INT64_MAX;

@@ -38,7 +38,7 @@ std::string HostDecommissionModeToString(HostDecommissionMode mode) {
 }
 
 KELM_ReturnStatus ToHostDecommissionState(const QuilmDecomStateEntry& record, HostDecommissionInfo& info) {
-    constexpr uint32_t kLastJobType = 2;
+    constexpr uint32_t kMaxJobType = 2;
     if (record.decomState > DECOM_CLEANING_UP) return KELM_BAD_PARAM;
     const bool isInService = IsInService(record.decomState);
     info.state = isInService                       ? HostDecommissionState::NotDecommissioned
@@ -48,7 +48,7 @@ KELM_ReturnStatus ToHostDecommissionState(const QuilmDecomStateEntry& record, Ho
     info.version = record.majorVersion;
     info.mode = HostDecommissionMode::None;
     if (isInService) return KELM_OK;
-    if (record.decomJobType > kLastJobType) return KELM_BAD_PARAM;
+    if (record.decomJobType > kMaxJobType) return KELM_BAD_PARAM;
     info.mode = static_cast<HostDecommissionMode>(record.decomJobType + 1);
     return KELM_OK;
 }

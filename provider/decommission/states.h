@@ -1,4 +1,4 @@
-// What it means to take this host out of service, in the words of each who has some for it.
+// Converts the state and mode of a host's decommissioning between directory entries, API requests and texts.
 #pragma once
 
 #include <optional>
@@ -11,9 +11,9 @@
 
 namespace Hostsvc {
 
-/// Whether the host is in service.
+/// Whether the host is decommissioned. A decommissioned host is in maintenance mode.
 enum class HostDecommissionState : uint32_t { Decommissioned, InProgress, NotDecommissioned, Cancelling };
-/// What happens to its data.
+/// What happens to the host's data when the host is decommissioned.
 using HostDecommissionMode = HostCtl::Pexa::DecommissionMode;
 
 std::string HostDecommissionStateToString(HostDecommissionState state);
@@ -27,18 +27,20 @@ struct HostDecommissionInfo {
     bool operator==(const HostDecommissionInfo&) const = default;
 };
 
-/// A record of the directory as a state of the host. KELM_BAD_PARAM for a phase or job type that there isn't.
+/// Sets `info` to the state that a directory record describes. Returns KELM_BAD_PARAM if the record has an unknown
+/// phase or job type.
 KELM_ReturnStatus ToHostDecommissionState(const QuilmDecomStateEntry& record, HostDecommissionInfo& info);
-/// The record that says this of a host. There is one for a host in service and for one that isn't.
+/// Returns the directory record for this state, which must be Decommissioned or NotDecommissioned.
 QuilmDecomStateEntry MakeDecommissionRecord(const HostDecommissionInfo& info);
-/// The mode's `decomJobType`.
+/// Returns the number that represents the mode in QuilmDecomStateEntry::decomJobType.
 uint32_t ToJobType(HostDecommissionMode mode);
 
-/// The mode that a request names, if it names one. Throws InvalidArgument for a mode that there isn't, and for one that
-/// moves data off a witness, which has none.
+/// Returns the mode that the request names, or nullopt if it names none. `specification` may be null. Throws
+/// InvalidArgument if the mode is unknown, or if the request asks a witness to evacuate data: a witness has none.
 std::optional<HostDecommissionMode> ToHostDecommissionMode(const Kor::Host::MaintenanceSpec* specification,
                                                            bool isWitness);
-/// The mode for requests that name none, as the host agent's option has it.
+/// Returns the mode for requests that name none. `option` is the value of the host agent's option for this mode.
+/// Unknown values mean EnsureAccessibility.
 HostDecommissionMode ToDefaultMode(const std::string& option);
 
 }  // namespace Hostsvc

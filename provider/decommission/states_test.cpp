@@ -11,7 +11,7 @@ namespace {
 using Mode = HostDecommissionMode;
 using State = HostDecommissionState;
 
-TEST(DecommissionStates, AreReadFromRecords) {
+TEST(DecommissionStates, ConvertsRecordsToStatesAndBack) {
     struct Case {
         uint32_t phase, jobType;
         KELM_ReturnStatus status;
@@ -39,7 +39,7 @@ TEST(DecommissionStates, AreReadFromRecords) {
         EXPECT_EQ(ToHostDecommissionState(record, info), c.status);
         EXPECT_EQ(info, (HostDecommissionInfo{c.state, c.mode, c.phase > 10 ? 0U : 4U}));
     }
-    // What the persisted configuration says comes back as it was.
+    // Converting a persisted state to a directory record and back must not change the state.
     for (const HostDecommissionInfo& info :
          {HostDecommissionInfo{}, HostDecommissionInfo{State::Decommissioned, Mode::NoAction, 3},
           HostDecommissionInfo{State::Decommissioned, Mode::EvacuateAllData, 1}}) {
@@ -49,7 +49,7 @@ TEST(DecommissionStates, AreReadFromRecords) {
     }
 }
 
-TEST(DecommissionModes, AreTakenFromRequestsAndTheOption) {
+TEST(DecommissionModes, ParsesTheRequestedModeAndTheDefaultMode) {
     const auto choose = [](const std::string& action, bool isWitness) -> std::optional<Mode> {
         Kor::Host::MaintenanceSpec specification;
         if (!action.empty()) {
@@ -71,7 +71,7 @@ TEST(DecommissionModes, AreTakenFromRequestsAndTheOption) {
     EXPECT_EQ(ToDefaultMode(""), Mode::EnsureAccessibility);
 }
 
-/// "key(argument, argument)"
+/// Returns the end of the message's key, with the arguments in parentheses, for example "progress(4, 10, 2, 3)".
 std::string Describe(const Ardel::LocalizableMessage& message) {
     std::string text = message.key.substr(std::string("kor.quayd.pexaDecommissioning.").size()) + "(";
     if (!message.arguments) return text + ")";
@@ -88,7 +88,7 @@ std::string Describe(const Ardel::LocalizableMessage& message) {
     return text + ")";
 }
 
-TEST(DecommissionMessages, SayWhatMovedAndWhatIsMissing) {
+TEST(DecommissionMessages, ReportsProgressAndMissingCapacity) {
     QuilmDecomStateEntry record{};
     record.progress = 100;
     record.numObjectsEvacuated = 4;

@@ -19,7 +19,7 @@ KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFul
 void RecordOpId(QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger) {
     try {
         KelmCtl::Pexa::PexaUtil::RecordOpIdOnDecommission(record);
-    } catch (const std::exception& e) {  // only the log lacks it
+    } catch (const std::exception& e) {  // the id is only used in the log, so the record is written without it
         logger.Log(Welmo::LEVEL_WARNING, "Failed to record the operation id: %1", e);
     }
 }

@@ -1,4 +1,4 @@
-// The directory's records of hosts and disks that are taken out of service.
+// Reads and writes the directory entries that record the decommissioning of hosts and disks.
 #pragma once
 
 #include "platform/directory/decommission_phase.h"
@@ -15,12 +15,13 @@ namespace Hostsvc {
 
 using DecommissionRecord = QuilmPayload<QuilmDecomStateEntry>;
 
-/// This host's entry in one cluster, and its record; a zero uuid means the first one. KELM_NOT_FOUND: there is none.
+/// Reads this host's decommissioning entry in one cluster, and the entry's record. A zero `cluster` means the host's
+/// first cluster. Returns KELM_NOT_FOUND if there is no entry.
 KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFullEntry& entry,
                                                DecommissionRecord& record);
 
-/// Visits the records that the query selects, with their entries' headers, until one answers false. An entry that can't
-/// be read is logged and passed over. Returns what the walk failed with, or KELM_OK.
+/// Calls `visit` with the header and the record of each entry that the query selects, until `visit` returns false. Logs
+/// and skips entries that can't be read. Returns KELM_OK, or the status with which the walk failed.
 template <class Visit>
 KELM_ReturnStatus VisitDecommissionEntries(const QuilmQuery& query, const Welmo::Service::Logger& logger,
                                            const Visit& visit) {
@@ -38,16 +39,18 @@ KELM_ReturnStatus VisitDecommissionEntries(const QuilmQuery& query, const Welmo:
     return entries.GetStatus();
 }
 
-/// Puts the calling thread's operation id into the record. Throws nothing.
+/// Stores the calling thread's operation id in the record. Logs failures, and throws no exceptions.
 void RecordOpId(QuilmDecomStateEntry& record, const Welmo::Service::Logger& logger);
 
-/// Writes this host's record, or that of one of its disks, into its first cluster, and waits as QuilmUpdateEntry does.
-/// Failures are logged; nothing is thrown.
+/// Writes the decommissioning record of this host, or of one of its disks, to the directory of the host's first
+/// cluster. Waits for the result in the same way as QuilmUpdateEntry(). Logs failures, and throws no exceptions.
 KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid, QuilmDecomStateEntry record,
                                          const Welmo::Ref<QUILMContext>& context,
                                          const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-/// The work for an event of such an entry runs under the event's name and the number of the operation that wrote it.
+/// Sets the operation id that the calling thread's log lines show while it handles an event of a decommissioning entry.
+/// The id consists of `name` and the id of the operation that wrote the entry. It is valid until the returned object is
+/// destroyed.
 PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const EntryEvent& event, const char* name);
 
 }  // namespace Hostsvc

@@ -4,15 +4,15 @@
 
 namespace {
 
-constexpr uint8_t kUsualMarks = 0x08;
+constexpr uint8_t kDefaultFlags = 0x08;
 
-QuilmQuery MakeQuery(uint8_t type, uint8_t open, const PEXAUUID& uuid, const PEXAUUID& cluster) {
+QuilmQuery MakeQuery(uint8_t type, uint8_t wildcards, const PEXAUUID& uuid, const PEXAUUID& cluster) {
     QuilmQuery query{};
     query.type = type;
-    query.flags = kUsualMarks | open;
+    query.flags = kDefaultFlags | wildcards;
     query.uuid = uuid;
     query.cluster = cluster;
-    if ((open & QuilmQuery::kAnyOwner) == 0) query.owner = kThisHostUuid;
+    if ((wildcards & QuilmQuery::kAnyOwner) == 0) query.owner = kThisHostUuid;
     return query;
 }
 
@@ -32,14 +32,14 @@ QuilmQuery OwnEntry(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& cluster)
     return MakeQuery(type, 0, uuid, cluster);
 }
 
-QuilmQuery WithMarks(QuilmQuery query, uint8_t marks) {
-    query.flags = (query.flags & ~kUsualMarks) | marks;
+QuilmQuery WithFlags(QuilmQuery query, uint8_t flags) {
+    query.flags = (query.flags & ~kDefaultFlags) | flags;
     return query;
 }
 
 KELM_ReturnStatus EntryWalk::Find() {
     const int next = std::exchange(_next, 1);
-    _status = _isOfQuery
+    _status = _usesQueryCluster
                   ? QUILM_FindFullEntryByQuery(&_query, next, &exprDefaultAlloc, _entry.Out())
                   : QUILM_FindFullEntryByQueryForCluster(&_query, next, &exprDefaultAlloc, _entry.Out(), _cluster);
     return _status;

@@ -1,4 +1,4 @@
-// Reading the cluster's directory: what to look for, walks that one steps through, and what is freed by itself.
+// Helpers for reading the cluster directory: queries, walks through entries, and classes that free what was read.
 #pragma once
 
 #include "platform/directory/entry.h"
@@ -6,19 +6,22 @@
 #include "platform/directory/pexa_uuid.h"
 #include "platform/directory/quilm.h"
 
-// What to look for. Without a cluster it is the host's first one.
+// The next functions create queries. If the cluster is omitted, the query searches the host's first cluster.
 
-/// All entries of a type, whoever wrote them; or only this host's.
+/// Selects all entries of this type, no matter which host wrote them.
 QuilmQuery AllEntries(uint8_t type, const PEXAUUID& cluster = {});
+/// Selects all entries of this type that this host wrote.
 QuilmQuery OwnEntries(uint8_t type);
-/// The entry of a type with this uuid, whoever wrote it; or this host's own.
+/// Selects the entry with this type and uuid, no matter which host wrote it.
 QuilmQuery EntryOf(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& cluster = {});
+/// Selects the entry with this type and uuid that this host wrote.
 QuilmQuery OwnEntry(uint8_t type, const PEXAUUID& uuid = kThisHostUuid, const PEXAUUID& cluster = {});
-/// The same query with other marks (of 0x04, 0x08 and 0x20) than the usual 0x08. A directory at work has uses of its
-/// own for them.
-QuilmQuery WithMarks(QuilmQuery query, uint8_t marks);
+/// Returns the query with these flags instead of the default 0x08. `flags` is a combination of 0x04, 0x08 and 0x20,
+/// whose meaning only the cluster directory of a real host knows. The simulated host ignores them. The flags for any
+/// owner and any uuid are unchanged.
+QuilmQuery WithFlags(QuilmQuery query, uint8_t flags);
 
-/// A full entry of the directory, freed at the end of its scope: pass Out() where an entry is returned.
+/// A full directory entry, which is freed when this object is destroyed. Pass Out() to functions that return an entry.
 class QuilmFullEntry {
 public:
     QuilmFullEntry() = default;
@@ -26,7 +29,7 @@ public:
     QuilmFullEntry(const QuilmFullEntry&) = delete;
     QuilmFullEntry& operator=(const QuilmFullEntry&) = delete;
 
-    /// The entry must come from exprDefaultAlloc.
+    /// Returns the address at which a function can store an entry. It must allocate the entry with exprDefaultAlloc.
     QUILMEntryHeader** Out() {
         Free();
         return &_entry;
@@ -44,7 +47,7 @@ private:
     QUILMEntryHeader* _entry = nullptr;
 };
 
-/// A payload record or attribute list, with its texts and lists freed at the end of its scope.
+/// A record that is read from the payload of an entry. Its texts and lists are freed when this object is destroyed.
 template <class Record>
 class QuilmPayload {
 public:
@@ -73,23 +76,24 @@ private:
     Record _record{};
 };
 
-/// Steps through the entries that a query selects, in the order of their creation. Other calls of the directory may
-/// come between two steps; it must be open.
+/// Walks through the entries that a query selects, in the order in which they were created. Other calls to the
+/// directory are allowed between two steps. The directory client must be open (see QuilmUtil).
 ///
 ///     EntryWalk disks(OwnEntries(QUILM_TYPE_DISK));
 ///     while (disks.Next()) Show(*disks);
 ///     if (disks.GetStatus() != KELM_OK) ...
 class EntryWalk {
 public:
-    explicit EntryWalk(const QuilmQuery& query) : _query(query), _isOfQuery(true) {}
-    /// In this cluster, which must outlive the walk. Null: the query's.
+    explicit EntryWalk(const QuilmQuery& query) : _query(query), _usesQueryCluster(true) {}
+    /// Searches this cluster, or the query's cluster if `cluster` is null. `cluster` must stay valid during the walk.
     EntryWalk(const QuilmQuery& query, const PEXAUUID* cluster) : _query(query), _cluster(cluster) {}
 
-    /// False at the end, and after a failure.
+    /// Goes to the next entry. Returns false at the end of the walk and after a failure.
     bool Next() { return Find() == KELM_OK; }
-    /// For who wants one entry only. KELM_NOT_FOUND: there is none.
+    /// Does the same as Next(), but returns the status. This is useful for reading a single entry: the result is
+    /// KELM_NOT_FOUND if there is none.
     KELM_ReturnStatus Find();
-    /// What the walk failed with; KELM_OK also at its end.
+    /// Returns the status with which the walk failed, or KELM_OK if it has not failed.
     KELM_ReturnStatus GetStatus() const { return _status == KELM_NOT_FOUND ? KELM_OK : _status; }
     const QUILMEntryHeader* operator->() const { return &*_entry; }
     const QUILMEntryHeader& operator*() const { return *_entry; }
@@ -97,16 +101,16 @@ public:
 private:
     QuilmQuery _query;
     const PEXAUUID* const _cluster = nullptr;
-    const bool _isOfQuery = false;
+    const bool _usesQueryCluster = false;
     int _next = 0;
     KELM_ReturnStatus _status = KELM_OK;
     QuilmFullEntry _entry;
 };
 
-/// The same for headers without their payloads.
+/// Walks through entries like EntryWalk, but reads only their headers.
 class HeaderWalk {
 public:
-    /// `cluster`, unless it is null, gets the cluster of each entry.
+    /// During the walk, `cluster` receives the cluster of each entry, unless it is null.
     explicit HeaderWalk(const QuilmQuery& query, PEXAUUID* cluster = nullptr) : _query(query), _cluster(cluster) {}
 
     bool Next() { return Find() == KELM_OK; }
@@ -123,7 +127,7 @@ private:
     QUILMEntryHeader _header{};
 };
 
-/// The record of the first entry that the query selects. KELM_NOT_FOUND: there is none.
+/// Reads the record of the first entry that the query selects. Returns KELM_NOT_FOUND if there is none.
 template <class Record>
 KELM_ReturnStatus ReadEntry(const QuilmQuery& query, QuilmPayload<Record>& record) {
     EntryWalk entry(query);

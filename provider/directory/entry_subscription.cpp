@@ -7,7 +7,7 @@
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
-/// The directory holds one reference from the subscription to its last notice.
+/// The query and the callback of one subscription. The directory holds a reference to this object until the last event.
 class EntrySubscription::Record : public Welmo::ObjectImpl {
 public:
     Record(const QuilmQuery& query, Callback callback) : _query(query), _callback(std::move(callback)) {}
@@ -18,11 +18,11 @@ public:
         const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, &OnEvent, this);
         if (status != KELM_OK) return status;
         release.Dismiss();
-        if (_isDropped) Unsubscribe();  // meanwhile, perhaps before there was something to end
+        if (_isUnsubscribed) Unsubscribe();  // Unsubscribe() was called before the subscription existed
         return status;
     }
     void Unsubscribe() {
-        _isDropped = true;
+        _isUnsubscribed = true;
         QUILM_UnsubscribeForCluster(&_query, &OnEvent, this);
     }
     bool IsEnded() const { return _isEnded; }
@@ -34,15 +34,15 @@ private:
         const Ref<Record> self(record);
         if (status == KELM_IS_DISABLED) {
             record->_isEnded = true;
-            record->DecRef();  // the directory's
+            record->DecRef();  // releases the directory's reference
         }
-        if (!record->_isDropped || record->_isEnded) record->_callback({entry, cluster, status});
+        if (!record->_isUnsubscribed || record->_isEnded) record->_callback({entry, cluster, status});
         return KELM_OK;
     }
 
     const QuilmQuery _query;
     const Callback _callback;
-    std::atomic<bool> _isDropped{false};
+    std::atomic<bool> _isUnsubscribed{false};
     std::atomic<bool> _isEnded{false};
 };
 
@@ -51,7 +51,7 @@ EntrySubscription::~EntrySubscription() { Unsubscribe(); }
 
 KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, Callback callback) {
     const Ref<Record> record(new Record(query, std::move(callback)));
-    Ref<Record> former = record;  // goes after the lock
+    Ref<Record> former = record;  // released after the lock
     {
         const ScopedLock guard(_lock);
         if (_record && !_record->IsEnded()) return KELM_EXISTS;

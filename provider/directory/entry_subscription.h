@@ -1,4 +1,4 @@
-// A subscription that keeps its callback alive.
+// Subscribes to entries of the cluster directory.
 #pragma once
 
 #include <functional>
@@ -6,20 +6,19 @@
 #include "platform/directory/quilm.h"
 #include "platform/runtime/locks.h"
 
-/// What the directory tells about an entry that is followed; `entry` and `status` are those of
-/// QUILM_SubscribeForCluster.
+/// An event of a subscription. quilm.h describes the values of `entry` and `status` for each kind of event.
 struct EntryEvent {
-    const QUILMEntryHeader* entry;  // null: it concerns them all
+    const QUILMEntryHeader* entry;  // null if the event isn't about a single entry
     PEXAUUID cluster;
     KELM_ReturnStatus status;
 };
 
-/// Follows the entries that a query selects, through a function that it keeps until the directory's last notice, which
-/// comes later and also after the cluster was left. Each subscription has a function of its own: the last notice of one
-/// never ends the next.
+/// Subscribes to the directory entries that a query selects. Keeps the callback until the directory has delivered the
+/// last event. This can be some time after the end of the subscription. A new subscription has its own callback, so the
+/// last event of the old one doesn't affect it.
 class EntrySubscription {
 public:
-    /// KELM_IS_DISABLED is always the last call.
+    /// Handles an event. The last call always has the status KELM_IS_DISABLED.
     using Callback = std::function<void(const EntryEvent& event)>;
 
     EntrySubscription();
@@ -27,10 +26,11 @@ public:
     EntrySubscription(const EntrySubscription&) = delete;
     EntrySubscription& operator=(const EntrySubscription&) = delete;
 
-    /// KELM_EXISTS: it follows these entries already, or another thread is subscribing; this callback is never called.
-    /// The query may name its cluster.
+    /// Subscribes to the entries, in the query's cluster if it has one. Returns KELM_EXISTS if this object already has
+    /// a subscription, or if another thread is just creating one. In that case the callback is never called.
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, Callback callback);
-    /// From here on the callback hears only of the end, but another call may be under way.
+    /// Ends the subscription. After that, the callback only receives the last event. However, a call that has already
+    /// begun may still be running.
     void Unsubscribe();
 
 private:

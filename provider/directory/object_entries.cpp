@@ -8,7 +8,8 @@
 
 namespace {
 
-/// What the visitor answers.
+/// Reads the configuration from the object's entry, and returns what `visit` returns. If the configuration is damaged,
+/// adds the object to `damaged` and returns true, so that the walk continues.
 bool VisitEntry(const QUILMEntryHeader& entry, const QuilmObjectVisitor& visit,
                 std::vector<PEXAUUID>* damaged = nullptr) {
     PexaDobmNode* root = nullptr;
@@ -25,9 +26,9 @@ bool VisitEntry(const QUILMEntryHeader& entry, const QuilmObjectVisitor& visit,
 
 }  // namespace
 
-KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit, std::vector<PEXAUUID>* damaged) {
+KELM_ReturnStatus VisitQuilmObjects(bool onlyOwned, const QuilmObjectVisitor& visit, std::vector<PEXAUUID>* damaged) {
     const PexaQuilmUtil::QuilmUtil directory;
-    EntryWalk objects(ofThisHost ? OwnEntries(QUILM_TYPE_DOBM_OBJECT) : AllEntries(QUILM_TYPE_DOBM_OBJECT));
+    EntryWalk objects(onlyOwned ? OwnEntries(QUILM_TYPE_DOBM_OBJECT) : AllEntries(QUILM_TYPE_DOBM_OBJECT));
     while (objects.Next()) {
         if (!VisitEntry(*objects, visit, damaged)) return KELM_OK;
     }
@@ -35,9 +36,9 @@ KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& v
     return status == KELM_OK ? CheckClusterReady({}) : status;
 }
 
-KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool ofThisHost) {
+KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool onlyOwned) {
     const PexaQuilmUtil::QuilmUtil directory;
-    EntryWalk object(ofThisHost ? OwnEntry(QUILM_TYPE_DOBM_OBJECT, uuid) : EntryOf(QUILM_TYPE_DOBM_OBJECT, uuid));
+    EntryWalk object(onlyOwned ? OwnEntry(QUILM_TYPE_DOBM_OBJECT, uuid) : EntryOf(QUILM_TYPE_DOBM_OBJECT, uuid));
     const KELM_ReturnStatus status = object.Find();
     if (status == KELM_OK) VisitEntry(*object, visit);
     if (status != KELM_NOT_FOUND) return status;

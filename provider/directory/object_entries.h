@@ -1,4 +1,4 @@
-// The objects of the cluster's directory, with how they are laid out.
+// Reads the storage objects in the cluster directory, together with their configurations.
 #pragma once
 
 #include <functional>
@@ -7,13 +7,15 @@
 #include "platform/directory/entry.h"
 #include "platform/directory/object_configuration.h"
 
-/// Gets an object's entry and its layout. False ends the walk.
+/// Receives an object's entry and the root node of its configuration. Returns false to end the walk.
 using QuilmObjectVisitor = std::function<bool(const QUILMEntryHeader& entry, const PexaDobmNode& root)>;
 
-/// Visits all objects of the host's first cluster, or only those that this host owns. One whose layout is damaged is
-/// logged and passed over; `damaged` gets these. Returns what the walk failed with, or KELM_OK; it fails too while the
-/// directory isn't ready.
-KELM_ReturnStatus VisitQuilmObjects(bool ofThisHost, const QuilmObjectVisitor& visit,
+/// Calls `visit` for all objects in the host's first cluster, or only for those that this host owns. Logs and skips
+/// objects whose configuration is damaged, and adds their uuids to `damaged`. Returns KELM_OK, or the status with which
+/// the walk failed. Also fails if the directory isn't ready.
+KELM_ReturnStatus VisitQuilmObjects(bool onlyOwned, const QuilmObjectVisitor& visit,
                                     std::vector<PEXAUUID>* damaged = nullptr);
-/// The same for one object, whoever owns it, or only if this host does. KELM_NOT_FOUND: there is none.
-KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool ofThisHost = false);
+/// Calls `visit` for one object. Returns KELM_NOT_FOUND if the object doesn't exist, or if `onlyOwned` is true and this
+/// host doesn't own it. Returns KELM_NOT_READY instead while the directory is still loading. If the object's
+/// configuration is damaged, logs this and returns KELM_OK without calling `visit`.
+KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool onlyOwned = false);

@@ -36,7 +36,7 @@ KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus i
 }
 
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry) {
-    // Between the two look-ups the new owner may have written the entry: then the second attempt finds it.
+    // The new owner may write the entry between the two lookups. In this case the second attempt finds it.
     for (int attempt = 0; attempt < 2; ++attempt) {
         QuilmQuery query = EntryOf(QUILM_TYPE_CONFIG_STATUS, object, cluster);
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());

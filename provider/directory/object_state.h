@@ -1,4 +1,5 @@
-// What the directory says of an object: whether its data can be reached, and who answers for it.
+// Reads the states of storage objects from the cluster directory: whether their data is accessible and compliant with
+// the policy, whether it is encrypted, and whether the owner is changing.
 #pragma once
 
 #include <cstdint>
@@ -8,43 +9,48 @@
 #include "platform/runtime/log.h"
 #include "provider/directory/entries.h"
 
-/// All false: nobody can tell.
+/// The state of a storage object. All fields are false if the state is unknown.
 struct ObjectPolicyState {
     bool isDeleted = false;
     bool isCompliant = false;
     bool isAccessible = false;
-    bool isApd = false;  // all paths to it are down
-    bool isPdl = false;  // its devices are lost for good
+    bool isApd = false;  // all paths to the object's devices are down
+    bool isPdl = false;  // the object's devices are permanently lost
 
-    /// By the word that its CONFIG_STATUS entry has.
+    /// Decodes the state in the object's CONFIG_STATUS entry.
     static ObjectPolicyState FromWord(uint32_t state);
     bool CanBeReached() const { return isAccessible && !isApd && !isPdl; }
     bool operator==(const ObjectPolicyState&) const = default;
 };
 
-/// What the same word says of the object's encryption, each 0 or 1.
+/// The encryption state of a storage object. Each field is 0 or 1.
 struct ObjectEncryptionState {
-    uint32_t generationBit = 0;  // the lowest of its data key's generation
+    uint32_t generationBit = 0;  // the lowest bit of the data key's generation
     uint32_t isCompliant = 0;
     uint32_t isEncrypted = 0;
 
+    /// Decodes the state in the object's CONFIG_STATUS entry, which also contains the encryption state.
     static ObjectEncryptionState FromWord(uint32_t state);
 };
 
-/// KELM_NOT_READY: for now, entries of the cluster may be missing that aren't deleted. Zero: the host's first cluster.
-/// `ifUnknown` is the answer for a cluster that the host isn't in, and has no entries of.
+/// Returns KELM_NOT_READY while the cluster's directory is still loading. During that time, an entry that isn't found
+/// may still exist. A zero `cluster` means the host's first cluster. Returns `ifUnknown` if the host isn't in this
+/// cluster, and therefore doesn't have the cluster's entries.
 KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown = KELM_NOT_READY);
 
-/// The object's CONFIG_STATUS entry in one cluster; zero: the host's first. KELM_ALREADY_IN_PROGRESS: it has none while
-/// another node takes it over. KELM_NOT_FOUND: the object is gone, and not just the cluster.
+/// Reads the object's CONFIG_STATUS entry in one cluster. A zero `cluster` means the host's first cluster. Returns
+/// KELM_ALREADY_IN_PROGRESS if there is no entry because another node is taking over the object. Returns KELM_NOT_FOUND
+/// only if the object was deleted.
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry);
 
-/// False for an object of the host's first cluster that is gone, or is known to be out of reach. True also while nobody
-/// can tell: when its owner has died, or the directory doesn't answer. Between two owners its last state still holds.
+/// Returns false if an object in the host's first cluster was deleted, or is known to be inaccessible. Returns true if
+/// its state is unknown, for example because its owner has died or the directory doesn't respond. If the object has no
+/// owner at the moment, its last known state is used.
 bool MayBeReached(const PEXAUUID& object);
 
-/// Whether another node takes the object of the host's first cluster over. After a failure nobody can tell.
+/// Sets `isTransferring` to true if another node is taking over the object in the host's first cluster, otherwise to
+/// false. Ignore `isTransferring` unless the function returns KELM_OK.
 KELM_ReturnStatus IsObjectOwnerTransferring(const PEXAUUID& object, bool& isTransferring);
 
-/// Of an object of the host's first cluster. Throws nothing; what it can't read is logged.
+/// Returns the state of an object in the host's first cluster. Logs failures, and throws no exceptions.
 ObjectPolicyState GetObjectPolicyState(const PEXAUUID& object, const Welmo::Service::Logger& logger);

@@ -18,7 +18,7 @@ protected:
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         directory.SetNodeUuid(kThisNode);
         directory.JoinCluster(kCluster);
-        CallGate::Reset();  // it listens from now on
+        CallGate::Reset();  // starts recording calls
     }
 
     void Write(uint32_t state, bool isHealthy = true) {
@@ -29,7 +29,7 @@ protected:
         if (!isHealthy) header.flags = 0;
         directory.WriteEntry(kCluster, header, MakePayload(record));
     }
-    /// "compliant accessible", "-" when nobody can tell.
+    /// Returns the object's state, for example "compliant accessible", or "-" if it is unknown.
     static std::string Describe() {
         const ObjectPolicyState state = GetObjectPolicyState(Uuid(1), *Welmo::Service::Logger::sDefaultLogger);
         std::string text;
@@ -46,7 +46,7 @@ protected:
     const QUILMEntryHeader candidate = Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(1), kOtherNode);
 };
 
-TEST_F(ObjectStateTest, FollowsTheStateWord) {
+TEST_F(ObjectStateTest, DecodesTheStateOfTheConfigStatusEntry) {
     struct Case {
         uint32_t word;
         const char* state;
@@ -66,12 +66,12 @@ TEST_F(ObjectStateTest, FollowsTheStateWord) {
         EXPECT_EQ(Describe(), c.state);
     }
     Write(0x7, false);
-    EXPECT_EQ(Describe(), "-") << "nobody answers for the object";
+    EXPECT_EQ(Describe(), "-") << "the owner is not healthy";
     directory.WriteEntry(kCluster, status, {1, 2, 3});
     EXPECT_EQ(Describe(), "-") << "the entry is damaged";
 }
 
-TEST_F(ObjectStateTest, OnlyAnObjectThatNobodyTakesOverIsDeleted) {
+TEST_F(ObjectStateTest, IsntDeletedDuringAnOwnerTransfer) {
     EXPECT_EQ(Describe(), "deleted apd pdl");
     bool isTransferring = true;
     EXPECT_EQ(IsObjectOwnerTransferring(Uuid(1), isTransferring), KELM_OK);
@@ -81,7 +81,7 @@ TEST_F(ObjectStateTest, OnlyAnObjectThatNobodyTakesOverIsDeleted) {
     EXPECT_EQ(IsObjectOwnerTransferring(Uuid(1), isTransferring), KELM_OK);
     EXPECT_TRUE(isTransferring);
 
-    // The transfer ends between the look-ups for the entry and for the new owner.
+    // The owner transfer ends between the lookup of the CONFIG_STATUS entry and the lookup of the new owner.
     CallGate::Fail("QUILM_FindEntryForCluster", "DOBM_OWNER_CANDIDATE", [&] {
         Write(0x3);
         directory.RemoveEntry(kCluster, candidate);
@@ -89,7 +89,7 @@ TEST_F(ObjectStateTest, OnlyAnObjectThatNobodyTakesOverIsDeleted) {
     EXPECT_EQ(Describe(), "accessible");
 }
 
-TEST_F(ObjectStateTest, AFailedLookUpSaysNothing) {
+TEST_F(ObjectStateTest, IsUnknownAfterAFailedLookup) {
     for (const char* call : {"QUILM_FindFullEntryByQuery", "QUILM_FindEntryForCluster", "QUILM_GetStatusForCluster"}) {
         SCOPED_TRACE(call);
         CallGate::Fail(call, "", KELM_TIMEOUT);

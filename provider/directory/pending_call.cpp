@@ -28,34 +28,34 @@ void QUILMContext::ClearPending() {
     ++_expected;
 }
 
-std::uint64_t QUILMContext::ExpectAnswer() {
+std::uint64_t QUILMContext::ExpectCompletion() {
     const ScopedLock guard(_lock);
     _status.reset();
     return ++_expected;
 }
 
-KELM_ReturnStatus QUILMContext::Wait(std::int64_t end) {
+KELM_ReturnStatus QUILMContext::Wait(std::int64_t deadline) {
     const ScopedLock guard(_lock);
     while (!_status && !_isStopped) {
-        const std::int64_t left = end - Welmo::Clock::MonotonicMicros();
+        const std::int64_t left = deadline - Welmo::Clock::MonotonicMicros();
         if (left <= 0) return KELM_TIMEOUT;
-        // A sleep that ends early does so because the process does.
-        if (!_answered->SleepFor(_lock, left) && Welmo::Clock::MonotonicMicros() < end) return KELM_SHUTTING_DOWN;
+        // If a sleep ends before the deadline and without a wake-up, the process is shutting down.
+        if (!_completed->SleepFor(_lock, left) && Welmo::Clock::MonotonicMicros() < deadline) return KELM_SHUTTING_DOWN;
     }
     return _status.value_or(KELM_SHUTTING_DOWN);
 }
 
-void QUILMContext::WakeWaiters(std::uint64_t answer, KELM_ReturnStatus status) {
+void QUILMContext::WakeWaiters(std::uint64_t completion, KELM_ReturnStatus status) {
     const ScopedLock guard(_lock);
-    if (answer != _expected) return;
+    if (completion != _expected) return;
     _status = status;
-    _answered->Broadcast();
+    _completed->Broadcast();
 }
 
 void QUILMContext::Stop() {
     const ScopedLock guard(_lock);
     _isStopped = true;
-    _answered->Broadcast();
+    _completed->Broadcast();
 }
 
 namespace {
@@ -64,11 +64,14 @@ constexpr int kMaxRetries = 10;
 constexpr std::int64_t kRetryMicros = 3'000'000;
 constexpr std::int64_t kTimeoutMicros = 60'000'000;
 
-/// An entry on its way. The directory holds it, whether or not somebody still waits.
+/// An update that was sent to the directory. The directory holds a reference to it until the completion, even if no
+/// thread waits for that any more.
 class EntryUpdate : public Welmo::ObjectImpl {
 public:
     EntryUpdate(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload, const Ref<QUILMContext>& context)
-        : _entry((sizeof header + payload.size() + 7) / 8), _context(context), _answer(context->ExpectAnswer()) {
+        : _entry((sizeof header + payload.size() + 7) / 8),
+          _context(context),
+          _completion(context->ExpectCompletion()) {
         auto* const copy = reinterpret_cast<QUILMEntryHeader*>(_entry.data());
         *copy = header;
         copy->payloadLength = static_cast<uint32_t>(payload.size());
@@ -76,7 +79,7 @@ public:
     }
 
     KELM_ReturnStatus Issue() {
-        IncRef();  // the directory's, until the completion
+        IncRef();  // the directory's reference, until the completion
         const KELM_ReturnStatus status =
             QUILM_UpdateEntry(reinterpret_cast<const QUILMEntryHeader*>(_entry.data()), &OnCompletion, this);
         if (status != KELM_OK) DecRef();
@@ -87,13 +90,13 @@ private:
     static KELM_ReturnStatus OnCompletion(void* cookie, const QUILMEntryHeader*, uint32_t, KELM_ReturnStatus status) {
         const Ref<EntryUpdate> self(static_cast<EntryUpdate*>(cookie));
         self->DecRef();
-        self->_context->WakeWaiters(self->_answer, status);
+        self->_context->WakeWaiters(self->_completion, status);
         return KELM_OK;
     }
 
     std::vector<uint64_t> _entry;
     const Ref<QUILMContext> _context;
-    const std::uint64_t _answer;
+    const std::uint64_t _completion;
 };
 
 }  // namespace
@@ -101,7 +104,7 @@ private:
 KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload,
                                    const Ref<QUILMContext>& context, const Ref<Welmo::Service::Logger>& logger) {
     KelmCtl::Pexa::PexaUtil::VerifyIsSafeToBlock();
-    const PexaQuilmUtil::QuilmUtil directory;  // may throw, so first
+    const PexaQuilmUtil::QuilmUtil directory;  // before SetPending(), because this may throw
     if (const KELM_ReturnStatus status = context->SetPending()) {
         logger->Log(Welmo::LEVEL_ERROR, "Cannot set pending for quilmCtx: %1", KelmStatusToString(status));
         return status;
@@ -120,7 +123,7 @@ KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::ve
         if (status != KELM_EXISTS || retries == kMaxRetries) return status;
         logger->Log(Welmo::LEVEL_WARNING, "Receiving status: %1, schedule retry %2", KelmStatusToString(status),
                     retries);
-        context->ExpectAnswer();  // none comes: this only waits
+        context->ExpectCompletion();  // there will be no completion, so Wait() only pauses
         const KELM_ReturnStatus pause = context->Wait(Welmo::Clock::MonotonicMicros() + kRetryMicros);
         if (pause != KELM_TIMEOUT) return pause;
     }

@@ -1,4 +1,4 @@
-// Calls of the directory that wait for its answer.
+// Updates entries of the cluster directory, and waits for the results.
 #pragma once
 
 #include <cstdint>
@@ -12,25 +12,31 @@
 
 namespace Hostsvc {
 
-/// One operation under way, and whoever waits for its status.
+/// Lets threads wait for the result of a directory update. Only one update can be active at a time.
 class QUILMContext : public Welmo::ObjectImpl {
 public:
-    /// KELM_ALREADY_IN_PROGRESS: another one is under way. KELM_SHUTTING_DOWN: nobody waits any more.
+    /// Begins an update. Returns KELM_ALREADY_IN_PROGRESS if another one is active, and KELM_SHUTTING_DOWN after Stop()
+    /// was called.
     KELM_ReturnStatus SetPending();
-    /// It has ended, or was not begun after all. What the directory still says of it counts for nothing.
+    /// Ends the update, even if it was never sent. If the directory completes it later, the result is ignored.
     void ClearPending();
-    /// The number of the answer that Wait waits for, from here on.
-    std::uint64_t ExpectAnswer();
-    /// Blocks until somebody tells the status, or until this time of the monotonic clock: KELM_TIMEOUT.
-    KELM_ReturnStatus Wait(std::int64_t end);
-    /// An answer that nobody waits for is passed over.
-    void WakeWaiters(std::uint64_t answer, KELM_ReturnStatus status);
-    /// At the end no answer may come: whoever waits, and whoever comes later, gets KELM_SHUTTING_DOWN.
+    /// Returns the number of a new completion. From now on, Wait() waits for this one, and all earlier ones are
+    /// ignored.
+    std::uint64_t ExpectCompletion();
+    /// Blocks until the update is completed, and returns its status. Returns KELM_TIMEOUT if this takes until
+    /// `deadline`, which is a time of the monotonic clock in microseconds. Returns KELM_SHUTTING_DOWN after Stop() was
+    /// called, or if the process is shutting down.
+    KELM_ReturnStatus Wait(std::int64_t deadline);
+    /// Reports the status of an update to the waiting threads. Does nothing unless `completion` is the number that the
+    /// last call of ExpectCompletion() returned.
+    void WakeWaiters(std::uint64_t completion, KELM_ReturnStatus status);
+    /// Makes all current and future calls return KELM_SHUTTING_DOWN. Must be called on shutdown, because the directory
+    /// may not complete updates any more.
     void Stop();
 
 private:
     Welmo::System::MutexValue _lock;
-    const Welmo::Ref<Welmo::System::ConditionVariable> _answered =
+    const Welmo::Ref<Welmo::System::ConditionVariable> _completed =
         Welmo::System::SystemFactory::CreateConditionVariable();
     bool _isPending GUARDED_BY(_lock) = false;
     bool _isStopped GUARDED_BY(_lock) = false;
@@ -38,9 +44,9 @@ private:
     std::optional<KELM_ReturnStatus> _status GUARDED_BY(_lock);
 };
 
-/// Writes an entry and returns what has become of it. While the directory answers "already exists", the entry is
-/// written again, ten times, 3 s apart. KELM_TIMEOUT: a minute has passed without an answer; the entry may be there or
-/// not, but isn't written again. Throws PexaCtlException on a thread that must not wait; nothing was written then.
+/// Writes a directory entry and returns the result. If the result is KELM_EXISTS, tries again up to 10 times, every 3
+/// s. Returns KELM_TIMEOUT if there is no result after 60 s. It is then unknown whether the entry was written, but it
+/// won't be written later by a retry. Throws PexaCtlException and writes nothing if the calling thread must not block.
 KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload,
                                    const Welmo::Ref<QUILMContext>& context,
                                    const Welmo::Ref<Welmo::Service::Logger>& logger);

@@ -50,21 +50,21 @@ protected:
     Ref<Welmo::System::ScheduledItem> item;
 };
 
-TEST_F(PendingCallTest, ReturnsWhatHasBecomeOfTheEntry) {
+TEST_F(PendingCallTest, RetriesTenTimesIfTheEntryExists) {
     CallGate::Fail("QUILM_Initialize", "", KELM_FAILURE);
     EXPECT_ANY_THROW(Update());
     EXPECT_EQ(Update(), KELM_OK);
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 3);
     EXPECT_EQ(Update(), KELM_OK);
-    EXPECT_EQ(CountUpdates(), 5) << "it is written again while another version is on its way";
+    EXPECT_EQ(CountUpdates(), 5) << "one for the first update, and four for the second one with its three retries";
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 100);
     const std::int64_t start = Welmo::Clock::MonotonicMicros();
     EXPECT_EQ(Update(), KELM_EXISTS);
     EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 30 * kSecond);
 }
 
-TEST_F(PendingCallTest, NobodyWaitsWhenNoAnswerCanCome) {
-    directory.Push([] { Welmo::Clock::Sleep(100 * kSecond); });  // what comes after it has to wait
+TEST_F(PendingCallTest, StopsWaitingOnShutdown) {
+    directory.Push([] { Welmo::Clock::Sleep(100 * kSecond); });  // delays the completion of the update
     KELM_ReturnStatus second = KELM_OK;
     After(kSecond, [&] { second = Update(); });
     Ref<Welmo::System::ScheduledItem> end;
@@ -76,16 +76,17 @@ TEST_F(PendingCallTest, NobodyWaitsWhenNoAnswerCanCome) {
     EXPECT_EQ(Update(), KELM_SHUTTING_DOWN);
 }
 
-TEST_F(PendingCallTest, AnAnswerThatStaysAwayIsGivenUp) {
+TEST_F(PendingCallTest, TimesOutAfterAMinuteWithoutCompletion) {
     CallGate::Fail("QUILM_UpdateEntry.answer", "", KELM_FAILURE);
     const std::int64_t start = Welmo::Clock::MonotonicMicros();
     EXPECT_EQ(Update(), KELM_TIMEOUT);
     EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 60 * kSecond);
-    EXPECT_EQ(Update(), KELM_OK) << "the next write begins";
+    EXPECT_EQ(Update(), KELM_OK) << "the next update is possible";
 }
 
-TEST_F(PendingCallTest, ALateAnswerCountsForNothing) {
-    // The first write is answered a second after the second one has begun, which takes 10 s more.
+TEST_F(PendingCallTest, IgnoresALateCompletion) {
+    // The first update times out after 60 s and is completed after 61 s, while the second one is already waiting. The
+    // second one is completed 10 s later.
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS);
     directory.Push([] { Welmo::Clock::Sleep(61 * kSecond); });
     EXPECT_EQ(Update(), KELM_TIMEOUT);
@@ -93,10 +94,10 @@ TEST_F(PendingCallTest, ALateAnswerCountsForNothing) {
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_FAILURE);
     EXPECT_EQ(Update(), KELM_FAILURE);
     SimulatedClock::Advance(60 * kSecond);
-    EXPECT_EQ(CountUpdates(), 2) << "the old entry isn't written again over the new one";
+    EXPECT_EQ(CountUpdates(), 2) << "the first update isn't retried, which would overwrite the second one";
 }
 
-TEST_F(PendingCallTest, WritesNothingOnTheDirectorysOwnQueue) {
+TEST_F(PendingCallTest, ThrowsIfCalledOnTheDirectorysQueue) {
     bool isRefused = false;
     directory.Push([&] {
         try {

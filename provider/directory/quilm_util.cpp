@@ -19,7 +19,7 @@ namespace {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
-// Logs the reason and throws it.
+// Logs the reason, and throws a SystemError fault with it.
 [[noreturn]] void Fail(const Logger& logger, const std::string& reason) {
     logger.Log(Welmo::LEVEL_ERROR, "%1", reason);
     ThrowSystemError(reason);
@@ -29,7 +29,7 @@ namespace {
 
 QuilmHandles::QuilmHandles() : _logger(Logger::CreateLogger(Logger::sDefaultLogger, "QUILMUtil")) {
     const KELM_ReturnStatus opened = QUILM_Initialize(1, 0, &_directoryHandle);
-    if (opened != KELM_OK) _directoryHandle = kNotOurs;
+    if (opened != KELM_OK) _directoryHandle = kNoHandle;
     if (opened != KELM_OK && opened != KELM_ALREADY_IN_PROGRESS) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error initializing QUILM: %1", KelmStatusToString(opened));
         ThrowSystemError(std::string("The cluster's directory can't be opened: ") + KelmStatusToString(opened));
@@ -38,7 +38,7 @@ QuilmHandles::QuilmHandles() : _logger(Logger::CreateLogger(Logger::sDefaultLogg
 
     if (const KELM_ReturnStatus status = PexaCompliance_Init(&_complianceHandle)) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error initializing PEXA Compliance library: %1", KelmStatusToString(status));
-        if (_directoryHandle != kNotOurs) QUILM_Deinitialize(_directoryHandle);
+        if (_directoryHandle != kNoHandle) QUILM_Deinitialize(_directoryHandle);
         ThrowSystemError(std::string("The cluster's compliance library can't be opened: ") +
                          KelmStatusToString(status));
     }
@@ -47,7 +47,7 @@ QuilmHandles::QuilmHandles() : _logger(Logger::CreateLogger(Logger::sDefaultLogg
 
 QuilmHandles::~QuilmHandles() {
     PexaCompliance_Deinit(_complianceHandle);
-    if (_directoryHandle != kNotOurs) QUILM_Deinitialize(_directoryHandle);
+    if (_directoryHandle != kNoHandle) QUILM_Deinitialize(_directoryHandle);
 }
 
 QuilmHandles* QuilmHandles::GetInstance() {
@@ -83,7 +83,7 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
         QuilmFullEntry entry;
         const KELM_ReturnStatus found =
             QUILM_FindFullEntryByHeaderForCluster(&*headers, 0, &exprDefaultAlloc, 1, entry.Out(), &foundIn);
-        if (found == KELM_NOT_FOUND) continue;  // deleted meanwhile
+        if (found == KELM_NOT_FOUND) continue;  // deleted since its header was read
         if (found != KELM_OK) Fail(_handles->Log(), "Cannot retrieve full NUVKO_NAME entry.");
         QuilmPayload<QuilmNuvkoName> name;
         if (name.Read(*entry) != KELM_OK) Fail(_handles->Log(), "Cannot unmarshal NUVKO_NAME entry.");
@@ -94,7 +94,7 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
     KELM_ReturnStatus status = headers.GetStatus();
     if (status == KELM_OK) status = CheckClusterReady(cluster, KELM_OK);
     if (status == KELM_OK) return;
-    if (status == KELM_SHUTTING_DOWN) return names.clear();  // in no cluster, perhaps since this began
+    if (status == KELM_SHUTTING_DOWN) return names.clear();  // the host is in no cluster, or has just left it
     Fail(_handles->Log(), std::string("Error reading directory entries: ") + KelmStatusToString(status));
 }
 

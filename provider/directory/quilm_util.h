@@ -13,11 +13,12 @@
 
 namespace PexaQuilmUtil {
 
-/// The process's open handles of the directory client and the compliance library. There is one such object, made by the
-/// first accessor and kept to the process's end.
+/// The process's handles for the directory client and the compliance library. There is only one instance, which the
+/// first call of GetInstance() creates. It exists until the process exits.
 class QuilmHandles : public Welmo::ObjectImpl {
 public:
-    /// From any thread. Throws the system-error fault when a library cannot be opened; the next call tries again.
+    /// Returns the instance. Thread-safe. Throws the SystemError fault if a library can't be opened. The next call then
+    /// tries again.
     static QuilmHandles* GetInstance();
 
     uint64_t GetComplianceHandle() const { return _complianceHandle; }
@@ -27,44 +28,48 @@ private:
     QuilmHandles();
     ~QuilmHandles() override;
 
-    static constexpr uint32_t kNotOurs = 0xffffffff;
+    static constexpr uint32_t kNoHandle = 0xffffffff;
 
-    uint32_t _directoryHandle = kNotOurs;  // stays so when somebody else is just opening the library
+    uint32_t _directoryHandle = kNoHandle;  // kNoHandle if other code was just opening the client
     uint64_t _complianceHandle = 0;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
 };
 
-/// Whoever uses the directory holds one on the stack: the first one opens the directory client, which stays open.
+/// Gives access to the cluster directory. All code that uses the directory must first create a QuilmUtil on the stack.
+/// The first one opens the directory client, which then stays open.
 class QuilmUtil : public Welmo::ObjectImpl {
 public:
-    /// Throws as QuilmHandles::GetInstance does.
+    /// Throws the SystemError fault if the directory client or the compliance library can't be opened.
     QuilmUtil() : _handles(QuilmHandles::GetInstance()) {}
     ~QuilmUtil() override = default;
 
-    /// False also when the library cannot tell, which is logged.
+    /// Returns true if the object is accessible. Returns false and logs an error if this is unknown.
     bool IsObjectAccessible(const PEXAUUID& object) const;
     bool IsObjectDeleted(const PEXAUUID& object, const PEXAUUID& cluster) const;
 
-    /// What would happen if this host, or a disk of it, were taken out of service: to all its data, or to one object.
-    /// The result comes in zeroed, and its lists are freed through WhatIfDecomDestroy.
+    /// Predicts what would happen to data if this host or one of its disks were decommissioned. `uuid` identifies the
+    /// host, the disk, or a single object to check. The caller must zero `result` before the call, and free its lists
+    /// with WhatIfDecomDestroy().
     KELM_ReturnStatus WhatIfDecom(const PEXAUUID& uuid, PexaWhatIfResult& result) const;
     void WhatIfDecomDestroy(PexaWhatIfResult& result) const;
 
     uint64_t GetComplianceHandle() const { return _handles->GetComplianceHandle(); }
 
-    using NamedObject = std::pair<std::string, std::string>;  // uuid, name
-    /// Appends the objects that have a name directly below the parent; leaves none on a host in no cluster. Throws the
-    /// system-error fault when the directory cannot be read.
+    using NamedObject = std::pair<std::string, std::string>;  // uuid and name
+    /// Appends to `names` all objects that have a name directly below `parent`, which is the uuid of a datastore or an
+    /// object. If the host is in no cluster, clears `names` instead. Throws the SystemError fault if the directory
+    /// can't be read.
     void GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& cluster, std::vector<NamedObject>& names) const;
 
-    // Machines are named by their configuration file: "[datastore] home/name.zelt", or with the path under which the
-    // datastore is mounted, "[] /bvfs/volumes/identifier/home/name.zelt".
+    // The next two functions identify a virtual machine by the path of its configuration file. There are two formats:
+    // "[datastore] home/name.zelt" contains the datastore's name, and "[] /bvfs/volumes/identifier/home/name.zelt"
+    // contains the identifier under which the datastore is mounted.
 
-    /// The machine's home directory. Throws the invalid-argument fault when it is named otherwise, and the
-    /// invalid-datastore fault unless it lies on a datastore with one of these identifiers.
+    /// Returns the name of the virtual machine's home directory. Throws the InvalidArgument fault if `vmId` is
+    /// malformed, and the InvalidDatastore fault if the datastore's identifier isn't in `datastores`.
     std::string ResolveVmPath(const std::string& vmId, const std::vector<std::string>& datastores) const;
-    /// The object that the machine's files are in, which its home directory is named after. Throws the invalid-argument
-    /// fault also when that is no uuid.
+    /// Returns the uuid of the storage object that contains the virtual machine's files. The home directory is named
+    /// after this uuid. Throws the InvalidArgument fault if it isn't, and the same faults as ResolveVmPath().
     PEXAUUID MapVmId(const std::string& vmId, const std::vector<std::string>& datastores) const;
 
 private:

@@ -20,7 +20,7 @@ using Welmo::CallGate;
 
 namespace {
 
-// The reason of the system error that the function throws.
+// Returns the reason in the SystemError fault that the function throws.
 template <class Function>
 std::string ReasonOf(Function function) {
     try {
@@ -44,13 +44,13 @@ protected:
     Welmo::Test::SimulatedClock clock;
 };
 
-TEST_F(QuilmUtilTest, LeavesNothingOpenAfterAFailedStartAndTriesAgain) {
+TEST_F(QuilmUtilTest, ClosesItsHandlesAfterAFailureAndTriesAgain) {
     constexpr const char* kCompliance = "The cluster's compliance library can't be opened: Failure";
     CallGate::Fail("QUILM_Initialize", "", KELM_FAILURE);
     EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), "The cluster's directory can't be opened: Failure");
     CallGate::Fail("PexaCompliance_Init", "", KELM_FAILURE);
     EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), kCompliance);
-    // Somebody else is opening the directory: no failure, and not ours to close.
+    // Other code is just opening the directory client. This isn't an error, and the handle must not be closed here.
     CallGate::Fail("QUILM_Initialize", "", KELM_ALREADY_IN_PROGRESS);
     CallGate::Fail("PexaCompliance_Init", "", KELM_FAILURE);
     EXPECT_EQ(ReasonOf([] { QuilmUtil(); }), kCompliance);
@@ -65,7 +65,7 @@ TEST_F(QuilmUtilTest, LeavesNothingOpenAfterAFailedStartAndTriesAgain) {
                             "QUILM_Initialize", "PexaCompliance_Init", "QUILM_Initialize", "PexaCompliance_Init"));
 }
 
-TEST_F(QuilmUtilTest, KeepsTheFasterThreadsHandles) {
+TEST_F(QuilmUtilTest, ClosesDuplicateHandlesOfConcurrentThreads) {
     CallGate::Hold("PexaCompliance_Init");
     uint64_t handles[2];
     {
@@ -76,13 +76,13 @@ TEST_F(QuilmUtilTest, KeepsTheFasterThreadsHandles) {
     }
     EXPECT_EQ(handles[0], handles[1]);
     EXPECT_EQ(QuilmUtil().GetComplianceHandle(), handles[0]);
-    const std::string loser = std::to_string(3 - handles[0]);
+    const std::string closedHandle = std::to_string(3 - handles[0]);
     EXPECT_THAT(CallGate::Calls(),
                 ElementsAre("QUILM_Initialize", "PexaCompliance_Init", "QUILM_Initialize", "PexaCompliance_Init",
-                            "PexaCompliance_Deinit " + loser, "QUILM_Deinitialize " + loser));
+                            "PexaCompliance_Deinit " + closedHandle, "QUILM_Deinitialize " + closedHandle));
 }
 
-TEST_F(QuilmUtilTest, ListsTheNamesBelowAParent) {
+TEST_F(QuilmUtilTest, ListsTheNamedObjectsBelowAParent) {
     const PEXAUUID parent = Uuid(100);
     const auto write = [&](uint64_t object, const char* name, const PEXAUUID& container, uint32_t flags = 0) {
         QuilmNuvkoName record{};
@@ -112,7 +112,8 @@ TEST_F(QuilmUtilTest, ListsTheNamesBelowAParent) {
     names.clear();
     CallGate::Fail("QUILM_FindFullEntryByHeaderForCluster", "", KELM_NOT_FOUND);
     util.GetNuvkoNamesForParent(parent, kCluster, names);
-    EXPECT_THAT(names, ElementsAre(Pair(PexaUuidToText(Uuid(6)), "vm-b"))) << "the first one was deleted meanwhile";
+    EXPECT_THAT(names, ElementsAre(Pair(PexaUuidToText(Uuid(6)), "vm-b")))
+        << "the first object was deleted during the walk";
 
     directory.WriteEntry(kCluster, Header(QUILM_TYPE_NUVKO_NAME, Uuid(7)), {1, 2, 3});
     const auto list = [&] { util.GetNuvkoNamesForParent(parent, kCluster, names); };
@@ -122,7 +123,7 @@ TEST_F(QuilmUtilTest, ListsTheNamesBelowAParent) {
     EXPECT_EQ(ReasonOf(list), "Error reading directory entries: Failure");
 }
 
-TEST_F(QuilmUtilTest, SaysSoWhenTheLibraryCannotTell) {
+TEST_F(QuilmUtilTest, ReportsFailuresOfTheComplianceLibrary) {
     const QuilmUtil util;
     EXPECT_FALSE(util.IsObjectAccessible(Uuid(1)));
     EXPECT_EQ(log.Count("Failed to check accessibility state for object '" + PexaUuidToText(Uuid(1)) + "': Not found"),

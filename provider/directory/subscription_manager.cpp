@@ -23,10 +23,10 @@ struct PendingQuilmSubscription {
     bool anyOwner;
     bool skipNodeType1Or2;
     bool skipClientClusters;
-    int32_t enabledCount;  // clusters in which it is enabled now; only the directory's callbacks touch it
+    int32_t enabledCount;  // number of clusters with this subscription; only used in the directory's callbacks
 };
 
-// The directory keeps pointers to the records: they never move and are never removed.
+// The directory keeps pointers to these records, so they must not be moved or removed.
 std::deque<PendingQuilmSubscription>& Pending() {
     static auto& pending = *new std::deque<PendingQuilmSubscription>;
     return pending;
@@ -47,7 +47,7 @@ QuilmQuery MakeQuery(uint8_t entryType, const PEXAUUID* owner, const PEXAUUID* u
         query = uuid != nullptr ? EntryOf(entryType, *uuid) : AllEntries(entryType);
     }
     query.cluster = cluster;
-    return WithMarks(query, kSubscription);
+    return WithFlags(query, kSubscription);
 }
 
 KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
@@ -67,7 +67,7 @@ KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntr
     return record.callback(record.context, entry, entryType, cluster, status);
 }
 
-/// Null when the directory doesn't tell.
+/// Returns true if the subscription is wanted in this cluster, or nothing if the directory returns an error.
 std::optional<bool> IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
     if (record.skipNodeType1Or2) {
         uint32_t nodeType = 0;
@@ -94,7 +94,7 @@ std::optional<bool> IsWanted(const PendingQuilmSubscription& record, const PEXAU
     return true;
 }
 
-/// False: it failed.
+/// Installs the subscription in the cluster, unless it isn't wanted there. Returns false on failure.
 bool InstallPendingQuilmSubscription(PendingQuilmSubscription& record, const PEXAUUID& cluster) {
     const std::optional<bool> isWanted = IsWanted(record, cluster);
     if (!isWanted) return false;
@@ -106,8 +106,8 @@ bool InstallPendingQuilmSubscription(PendingQuilmSubscription& record, const PEX
 }
 
 template <class Work>
-void RepeatLater(const Work& work) {
-    Welmo::System::RunGuarded("SubscrMgr", [&] {  // no more once the pool has ended
+void RetryLater(const Work& work) {
+    Welmo::System::RunGuarded("SubscrMgr", [&] {  // scheduling fails during shutdown
         Welmo::Ref<Welmo::System::ScheduledItem> item;
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(work, 30s, item);
     });
@@ -115,14 +115,15 @@ void RepeatLater(const Work& work) {
 
 void OnQuilmClusterStatus(void*, uint32_t status, PEXAUUID cluster);
 
-/// A cluster that isn't ready any more, or was left, is reported when it is ready again.
-void InstallAgain(const PEXAUUID& cluster) {
+/// Tries again to install the subscriptions in a cluster. Gives up if the host has left the cluster or the cluster
+/// isn't ready, because its status is reported when it is ready again.
+void RetryInstallation(const PEXAUUID& cluster) {
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
     if (status == KELM_OK) {
         OnQuilmClusterStatus(nullptr, word, cluster);
     } else if (status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
-        RepeatLater([cluster] { InstallAgain(cluster); });
+        RetryLater([cluster] { RetryInstallation(cluster); });
     }
 }
 
@@ -132,7 +133,7 @@ void OnQuilmClusterStatus(void*, uint32_t status, PEXAUUID cluster) {
     for (PendingQuilmSubscription& record : Pending()) {
         isComplete = InstallPendingQuilmSubscription(record, cluster) && isComplete;
     }
-    if (!isComplete) RepeatLater([cluster] { InstallAgain(cluster); });
+    if (!isComplete) RetryLater([cluster] { RetryInstallation(cluster); });
 }
 
 }  // namespace
@@ -175,6 +176,6 @@ void RegisterQuilmStatusCallback() {
         Log().Log(Welmo::LEVEL_VERBOSE, "Quilm status callback already exists.");
     } else {
         Log().Log(Welmo::LEVEL_WARNING, "Failed to register quilm status callback: %1", KelmStatusToString(status));
-        RepeatLater(&RegisterQuilmStatusCallback);
+        RetryLater(&RegisterQuilmStatusCallback);
     }
 }

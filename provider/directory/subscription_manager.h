@@ -5,28 +5,33 @@
 
 #include "platform/directory/quilm.h"
 
-/// A uuid as the log shows it: Log(Welmo::LEVEL_INFO, "cluster %1", FormatUuidLogArg(&cluster)).
+/// Formats a uuid for the log, for example in Log(Welmo::LEVEL_INFO, "cluster %1", FormatUuidLogArg(&cluster)).
 struct FormatUuidLogArg {
     explicit FormatUuidLogArg(const void* uuid) : uuid(static_cast<const PEXAUUID*>(uuid)) {}
     const PEXAUUID* uuid;
 };
 std::string ToLogText(const FormatUuidLogArg& argument);
 
-/// Follows the entries of one type in one cluster: those of one owner or all (null), with one uuid or any (null).
-/// 0, and KELM_EXISTS when it is already followed, are success; a failure has been logged. For what the callback may do
-/// and when the context may be freed see QUILM_SubscribeForCluster.
+/// Subscribes to the directory entries of one type in one cluster. `owner` selects the entries that a certain host
+/// wrote, and `uuid` those with a certain uuid; null means any. Returns KELM_OK on success, and KELM_EXISTS if the
+/// subscription already exists. All other results are logged as errors. quilm.h describes what the callback may do, and
+/// when `context` may be freed.
 KELM_ReturnStatus SubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback, void* context,
                                            const PEXAUUID* owner, const PEXAUUID* uuid, const PEXAUUID& cluster);
-/// Takes the arguments of the subscription.
+/// Ends the subscription that was made with the same arguments.
 void UnsubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback, void* context, const PEXAUUID* owner,
                                 const PEXAUUID* uuid, const PEXAUUID& cluster);
 
-/// Remembers a subscription that is made in every cluster as soon as it is ready, and again when it is ready once more.
-/// One that fails is tried again every 30 s.
-/// Left out on request: clusters in which this host is a witness or metadata node, and those it only uses as a client.
-/// To be called before RegisterQuilmStatusCallback; there is no lock.
+/// Registers a subscription that is wanted in every cluster. It is installed each time that a cluster becomes ready. If
+/// this fails, it is tried again every 30 s.
+///
+/// `skipNodeType1Or2` omits clusters in which this host is a witness or metadata node. `skipClientClusters` omits
+/// clusters that this host only uses as a client.
+///
+/// This function isn't thread-safe. Call it before RegisterQuilmStatusCallback().
 void AddPendingQuilmSubscription(uint8_t entryType, QuilmClusterCallback callback, void* context, const PEXAUUID* owner,
                                  bool skipNodeType1Or2, bool skipClientClusters);
 
-/// Begins to watch which clusters are ready. Once is enough; after a failure it tries again in 30 s.
+/// Starts to install the registered subscriptions in all clusters that are ready, now or later. One call is sufficient,
+/// because after a failure the function is called again every 30 s.
 void RegisterQuilmStatusCallback();

@@ -49,7 +49,7 @@ protected:
     SimulatedClock clock;
 };
 
-TEST_F(SubscriptionManagerTest, InstallsWhatIsPendingWhenAClusterBecomesReady) {
+TEST_F(SubscriptionManagerTest, InstallsSubscriptionsWhenAClusterBecomesReady) {
     AddPendingQuilmSubscription(QUILM_TYPE_NODE, Note, &events, nullptr, false, false);
     AddPendingQuilmSubscription(QUILM_TYPE_DISK, Note, &events, &kOtherNode, true, false);
     AddPendingQuilmSubscription(QUILM_TYPE_POLICY, Note, &events, nullptr, false, true);
@@ -79,7 +79,7 @@ TEST_F(SubscriptionManagerTest, InstallsWhatIsPendingWhenAClusterBecomesReady) {
     EXPECT_EQ(log.Count("ENABLED quilm subscription 'NODE' for cluster 'c1000000-0000-0000-0100-000000000000': 3"), 1);
 }
 
-TEST_F(SubscriptionManagerTest, TriesAgainWhatFails) {
+TEST_F(SubscriptionManagerTest, TriesAgainAfterFailures) {
     constexpr int64_t kMicros = 30'000'000;
     directory.JoinCluster(kCluster);
     AddPendingQuilmSubscription(QUILM_TYPE_NODE, Note, &events, nullptr, true, true);
@@ -87,7 +87,7 @@ TEST_F(SubscriptionManagerTest, TriesAgainWhatFails) {
     Welmo::CallGate::Fail("QUILM_RegisterStatusCallbackForCluster", "", KELM_FAILURE);
     RegisterQuilmStatusCallback();
     EXPECT_EQ(log.Count("Failed to register quilm status callback: Failure"), 1);
-    // Where the node's part cannot be told, it isn't followed yet.
+    // The NODE subscription depends on this host's role in the cluster. While that is unknown, it isn't installed.
     Welmo::CallGate::Fail("QUILM_GetPexaNodeType", "", KELM_FAILURE);
     SimulatedClock::Advance(kMicros);
     EXPECT_THAT(Events(), ElementsAre("DISK 1 enabled"));
@@ -99,7 +99,7 @@ TEST_F(SubscriptionManagerTest, TriesAgainWhatFails) {
     SimulatedClock::Advance(3 * kMicros);
     EXPECT_THAT(Events(), ElementsAre("NODE 1 enabled"));
 
-    // One that was left meanwhile is forgotten.
+    // Subscriptions aren't tried again in a cluster that the host has left.
     Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "", KELM_FAILURE);
     directory.JoinCluster(kOtherCluster);
     EXPECT_THAT(Events(), ElementsAre("DISK 2 enabled"));
@@ -110,7 +110,7 @@ TEST_F(SubscriptionManagerTest, TriesAgainWhatFails) {
     EXPECT_THAT(Welmo::CallGate::Calls(), ElementsAre(testing::StartsWith("QUILM_GetStatusForCluster")));
 }
 
-TEST_F(SubscriptionManagerTest, FollowsOneEntryUntilToldToStop) {
+TEST_F(SubscriptionManagerTest, ReceivesTheEventsOfOneEntryUntilUnsubscribed) {
     directory.JoinCluster(kCluster);
     const PEXAUUID object = Uuid(1), unknown = Uuid(9);
     const auto subscribe = [&](const PEXAUUID& cluster) {

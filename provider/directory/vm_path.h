@@ -1,4 +1,4 @@
-// Where the host has its datastores.
+// Finds the host's datastores in the file system.
 #pragma once
 
 #include <string>
@@ -6,10 +6,11 @@
 
 namespace PexaQuilmUtil {
 
-/// Each is mounted below this folder, under its identifier, with a link of its name beside it.
+/// The folder in which datastores are mounted. Each datastore has a folder there that is named after its identifier,
+/// and a symbolic link to this folder that has the datastore's name.
 inline constexpr std::string_view kVolumes = "/bvfs/volumes/";
 
-/// What the link of this name leads to; empty when there is none.
+/// Returns the identifier of the datastore with this name, or an empty string if there is no such datastore.
 std::string FindDatastore(const std::string& name);
 
 }  // namespace PexaQuilmUtil

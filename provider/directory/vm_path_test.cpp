@@ -25,7 +25,7 @@ protected:
         std::filesystem::create_symlink("pexa:52ab", volumes / ".." / "x");
     }
 
-    /// The function's answer, or what is wrong with its argument.
+    /// Returns the function's result, or the invalid value that its fault reports.
     template <class Function>
     static std::string Try(const Function& function) {
         try {
@@ -55,7 +55,7 @@ TEST_F(VmPathTest, FindsTheHomeDirectoryOnAStorageDatastore) {
              {"[] /bvfs/volumes/pexa:52ab/vm1/vm1.zelt", "vm1"},
              {"[] /bvfs/volumes/pexa:52/vm1/vm1.zelt", "no datastore /bvfs/volumes/pexa:52"},
              {"[] /bvfs/volumes/ds1/vm1/vm1.zelt", "no datastore /bvfs/volumes/ds1"},
-             {"[pexa:52ab] vm1/vm1.zelt", "no datastore pexa:52ab"},  // no link, though an identifier
+             {"[pexa:52ab] vm1/vm1.zelt", "no datastore pexa:52ab"},  // this is an identifier, not a name
              {"[other] vm1/vm1.zelt", "no datastore other"},
              {"[missing] vm1/vm1.zelt", "no datastore missing"},
              {"[../x] vm1/vm1.zelt", "no datastore ../x"},
@@ -72,7 +72,7 @@ TEST_F(VmPathTest, FindsTheHomeDirectoryOnAStorageDatastore) {
     }
 }
 
-TEST_F(VmPathTest, MapsAMachineToItsObject) {
+TEST_F(VmPathTest, MapsAVirtualMachineToItsObject) {
     const auto map = [](const std::string& vmId) {
         return Try([&] { return PexaUuidToText(QuilmUtil().MapVmId(vmId, {"pexa:52ab"})); });
     };

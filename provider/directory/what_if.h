@@ -1,4 +1,4 @@
-// What administrators are told before they take a host or a disk out of service.
+// Converts predictions about the decommissioning of hosts and disks to the types of the management API.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,11 @@
 
 namespace Hostsvc {
 
-/// The uuids' texts, in the same order.
+/// Returns the uuids as texts, in the same order.
 Welmo::Ref<Ardel::Array<std::string>> BuildUuidTextArray(const PEXAUUID* uuids, uint32_t count);
-/// What would happen has its objects and bytes, and a failure its reasons; the others stay unset.
+/// Converts the prediction for one evacuation mode. If the decommissioning would succeed, the result contains the
+/// affected objects and the bytes to synchronize. Otherwise it contains the reasons for the failure. All other
+/// properties are unset.
 Welmo::Ref<Kor::Pexa::Host::PexaWhatIfEvacDetail> BuildWhatIfEvacDetail(const PexaWhatIfSection& section);
 
 }  // namespace Hostsvc

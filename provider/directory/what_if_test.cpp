@@ -9,7 +9,7 @@ using testing::IsEmpty;
 
 namespace {
 
-TEST(BuildWhatIfEvacDetail, TellsWhatHappensOrWhyItCannot) {
+TEST(BuildWhatIfEvacDetail, ReportsTheConsequencesOrTheReasonsForFailure) {
     PEXAUUID objects[] = {{{2, 0}}, {{1, 0}}};
     PexaWhatIfSection section{};
     section.extraSpaceNeeded = 5;
@@ -23,7 +23,7 @@ TEST(BuildWhatIfEvacDetail, TellsWhatHappensOrWhyItCannot) {
     EXPECT_EQ(failure->failedDueToInaccessibleObjects, true);
     EXPECT_FALSE(failure->bytesToSync.IsSet() || failure->inaccessibleObjects || failure->incompliantObjects);
 
-    for (const uint8_t outcome : {1, 2}) {  // 2 is no success, but has everything that one has
+    for (const uint8_t outcome : {1, 2}) {  // only 1 means success, but 2 has the same results
         section.outcome = outcome;
         const auto detail = BuildWhatIfEvacDetail(section);
         EXPECT_EQ(detail->success, outcome == 1);

@@ -11,28 +11,36 @@
 
 namespace Hostsvc {
 
-/// What has become of a request.
+/// What the queue has done with a request.
 enum class ClaimStep { Scheduled, NotNeeded, Done, Postponed };
 
-/// Requests to mount disks, each with the seconds to wait before. One is served at a time. A request that can't be
-/// served yet stays, and waits longer each time. A member of whoever serves them, whom waiting requests keep alive.
+/// A queue of requests to mount disks. The field `doWait` of a request is the number of seconds to wait before the
+/// request is served. Requests are served one at a time. A request that can't be served yet is kept, and waits longer
+/// before each retry.
+///
+/// The queue is a member of the component that serves the requests. While a request is waiting, it keeps this component
+/// alive.
 template <class Request>
 class ClaimQueue {
 public:
     struct Rules {
-        /// Whether one of them serves for both.
+        /// Returns true if it is enough to serve one of the two requests. Ignores their waiting times.
         std::function<bool(const Request& one, const Request& other)> isSame;
-        /// Whether a request needs a turn of its own when another is in front.
-        std::function<bool(const Request& request)> needsTurn;
-        /// True: the request is served, or given up. Throws nothing.
+        /// Returns true if the request must be served even if a different request is already in the queue. It then
+        /// replaces the last request in the queue, unless that one is already being served. If the result is false, the
+        /// new request is dropped.
+        std::function<bool(const Request& request)> mustBeServed;
+        /// Serves the request. Returns false if the request must be served again later. Must not throw exceptions.
         std::function<bool(const Request& request)> serve;
-        /// Called under the queue's lock. NotNeeded: no request was scheduled, because one is already, or there is
-        /// none.
+        /// Logs what the queue has done. Called while the queue's lock is held. `NotNeeded` means that no request was
+        /// scheduled, because one is already scheduled or because the queue is empty.
         std::function<void(ClaimStep step, const Request& request)> log = [](ClaimStep, const Request&) {};
     };
 
     explicit ClaimQueue(Rules rules) : _rules(std::move(rules)) {}
 
+    /// Adds the request, unless a request in the queue makes it unnecessary. `owner` is the component that contains
+    /// this queue.
     void Add(const Request& request, const Welmo::Ref<Welmo::ObjectImpl>& owner) {
         const Welmo::System::ScopedLock guard(_lock);
         if (_isStopped) return;
@@ -41,13 +49,13 @@ public:
         } else {
             const Request& last = _requests.back();
             const bool isSame = _rules.isSame(last, request);
-            const bool isCovered = isSame ? request.doWait >= last.doWait : !_rules.needsTurn(request);
-            if (!isCovered && Retract()) {
+            const bool isCovered = isSame ? request.doWait >= last.doWait : !_rules.mustBeServed(request);
+            if (!isCovered && UnscheduleLast()) {
                 _requests.back() = request;
             } else if (!isCovered && !isSame) {
                 _requests.push_back(request);
             } else {
-                _dropped = request.doWait;
+                _droppedWait = request.doWait;
             }
         }
         Schedule(owner);
@@ -65,8 +73,9 @@ public:
 private:
     static constexpr int32_t kMaxWait = 128;
 
-    /// False: the last request is being served.
-    bool Retract() REQUIRES(_lock) {
+    /// Cancels the timer of the last request, if it has one, so that the request can be replaced. Returns false if the
+    /// request is already being served.
+    bool UnscheduleLast() REQUIRES(_lock) {
         if (_requests.size() > 1 || !_item) return true;
         if (!_item->Cancel()) return false;
         _item = nullptr;
@@ -84,7 +93,7 @@ private:
         {
             const Welmo::System::ScopedLock guard(_lock);
             request = _requests.front();
-            _dropped.reset();  // this one serves for it
+            _droppedWait.reset();  // the request that is served now covers the dropped one, too
         }
         const bool isDone = _rules.serve(request);
         const Welmo::System::ScopedLock guard(_lock);
@@ -92,7 +101,7 @@ private:
         if (isDone) {
             _rules.log(ClaimStep::Done, request);
             _requests.pop_front();
-            if (_requests.empty() && _dropped) _requests.emplace_back().doWait = *_dropped;
+            if (_requests.empty() && _droppedWait) _requests.emplace_back().doWait = *_droppedWait;
         } else {
             int32_t& wait = _requests.front().doWait;
             wait = wait <= 0 ? 2 : std::min(wait, kMaxWait / 2) * 2;
@@ -103,11 +112,12 @@ private:
 
     const Rules _rules;
     Welmo::System::MutexValue _lock;
-    std::deque<Request> _requests GUARDED_BY(_lock);  // the first is being served, or will be when its time has come
+    std::deque<Request> _requests GUARDED_BY(_lock);  // the first one is being served or waits for its timer
     Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
-    /// The wait of a request for which another serves. A disk that returned while that was being served may have
-    /// come too late for it.
-    std::optional<int32_t> _dropped GUARDED_BY(_lock);
+    /// The waiting time of a request that was dropped because another request covers it. If it was dropped while the
+    /// other one was already being served, a disk may have returned too late for that one. In that case, the queue
+    /// serves a new request after this time.
+    std::optional<int32_t> _droppedWait GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;
 };
 

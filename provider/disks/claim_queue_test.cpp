@@ -16,13 +16,13 @@ struct Request {
     std::int32_t doWait = 0;
 };
 
-TEST(ClaimQueue, ServesAgainForADiskThatReturnedMeanwhile) {
+TEST(ClaimQueue, KeepsARequestThatArrivesWhileAnEqualOneIsServed) {
     const SimulatedClock clock;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const Welmo::Ref<Welmo::ObjectImpl> owner(new Welmo::ObjectImpl);
     int served = 0;
     ClaimQueue<Request> queue({.isSame = [](const Request&, const Request&) { return true; },
-                               .needsTurn = [](const Request&) { return false; },
+                               .mustBeServed = [](const Request&) { return false; },
                                .serve =
                                    [&](const Request&) {
                                        if (++served == 1) queue.Add({.doWait = 100}, owner);

@@ -9,7 +9,7 @@ using Welmo::Ref;
 
 namespace {
 
-constexpr int32_t kAfterEvent = 100;  // seconds: returned disks often come in groups
+constexpr int32_t kSecondsAfterEvent = 100;  // long, because several disks often return at about the same time
 
 std::string ListIds(const std::vector<std::string>& ids) {
     std::string text;
@@ -61,7 +61,8 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
                        const bool isMounted = Claim([&] { return _backend->ClaimUnmountedDiskgroup(); },
                                                     "Mount diskgroup failed with exception %1 ",
                                                     "Caught welmo exception when claim unmounted disk group: %1");
-                       // Groups that are mounted don't wait for those that can't be: an old KEK may soon be gone.
+                       // Run the post check even if some groups can't be mounted yet. The mounted groups need the new
+                       // key-encryption key (KEK) soon, because the old one may be deleted.
                        return (!request.encPostCheck || _backend->RunEncryptionPostCheck(request)) && isMounted;
                    },
                    [this](ClaimStep step, const DiskGroupRequest& request) { LogStep(*_logger, step, request); }}),
@@ -83,7 +84,8 @@ void Claims::StartLocked() {
         _logger->Log(Welmo::LEVEL_INFO, "Claim unmounted storagepool disks.");
         ClaimUnmountedStoragePoolDisk({});
     } else {
-        // The daemon may have ended before it had done this.
+        // An earlier daemon may have exited after a key change, but before it removed the old key
+        // (RunEncryptionPostCheck).
         DiskGroupRequest request;
         request.encPostCheck = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
         ClaimUnmountedDiskGroup(request);
@@ -97,8 +99,8 @@ void Claims::RefreshLocked() {
 
 void Claims::Stop() {
     _unmount.Stop();
-    _unmountAgain.Stop();
-    _eventAgain.Stop();
+    _retryUnmount.Stop();
+    _retryEvent.Stop();
     _diskGroups.Stop();
     _poolDisks.Stop();
 }
@@ -107,12 +109,12 @@ bool Claims::Claim(const std::function<bool()>& mount, const char* kernelFailure
     try {
         if (!_loadKeys()) return false;
         const bool isComplete = mount();
-        _state->InvalidateStorageInfoCache();  // some are mounted, even if others can't be
+        _state->InvalidateStorageInfoCache();  // some disks may have been mounted, even if others can't be
         _datastoreRefresh->Queue();
         return isComplete;
     } catch (const HostCtl::Lib::HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kernelFailure, e);
-    } catch (const Kor::Fault::Timedout::Exception& e) {  // the backend is busy with something long
+    } catch (const Kor::Fault::Timedout::Exception& e) {  // another change of the disks is taking too long
         _logger->Log(Welmo::LEVEL_WARNING, failure, e);
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, failure, e);
@@ -138,15 +140,15 @@ void Claims::HandleStorageEvent() {
     try {
         _state->InvalidateStorageInfoCache();
         if (_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) {
-            ClaimUnmountedStoragePoolDisk({.doWait = kAfterEvent});
+            ClaimUnmountedStoragePoolDisk({.doWait = kSecondsAfterEvent});
         } else {
             DiskGroupRequest request;
-            request.doWait = kAfterEvent;
+            request.doWait = kSecondsAfterEvent;
             ClaimUnmountedDiskGroup(request);
         }
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to handle a storage event: %1", e);
-        _eventAgain.Request([self = Ref<Claims>(this)] { self->HandleStorageEvent(); });
+        _retryEvent.Request([self = Ref<Claims>(this)] { self->HandleStorageEvent(); });
     }
 }
 
@@ -160,7 +162,7 @@ void Claims::UnmountUnencryptedSpDisks() {
         _kernel->UnmountUnencryptedSpDisks();
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Unmount unencrypted disks failed with exception %1 ", e);
-        _unmountAgain.Request([self = Ref<Claims>(this)] {
+        _retryUnmount.Request([self = Ref<Claims>(this)] {
             if (self->_kernel->GetInfoEncrypt().IsEncryptionEnabled()) self->UnmountUnencryptedSpDisks();
         });
     }

@@ -1,4 +1,4 @@
-// Mounts by itself what this host owns and nobody unmounted on purpose.
+// Mounts this host's disks automatically, except those that were unmounted on purpose.
 #pragma once
 
 #include "provider/disks/claim_queue.h"
@@ -8,13 +8,13 @@
 
 namespace Hostsvc {
 
-/// After the start, and 100 s after each refresh, in case a disk has returned. What can't be mounted yet is tried again
-/// after 2, 4, 8 … 128 s, and then every 128 s. Nobody waits for it.
+/// Mounts unmounted disks in the background: after the daemon has started, and 100 s after each refresh, because disks
+/// may have returned. If some disks can't be mounted yet, tries again after 2, 4, 8 … 128 s, and then every 128 s.
 class Claims : public Component {
 public:
     using DiskGroupRequest = Pexasvc::ClaimUnmountedDGReq;
     using PoolRequest = KelmCtl::Pexa::ClaimUnmountedSpDiskReq;
-    /// Makes sure that the encryption keys are there. False: they aren't yet.
+    /// Loads the encryption keys that the disks need. Returns false if a key isn't available yet.
     using KeyLoader = std::function<bool()>;
 
     Claims(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Pexasvc::PexaManagerImpl>& backend,
@@ -27,14 +27,16 @@ public:
 
     void ClaimUnmountedDiskGroup(const DiskGroupRequest& request);
     void ClaimUnmountedStoragePoolDisk(const PoolRequest& request);
-    /// Disks may have returned.
+    /// Handles an event after which disks may have returned. Mounts these disks 100 s later.
     void HandleStorageEvent();
-    /// The next claim takes them back, encrypted.
+    /// Unmounts the unencrypted disks of the storage pool in the background, and then mounts them again with
+    /// encryption.
     void ScheduleUnmountUnencryptedSpDisks();
 
 private:
     void UnmountUnencryptedSpDisks();
-    /// True: nothing is left to do.
+    /// Loads the encryption keys, and then calls `mount`. Returns true if nothing is left to mount. If an exception is
+    /// thrown, logs it with the message `kernelFailure` or `failure`, and returns false.
     bool Claim(const std::function<bool()>& mount, const char* kernelFailure, const char* failure);
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
@@ -46,8 +48,8 @@ private:
     ClaimQueue<DiskGroupRequest> _diskGroups;
     ClaimQueue<PoolRequest> _poolDisks;
     DelayedWork _unmount{0s};
-    DelayedWork _unmountAgain{30s};
-    DelayedWork _eventAgain{30s};
+    DelayedWork _retryUnmount{30s};
+    DelayedWork _retryEvent{30s};
 };
 
 }  // namespace Hostsvc

@@ -8,10 +8,10 @@
 
 namespace Hostsvc {
 
-/// What must follow each change of the host's disks.
+/// Runs changes of this host's disks, and the work that must follow each of them.
 struct DiskChanges {
-    /// Runs a change of the storage backend. Whatever comes of it, the storage information is stale afterwards and the
-    /// task's progress reports are done.
+    /// Runs the change, and returns its result. Afterward, invalidates the cached storage information, and waits until
+    /// the task's progress reports are sent. Does this even if the change fails.
     template <class Change>
     auto Run(const Change& change) const {
         const Welmo::OnExit finish([this] {
@@ -23,7 +23,7 @@ struct DiskChanges {
 
     Welmo::Ref<HostState> state;
     Welmo::Ref<TaskProgress> progress;
-    std::function<void()> uponAdded;  // called when disks were added
+    std::function<void()> onDisksAdded;  // called after disks were added
 };
 
 }  // namespace Hostsvc

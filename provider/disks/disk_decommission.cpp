@@ -21,15 +21,16 @@ constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::int64_t kDefaultAbortWait = 1800;
 constexpr std::int64_t kMaxFailedSeconds = 120;
 constexpr std::int64_t kMaxCleaningSeconds = 600;
-/// The error of a failed record that nobody needs any more.
-constexpr std::uint32_t kMayBeRemoved = KELM_WAIT_INTERRUPTED;
+/// If a failed record has this error code, it can be deleted immediately.
+constexpr std::uint32_t kRemovalAllowed = KELM_WAIT_INTERRUPTED;
 
-/// The records of all disks of this host, or that of one.
+/// Selects the decommissioning record of one disk, or the records of all disks of this host if `disk` is zero.
 QuilmQuery MakeDiskQuery(const PEXAUUID& disk = {}) {
     return disk.IsZero() ? OwnEntries(QUILM_TYPE_DISK_DECOM_STATE) : OwnEntry(QUILM_TYPE_DISK_DECOM_STATE, disk);
 }
 
-/// Older clusters don't know of a cancel: there the record is made one of no decommission.
+/// Returns the phase that asks the kernel to cancel an evacuation. Clusters with an older disk format don't know
+/// DECOM_CANCEL_REQUESTED. For them, this is DECOM_NONE, which means that the disk isn't being decommissioned.
 std::uint32_t GetCancelPhase() {
     constexpr std::uint32_t kFirstVersion = 7;
     const bool isKnown = PexaUtil::GetMaxDiskVersionInCluster() >= kFirstVersion ||
@@ -102,10 +103,11 @@ PEXAUUID DiskEvacuation::End() {
         const ScopedLock guard(_lock);
         _hasEnded = true;
     }
-    _again.Stop();
-    const ScopedLock turn(_writing);
+    _retry.Stop();
+    const ScopedLock writeGuard(_writeLock);
     if (_canceled.IsZero()) return {};
-    // Written when the kernel had just finished, it would stop the next operation on this disk.
+    // If the kernel had just finished this disk when the request to cancel was written, the request is still there.
+    // Delete it, because it would stop the next evacuation of this disk.
     try {
         bool isLeft = false;
         const auto compare = [&, phase = _phase](const QUILMEntryHeader&, const QuilmDecomStateEntry& record) {
@@ -122,7 +124,7 @@ PEXAUUID DiskEvacuation::End() {
 }
 
 bool DiskEvacuation::UpdateDiskDecomEntry() {
-    const ScopedLock turn(_writing);
+    const ScopedLock writeGuard(_writeLock);
     PEXAUUID disk;
     {
         const ScopedLock guard(_lock);
@@ -151,7 +153,7 @@ bool DiskEvacuation::UpdateDiskDecomEntry() {
         _canceled = disk;
         _phase = *written;
     }
-    _again.Request([self = Ref<DiskEvacuation>(this)] { self->UpdateDiskDecomEntry(); });
+    _retry.Request([self = Ref<DiskEvacuation>(this)] { self->UpdateDiskDecomEntry(); });
     return isFound;
 }
 
@@ -187,15 +189,15 @@ void DiskEvacuation::Abort(std::uint64_t progressCount, std::int64_t seconds) {
                       .Get());
 }
 
-void DiskEvacuation::GiveUp() {
-    _again.Stop();
+void DiskEvacuation::Shutdown() {
+    _retry.Stop();
     _context->Stop();
 }
 
 void DiskDecommission::Begin(const Ref<DiskEvacuation>& operation) {
     {
         const ScopedLock guard(_lock);
-        if (_isStopped) operation->GiveUp();
+        if (_isStopped) operation->Shutdown();
         if (!_running) {
             _running = operation;
             return;
@@ -223,7 +225,7 @@ void DiskDecommission::Stop() {
     _checkAgain.Stop();
     const ScopedLock guard(_lock);
     _isStopped = true;
-    if (_running) _running->GiveUp();
+    if (_running) _running->Shutdown();
 }
 
 void DiskDecommission::QUILMDiskDecommEntryUpdate(const EntryEvent& event) {
@@ -245,7 +247,10 @@ void DiskDecommission::DeleteQuilmDiskDecomEntry() {
         const auto deleteIfStuck = [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
             if (record.evacReason != 0) return true;
             isFound = true;
-            if (!IsStuck(entry.uuid, record)) return IsMoving(record.decomState);  // which hides no other
+            // The record isn't stuck. If its disk is being evacuated, continue with the next record. Otherwise the
+            // record may get stuck later. End the search then, because this class measures the time for only one record
+            // at once.
+            if (!IsStuck(entry.uuid, record)) return IsMoving(record.decomState);
             PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
             const ScopedLock guard(_lock);
             _leftCancel = {};
@@ -286,7 +291,7 @@ bool DiskDecommission::IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry&
         return true;
     }
     const std::int64_t seconds = countSeconds(_watched.failedSince);
-    if (record.errorCode == kMayBeRemoved) {
+    if (record.errorCode == kRemovalAllowed) {
         _logger->Log(Welmo::LEVEL_INFO, "Error code set to allow removal, deleting QUILM disk decom entry");
     } else if (_watched.cleaningSince) {
         _logger->Log(Welmo::LEVEL_INFO,

@@ -1,5 +1,5 @@
-// Data that the kernel moves off this host's disks, as the directory records it for each disk: it can be stopped under
-// way, and records that are stuck go.
+// Stops the evacuation of disks, and deletes decommissioning records that are stuck. The storage kernel keeps such a
+// record in the cluster's directory for each disk that it evacuates.
 #pragma once
 
 #include <cstdint>
@@ -15,44 +15,51 @@
 
 namespace Hostsvc {
 
-/// One operation that has disks evacuated: why it must stop, and the disk that is in work. Cancels, time-outs and the
-/// directory's events may come late; once the operation has ended they have no effect.
+/// An operation that makes the kernel evacuate one disk after the other, and that can be stopped. After End(), it
+/// ignores late requests to cancel, timeouts and events of the directory.
 class DiskEvacuation : public Welmo::ObjectImpl {
 public:
     explicit DiskEvacuation(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
-    // These stop the operation, unless something did before: the first reason counts. The kernel is told to give up the
-    // disk in work, and told again while it doesn't. They may block.
+    // The next two functions stop the operation. They have no effect if it was already stopped. They ask the kernel to
+    // cancel the evacuation of the current disk, and repeat this every second until the kernel does so. They may block.
     void CancelDiskDecommission();
     void StopDiskDecommissionOnTimeout();
 
-    /// RequestCanceled or Timedout once the operation was stopped, else null.
+    /// Returns the fault that stopped the operation (RequestCanceled or Timedout), or null if it wasn't stopped.
     Welmo::Ref<Ardel::MethodFault> GetReason() const;
-    /// Waits that long, or until it is stopped. False: the daemon ends.
+    /// Waits for the given time or until the operation is stopped. Returns false if the daemon is shutting down.
     bool Sleep(std::int64_t micros) const;
-    /// The kernel is about to evacuate this disk, by storage uuid; empty for one that it doesn't know. Throws the
-    /// reason when there is one: then it must not.
+    /// Must be called before the kernel evacuates a disk. `disk` is its storage uuid, or empty if the kernel doesn't
+    /// know the disk. If the operation was stopped, throws the fault that GetReason() returns. In that case, the disk
+    /// must not be evacuated.
     void BeginDisk(const std::string& disk);
-    /// The kernel has done or refused it.
+    /// Ends the evacuation that BeginDisk() started, and stops its timeout. Call this even if the kernel refused.
     void EndDisk();
-    /// Lets a cancel that is just being written end, and takes it back if it came too late. Throws nothing. The disk
-    /// whose cancel may be left, zero for none: the host may have left its cluster, and find it there when it returns.
+    /// Ends the operation. If a request to cancel is just being written, waits for that. If the kernel didn't react to
+    /// the request because the disk was already finished, deletes the disk's record. Otherwise the request would stop
+    /// the next evacuation of this disk.
+    ///
+    /// Returns the disk's uuid if the record may still exist, otherwise a zero uuid. The record is kept, for example,
+    /// if the host has left its cluster, and is still there when the host returns. Throws no exceptions.
     PEXAUUID End();
 
-    /// An event of any disk's record, on the directory's queue: the operation times out "PexaDecomAbortWaitTime"
-    /// seconds after the last one, but not once the record of the disk in work is gone.
+    /// Handles a change to the decommissioning record of any disk. Called on the directory's queue. Restarts the
+    /// timeout: if there is no further event for "PexaDecomAbortWaitTime" seconds, the operation is stopped. If the
+    /// record of the current disk was deleted, only cancels the timeout.
     void ScheduleDecomAbortTimer(const EntryEvent& event);
-    /// At the daemon's end: nobody waits for the directory any more.
-    void GiveUp();
+    /// Stops all waiting for the directory, because the daemon is shutting down.
+    void Shutdown();
 
 private:
+    /// Sets the reason and wakes waiting threads. Returns false if the operation was already stopped or has ended.
     bool Stop(Ardel::MethodFault* reason);
     void StopOnTimeout(Ardel::MethodFault* reason);
-    /// Tells the kernel to give up the disk in work, and does so again in a second. False: no record says that it is at
-    /// it.
+    /// Asks the kernel to cancel the evacuation of the current disk, and repeats this every second. Returns false if
+    /// the disk has no record that shows an evacuation.
     bool UpdateDiskDecomEntry();
-    /// Stops the operation if the kernel has shown no progress since the timer with this number of `_progressCount` was
-    /// set, `seconds` ago.
+    /// Stops the operation because of a timeout. Does nothing if `progressCount` isn't the current value of
+    /// `_progressCount`, which means that the timer is outdated. `seconds` is the length of the timeout.
     void Abort(std::uint64_t progressCount, std::int64_t seconds);
     void CancelAbortTimerLocked() REQUIRES(_lock);
 
@@ -62,37 +69,40 @@ private:
 
     mutable Welmo::System::MutexValue _lock;
     Welmo::Ref<Ardel::MethodFault> _reason GUARDED_BY(_lock);
-    PEXAUUID _disk GUARDED_BY(_lock){};  // zero for none
+    PEXAUUID _disk GUARDED_BY(_lock){};  // the disk that is being evacuated, or zero
     bool _hasEnded GUARDED_BY(_lock) = false;
-    std::uint64_t _progressCount GUARDED_BY(_lock) = 0;  // of life; a timer counts only while none came after it
+    std::uint64_t _progressCount GUARDED_BY(_lock) = 0;  // changes with each timer, so that outdated ones are ignored
     Welmo::Ref<Welmo::System::ScheduledItem> _abortTimer GUARDED_BY(_lock);
 
-    /// Held while the record is written, which may take half a minute. No event needs it.
-    Welmo::System::MutexValue _writing;
-    PEXAUUID _canceled GUARDED_BY(_writing){};               // the disk for which a cancel was written, zero for none,
-    std::uint32_t _phase GUARDED_BY(_writing) = DECOM_NONE;  // and how
+    /// Held while a disk's record is written, which may take half a minute. Events are handled without this lock.
+    Welmo::System::MutexValue _writeLock;
+    PEXAUUID _canceled GUARDED_BY(_writeLock){};               // the last disk whose evacuation was canceled, or zero
+    std::uint32_t _phase GUARDED_BY(_writeLock) = DECOM_NONE;  // the phase that was written to this disk's record
     const Welmo::Ref<QUILMContext> _context{new QUILMContext};
-    DelayedWork _again{1s};
+    DelayedWork _retry{1s};
 };
 
-/// The records of this host's disks. One operation at a time has disks evacuated.
+/// Ensures that only one operation at a time evacuates disks of this host. Deletes decommissioning records that are
+/// stuck.
 class DiskDecommission : public Component {
 public:
     explicit DiskDecommission(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
     void Stop() override;
 
-    /// Throws the concurrent-decommission fault while another operation runs, which goes on undisturbed.
+    /// Throws the fault for concurrent decommissions if another operation is running. The other operation isn't
+    /// affected.
     void Begin(const Welmo::Ref<DiskEvacuation>& operation);
-    /// With what the operation's own end answers.
+    /// Ends the running operation. `leftCancel` is the result of DiskEvacuation::End().
     void End(const PEXAUUID& leftCancel = {});
     bool IsActive() const { return static_cast<bool>(GetRunning()); }
 
-    /// An event of a record, on the directory's queue.
+    /// Handles a change to a disk's record. Called on the directory's queue.
     void QUILMDiskDecommEntryUpdate(const EntryEvent& event);
 
 private:
-    /// A record that has failed or is being cleaned up, and since when. It ends with the record.
+    /// A record that has failed or is being cleaned up, and the times when this began. Reset when the record is
+    /// deleted.
     struct Watched {
         PEXAUUID disk{};
         std::optional<std::int64_t> failedSince{};
@@ -100,8 +110,9 @@ private:
     };
 
     Welmo::Ref<DiskEvacuation> GetRunning() const;
-    /// Deletes a record that the kernel doesn't finish. While there are any, it looks again every 10 s.
+    /// Finds a record that is stuck, and deletes it. Checks again every 10 s while there are any records.
     void DeleteQuilmDiskDecomEntry();
+    /// Returns true if the kernel no longer handles this record, so that it must be deleted.
     bool IsStuck(const PEXAUUID& disk, const QuilmDecomStateEntry& record);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
@@ -109,7 +120,9 @@ private:
     Welmo::Ref<DiskEvacuation> _running GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;
     Watched _watched GUARDED_BY(_lock);
-    PEXAUUID _leftCancel GUARDED_BY(_lock){};  // the disk with a cancel that nobody carries out, zero for none
+    /// A disk whose record may still ask the kernel to cancel an evacuation that has already ended. Zero if there is
+    /// none.
+    PEXAUUID _leftCancel GUARDED_BY(_lock){};
     DelayedWork _checkNow{0s};
     DelayedWork _checkAgain{10s};
 };

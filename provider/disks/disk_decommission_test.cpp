@@ -23,7 +23,7 @@ const std::string kDisk = "0d000000-0000-0000-0000-000000000001";
 const std::string kOther = "0d000000-0000-0000-0000-000000000002";
 constexpr std::uint32_t kMoving = 3;
 
-/// The test is the kernel, which works on kDisk and writes the records.
+/// The tests play the role of the kernel: they evacuate the disk kDisk, and write its decommissioning record.
 class DiskDecommissionTest : public Pexasvc::BackendTest {
 protected:
     DiskDecommissionTest() {
@@ -57,7 +57,7 @@ protected:
         PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, ToUuid(disk), record, Ref<QUILMContext>(new QUILMContext),
                                Logger::sDefaultLogger);
     }
-    /// -1: it has no record.
+    /// Returns the phase in the disk's decommissioning record, or -1 if there is no record.
     static int GetPhase(const std::string& disk) {
         int phase = -1;
         VisitDecommissionEntries(OwnEntries(QUILM_TYPE_DISK_DECOM_STATE), *Logger::sDefaultLogger,
@@ -74,8 +74,8 @@ protected:
     EntrySubscription subscription;
 };
 
-TEST_F(DiskDecommissionTest, StopsTheDiskInWorkInTheWayThatTheClusterKnows) {
-    Write(kOther, kMoving, 0, 1);  // the kernel's own evacuation of a broken disk
+TEST_F(DiskDecommissionTest, CancelsOnlyTheCurrentDiskEvenInOldClusters) {
+    Write(kOther, kMoving, 0, 1);  // the kernel evacuates a broken disk by itself
     struct Case {
         std::uint32_t diskVersion, formatVersion;
         int phase;
@@ -96,8 +96,8 @@ TEST_F(DiskDecommissionTest, StopsTheDiskInWorkInTheWayThatTheClusterKnows) {
     EXPECT_EQ(GetPhase(kOther), kMoving);
 }
 
-TEST_F(DiskDecommissionTest, LooksAgainUntilTheKernelGivesUp) {
-    Write(kDisk, DECOM_FAILED);  // of an earlier try
+TEST_F(DiskDecommissionTest, RepeatsACancelUntilTheKernelReacts) {
+    Write(kDisk, DECOM_FAILED);  // left by an earlier attempt
     operation->BeginDisk(kDisk);
     operation->CancelDiskDecommission();
     operation->StopDiskDecommissionOnTimeout();
@@ -111,7 +111,7 @@ TEST_F(DiskDecommissionTest, LooksAgainUntilTheKernelGivesUp) {
     EXPECT_EQ(GetPhase(kDisk), kMoving);
     SimulatedClock::Advance(kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
-    Write(kDisk, kMoving);  // progress that was on its way
+    Write(kDisk, kMoving);  // an update that the kernel sent before it noticed the cancel
     SimulatedClock::Advance(kSecond);
     EXPECT_EQ(GetPhase(kDisk), DECOM_CANCEL_REQUESTED);
     Write(kDisk, DECOM_CLEANING_UP);
@@ -119,11 +119,11 @@ TEST_F(DiskDecommissionTest, LooksAgainUntilTheKernelGivesUp) {
     EXPECT_EQ(GetPhase(kDisk), DECOM_CLEANING_UP);
 }
 
-TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
+TEST_F(DiskDecommissionTest, IgnoresCancelsOfEndedOperations) {
     operation->BeginDisk(kDisk);
     Write(kDisk, kMoving);
     SimulatedClock::Settle();
-    // The cluster takes the cancel only when the kernel has done its work already.
+    // The directory accepts the cancel only after the kernel has already finished the disk.
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 3);
     Ref<Welmo::System::ScheduledItem> item;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
@@ -141,7 +141,7 @@ TEST_F(DiskDecommissionTest, NothingOfAnEndedOperationHasAnEffect) {
     EXPECT_EQ(GetPhase(kDisk), kMoving);
 }
 
-TEST_F(DiskDecommissionTest, TheDaemonsEndWaitsForNoAnswer) {
+TEST_F(DiskDecommissionTest, DoesNotWaitForTheDirectoryDuringShutdown) {
     operation->BeginDisk(kDisk);
     Write(kDisk, kMoving);
     CallGate::Fail("QUILM_UpdateEntry.completion", "", KELM_EXISTS, 0, 100);
@@ -155,7 +155,7 @@ TEST_F(DiskDecommissionTest, TheDaemonsEndWaitsForNoAnswer) {
     EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, kSecond);
 }
 
-TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
+TEST_F(DiskDecommissionTest, StopsAnOperationThatMakesNoProgress) {
     struct Case {
         const char* name;
         std::function<void(DiskEvacuation& operation)> sign;
@@ -165,9 +165,10 @@ TEST_F(DiskDecommissionTest, SilenceIsATimeOut) {
              Case{"the disk's record changes", [](auto&) { Write(kDisk, kMoving); }, ""},
              Case{"events were lost", [](auto&) { Quilm::Directory::Get().LoseEvents(ToUuid(kCluster)); }, ""},
              Case{"another disk's record changes", [](auto&) { Write(kOther, kMoving); }, ""},
-             Case{"another disk's record is gone", [](auto&) { PexaUtil::DeleteDiskDecomEntry(kOther); }, "Timedout"},
-             Case{"the record is gone", [](auto&) { PexaUtil::DeleteDiskDecomEntry(kDisk); }, ""},
-             Case{"the kernel has refused it", [](DiskEvacuation& operation) { operation.EndDisk(); }, ""},
+             Case{"another disk's record is deleted", [](auto&) { PexaUtil::DeleteDiskDecomEntry(kOther); },
+                  "Timedout"},
+             Case{"the disk's record is deleted", [](auto&) { PexaUtil::DeleteDiskDecomEntry(kDisk); }, ""},
+             Case{"the kernel has refused the disk", [](DiskEvacuation& operation) { operation.EndDisk(); }, ""},
          }) {
         SCOPED_TRACE(c.name);
         records->End();
@@ -200,20 +201,22 @@ struct Stage {
     std::uint32_t evacuationReason = 0;
 };
 
-TEST_F(DiskDecommissionTest, RecordsThatAreStuckGo) {
+TEST_F(DiskDecommissionTest, DeletesStuckRecords) {
     struct Case {
         const char* name;
         std::vector<Stage> stages;
-        int deletedAfter;  // seconds of the last stage
+        int deletedAfter;  // seconds after the last stage; negative if the record is kept
     };
     for (const Case& c : {
              Case{"failed", {{DECOM_FAILED, 0}}, 130},
-             Case{"failed, and not needed", {{DECOM_FAILED, 0, 0xbad0032}}, 0},
+             Case{"failed with an error that allows deletion", {{DECOM_FAILED, 0, 0xbad0032}}, 0},
              Case{"failed after a clean-up", {{DECOM_CLEANING_UP, 100}, {DECOM_FAILED, 0}}, 10},
-             Case{"failed, then tried again", {{DECOM_FAILED, 100}, {kMoving, 20}, {DECOM_FAILED, 0}}, 140},
-             Case{"cleaned up for ever", {{DECOM_CLEANING_UP, 0}}, 610},
-             Case{"cancelled, and nobody listens", {{DECOM_CANCEL_REQUESTED, 0}}, 610},
-             Case{"the kernel's own", {{DECOM_FAILED, 0, 0, 1}}, -1},
+             Case{"failed, then tried again and failed again",
+                  {{DECOM_FAILED, 100}, {kMoving, 20}, {DECOM_FAILED, 0}},
+                  140},
+             Case{"cleaned up indefinitely", {{DECOM_CLEANING_UP, 0}}, 610},
+             Case{"canceled, but the kernel doesn't react", {{DECOM_CANCEL_REQUESTED, 0}}, 610},
+             Case{"evacuated by the kernel itself", {{DECOM_FAILED, 0, 0, 1}}, -1},
              Case{"moving", {{kMoving, 0}}, -1},
          }) {
         SCOPED_TRACE(c.name);
@@ -233,10 +236,10 @@ TEST_F(DiskDecommissionTest, RecordsThatAreStuckGo) {
     Write(kDisk, kMoving);
     Write(kOther, DECOM_FAILED);
     SimulatedClock::Advance(140 * kSecond);
-    EXPECT_EQ(GetPhase(kOther), -1) << "what moves hides no other";
+    EXPECT_EQ(GetPhase(kOther), -1) << "the stuck record was hidden by that of a disk that is being evacuated";
 }
 
-TEST_F(DiskDecommissionTest, ACancelThatAHostLeavesBehindIsGoneSoonAfterItsReturn) {
+TEST_F(DiskDecommissionTest, DeletesAnOldCancelWhenTheHostReturnsToItsCluster) {
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
     operation->BeginDisk(kDisk);
     Write(kDisk, kMoving);
@@ -251,7 +254,7 @@ TEST_F(DiskDecommissionTest, ACancelThatAHostLeavesBehindIsGoneSoonAfterItsRetur
     EXPECT_EQ(GetPhase(kDisk), -1);
 }
 
-TEST_F(DiskDecommissionTest, TheTimeOfAStuckRecordEndsWithIt) {
+TEST_F(DiskDecommissionTest, MeasuresTheTimeOfEachStuckRecordSeparately) {
     Write(kDisk, DECOM_CLEANING_UP);
     SimulatedClock::Advance(115 * kSecond);
     PexaUtil::DeleteDiskDecomEntry(kDisk);

@@ -57,7 +57,7 @@ void DiskGroups::AddDisks(HostDisks* disks, Kor::Task* task, Result& result) {
     std::vector<std::string> names;
     if (disks != nullptr) std::ranges::transform(*disks, std::back_inserter(names), Pexasvc::GetCanonicalName);
     CheckClaimable(names);
-    const Welmo::OnExit added(_changes.uponAdded);  // some may be in use, also when others failed
+    const Welmo::OnExit added(_changes.onDisksAdded);  // some disks may have been added, even if others failed
     _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
         _backend->AddDisks(disks, GetTaskText(task), results);
@@ -69,7 +69,7 @@ void DiskGroups::InitializeDisks(Mappings* mappings, const Welmo::Optional<std::
                                  Result& result) {
     Pexasvc::CheckMappingsGiven(mappings);
     for (const DiskMapping* mapping : *mappings) CheckClaimable(Pexasvc::GetDiskNames(*mapping));
-    const Welmo::OnExit added(_changes.uponAdded);
+    const Welmo::OnExit added(_changes.onDisksAdded);
     _changes.Run([&] {
         Ref<Pexasvc::DiskMapResults> results;
         _backend->InitializeDisks(mappings, formatMode, GetTaskText(task), results);
@@ -85,11 +85,11 @@ void DiskGroups::AddEligibleDisks(Kor::Task* task) {
     }
 }
 
-std::vector<std::string> DiskGroups::FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled,
-                                                    bool mayLeaveOut) {
+std::vector<std::string> DiskGroups::RecreateDiskGroup(const std::vector<std::string>& disks, bool isLwbEnabled,
+                                                       bool allowMissingDisks) {
     std::vector<std::string> formed =
-        _changes.Run([&] { return _backend->FormGroupAgain(disks, std::uint8_t{isLwbEnabled}, mayLeaveOut); });
-    if (!formed.empty()) _changes.uponAdded();
+        _changes.Run([&] { return _backend->RecreateDiskGroup(disks, std::uint8_t{isLwbEnabled}, allowMissingDisks); });
+    if (!formed.empty()) _changes.onDisksAdded();
     return formed;
 }
 
@@ -116,10 +116,10 @@ Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk) {
             QueryDisksForPexa(names.Get(), results);
             if (results->size() == 1) {
                 result = results->front();
-                // The query reports why the disk can't be claimed again. Its removal succeeded.
+                // The query reports why the disk can't be used again. That isn't a failure of its removal.
                 result->error = nullptr;
             }
-        } catch (const std::exception& e) {  // the disk is gone all the same
+        } catch (const std::exception& e) {  // the removal itself has succeeded
             _logger->Log(Welmo::LEVEL_WARNING, "The state of disk %1 after its removal is unknown: %2", name, e);
         }
     }

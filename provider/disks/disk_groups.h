@@ -1,4 +1,4 @@
-// What callers can do with this host's disk groups.
+// Adds, removes and unmounts this host's disk groups for API callers.
 #pragma once
 
 #include <string>
@@ -13,16 +13,22 @@
 
 namespace Hostsvc {
 
-/// Operations run on the caller's thread and report to its task, which the caller ends. Hold no lock.
+/// Changes this host's disk groups for API callers. The functions run on the caller's thread, and report their progress
+/// to `task`. The caller must end the task. Don't hold a lock when you call them.
 ///
-/// Every disk or mapping is tried. The fault of those that failed is thrown at the end: one item's own fault, or a
-/// PexaFault with the messages of all.
+/// If one disk or mapping fails, the functions continue with the next one. At the end, they throw its fault, or a
+/// PexaFault with the messages of all faults if there were several.
 ///
-/// Operations that move data leave the disks alone once the host has left the request's cluster: their data would be
-/// lost. They run one at a time; a second one gets the concurrent-decommission fault. A cancel of the
-/// task, or the end of the time-out (seconds, none for 0 or less), stops them with RequestCanceled or Timedout. A disk
-/// whose data is just being moved stays; outside a cluster, which can't stop that, it is finished. What was done by
-/// then stays done.
+/// Functions that evacuate data have more rules:
+/// - Only one of them can run at a time. If another one is running, they throw the fault for concurrent decommissions.
+/// - They don't change disks after the host has left the cluster to which it belonged when the request arrived. The
+///   data of these disks would be lost.
+/// - They stop with RequestCanceled if the task is canceled, and with Timedout after `timeoutSeconds`. Zero or less
+///   means that there is no timeout. Disks that were already removed or unmounted by then aren't added again. The disk
+///   that is just being evacuated remains in use. However, a host outside any cluster can't stop an evacuation, so it
+///   finishes this disk first.
+/// - They also stop with Timedout if they have to wait too long for another change of the disks. They don't try the
+///   remaining disks or mappings then.
 class DiskGroups : public Component {
 public:
     using Mappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
@@ -41,41 +47,47 @@ public:
           _backend(backend),
           _logger(logger) {}
 
-    /// The present state of the disks of these names; of all for none or an empty list.
+    /// Returns the current state of the disks with these names. Returns all disks if `names` is null or empty.
     void QueryDisksForPexa(const Names* names, Welmo::Ref<Pexasvc::DiskResults>& results);
 
     void AddDisks(HostDisks* disks, Kor::Task* task, Result& result);
     void InitializeDisks(Mappings* mappings, const Welmo::Optional<std::uint8_t>& formatMode, Kor::Task* task,
                          Result& result);
-    /// Failures are logged and go no further.
+    /// Adds all eligible disks of this host. Logs exceptions and doesn't throw them.
     void AddEligibleDisks(Kor::Task* task);
-    /// As the storage backend does it.
-    std::vector<std::string> FormGroupAgain(const std::vector<std::string>& disks, bool isLwbEnabled, bool mayLeaveOut);
-    /// Moves no data.
+    /// Creates a disk group from the disks that it had before. PexaManagerImpl::RecreateDiskGroup() describes the
+    /// details.
+    std::vector<std::string> RecreateDiskGroup(const std::vector<std::string>& disks, bool isLwbEnabled,
+                                               bool allowMissingDisks);
+    /// Unmounts disk groups without evacuating their data.
     void UnmountDiskMapping(Mappings* mappings, Kor::Task* task, Result& result);
 
-    // These move data.
+    // The next three functions evacuate data first, if `specification` requests it.
     void RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
                     int timeoutSeconds, Kor::Task* task, Result& result);
-    /// As a step of a larger operation it leaves the task's progress to that.
+    /// Set `isStep` to true if the removal is one step of a larger operation. That operation then reports the task's
+    /// progress.
     void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
                            const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result,
                            bool isStep = false);
-    /// The results are there also when a fault is thrown.
+    /// Sets `result` even if a fault is thrown.
     void UnmountDiskMappingEx(Mappings* mappings, Kor::Host::MaintenanceSpec* specification,
                               const RequestCluster& cluster, int timeoutSeconds, const std::string& reason,
                               Kor::Task* task, Result& result);
 
-    /// Marks flash disks for capacity, or takes the mark back. Names that the host doesn't have are passed over.
+    /// Tags flash disks as capacity disks, or removes the tag if `isCapacityFlash` is false. Skips disks that the host
+    /// doesn't have.
     void UpdateCapacityFlashStatusForDisks(const Names* names, bool isCapacityFlash);
     void AddCapacityFlashTagForDisk(const std::string& name);
-    /// A disk without the mark is no failure.
+    /// Does nothing if the disk doesn't have the tag.
     void RemoveCapacityFlashTagForDisk(const std::string& name);
 
 private:
-    /// Throws a fault that names the first disk that is being wiped or rebuilt.
+    /// Throws a fault if one of the disks is being erased, or belongs to a disk group that is being rebuilt. The fault
+    /// names the first of them.
     void CheckClaimable(const std::vector<std::string>& disks);
-    /// Changes one mapping after the other, and collects what came of each. Returns their fault.
+    /// Calls `change` for one mapping after the other, and adds the result of each to `results`. Returns the combined
+    /// fault of those that failed, or null.
     template <class Change>
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeEachMapping(
         const Mappings& mappings, const DiskOperation& operation,

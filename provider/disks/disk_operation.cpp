@@ -62,13 +62,14 @@ void DiskOperation::StopUponCancel() {
     Pexa::PyPexaMOProviderUtil::RegisterTaskChangeListener(
         _task.Get(),
         [evacuation = _evacuation](Kor::Task*, const std::string&) { evacuation->CancelDiskDecommission(); });
-    // The listener hears of a cancel that came before it only later, and by then the first disk could be gone.
+    // If the task was canceled before the listener was registered, the listener is notified late. The first disk could
+    // already be removed by then, so check the task now.
     Ref<Kor::TaskInfo> info;
     _task->GetInfo(info);
     if (info->cancelled) _evacuation->CancelDiskDecommission();
 }
 
-/// By setting the same progress again.
+/// Shows that the task is still active, by setting its current progress again.
 void DiskOperation::KeepTaskAlive() const {
     Ref<Kor::TaskInfo> info;
     _task->GetInfo(info);
@@ -103,7 +104,7 @@ void DiskOperation::WaitForEarlierCancel() const {
         _logger->Log(Welmo::LEVEL_INFO, "Decommission cancel is ongoing, retry after %1 seconds", kRetrySeconds);
         if (_task) KeepTaskAlive();
         if (!_evacuation->Sleep(kRetrySeconds * std::int64_t{1'000'000})) {
-            Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();  // the daemon stops
+            Ref<MethodFault>(new Ardel::Fault::RequestCanceled)->Raise();  // the daemon is shutting down
         }
     }
 }

@@ -1,4 +1,4 @@
-// Operations that move data off disks: one at a time, and each can be stopped.
+// Manages operations that evacuate disks: only one of them can run at a time, and each can be stopped.
 #pragma once
 
 #include <string>
@@ -13,33 +13,38 @@
 
 namespace Hostsvc {
 
-/// "NoAction", "EnsureObjectAccessibility" or "EvacuateAllData". Without a specification or a mode in it nothing is
-/// moved. Throws InvalidArgument for an action that it doesn't know: falling back to none could lose data.
+/// Returns the evacuation mode that the specification requests: "NoAction", "EnsureObjectAccessibility" or
+/// "EvacuateAllData". Returns "NoAction" if `specification` is null or contains no mode. Throws InvalidArgument if the
+/// mode is unknown, because using "NoAction" instead could lose data.
 std::string GetDataEvacuationMode(const Kor::Host::MaintenanceSpec* specification);
 
-/// The running operation, from its constructor to its destructor.
+/// An operation that removes or unmounts disks, and may evacuate their data first. It runs from the constructor to the
+/// destructor.
 class DiskOperation {
 public:
-    /// Throws the concurrent-decommission fault while another one runs, which goes on undisturbed. Without a task
-    /// nobody can cancel it. `mode` is a data evacuation mode: once the host has left the request's cluster, only disks
-    /// whose data isn't to be moved may go.
+    /// Throws the fault for concurrent decommissions if another operation is running. The other operation isn't
+    /// affected. `mode` is the result of GetDataEvacuationMode(). If it requires an evacuation, disks can be changed
+    /// only while the host is in `cluster`. `task` may be null, but then the operation can't be canceled.
     DiskOperation(const Welmo::Ref<DiskDecommission>& decommission, const std::string& mode,
                   const RequestCluster& cluster, Kor::Task* task, const Welmo::Ref<Welmo::Service::Logger>& logger);
     ~DiskOperation();
     DiskOperation(const DiskOperation&) = delete;
     DiskOperation& operator=(const DiskOperation&) = delete;
 
-    /// From now on the task's cancel stops the operation, and so does the end of that many seconds, if there are any.
+    /// From now on, the operation stops if its task is canceled, or after `timeoutSeconds`. Zero or less means that
+    /// there is no timeout.
     void StopWithin(int timeoutSeconds);
-    /// Throws RequestCanceled or Timedout once one of them has stopped it.
+    /// Throws RequestCanceled or Timedout if the operation was stopped.
     void CheckStopped() const;
-    /// Returns when the kernel has finished cancelling an earlier disk decommission. Throws as CheckStopped does.
+    /// Waits until the kernel has finished canceling an earlier decommissioning of a disk. Throws RequestCanceled or
+    /// Timedout if this operation is stopped in the meantime, and RequestCanceled if the daemon is shutting down.
     void WaitForEarlierCancel() const;
 
-    /// One of its items, for the storage backend.
+    /// Returns the description of one item that the storage backend needs. `count` is the number of items in this
+    /// operation, and `index` is the number of this one.
     Pexasvc::OperationItem MakeItem(std::size_t count, std::uint32_t index) const;
-    /// What the operation ends with, when this is the fault of its items: null if they have none, else the reason for
-    /// which it was stopped, if it was.
+    /// Returns the fault with which the operation ends. `ofItems` is the combined fault of its items. If it is null,
+    /// returns null. Otherwise returns the reason why the operation was stopped, or `ofItems` if it wasn't stopped.
     Welmo::Ref<Ardel::MethodFault> GetFault(const Welmo::Ref<Ardel::MethodFault>& ofItems) const;
 
 private:

@@ -35,7 +35,7 @@ Ref<MethodFault> MakeReasonFault(const std::string& reason) {
     return fault;
 }
 
-/// What was thrown, as a PexaFault.
+/// Converts an exception to a PexaFault. Logs the exception, unless it already is a PexaFault.
 Ref<MethodFault> ToFault(const std::exception_ptr& failure, const Welmo::Service::Logger& logger) {
     try {
         std::rethrow_exception(failure);
@@ -48,7 +48,7 @@ Ref<MethodFault> ToFault(const std::exception_ptr& failure, const Welmo::Service
         logger.Log(Welmo::LEVEL_ERROR, "Failed to rebuild disk group: %1", e);
         Ref<MethodFault> fault = MakeReasonFault(e.what());
         const auto* thrown = dynamic_cast<const MethodFault::Exception*>(&e);
-        // The exception's text is only the fault's type.
+        // The exception's text contains only the type of the fault, so add the fault's messages.
         if (thrown != nullptr && thrown->GetFault()->faultMessages) {
             Pexasvc::AccumulateDiskOpFault(thrown->GetFault(), fault);
         }
@@ -68,7 +68,7 @@ void AddTrimEntry(TrimDiskSpec& specification, const ScsiDisk* disk, const char*
     specification.GetDisks()->push_back(entry);
 }
 
-/// Throws for a disk that this host hasn't. Lost ones, which have another name, are known.
+/// Throws a fault if this host doesn't have one of the disks. Skips lost disks, whose names begin with "pexa:".
 void CheckDisksKnown(const KelmCtl::Pexa::PexaInfoDisk& kernel, const TrimDiskSpec& specification) {
     if (!specification.disks) return;
     std::vector<HostCtl::Pexa::PexaDiskRecord> records;
@@ -113,10 +113,10 @@ Ref<DiskMapping> DiskRebuild::FindMapping(const std::string& ssd, const std::str
         for (DiskMapping* mapping : *config->storageInfo->diskMapping) {
             const ScsiDisk* cacheDisk = mapping->ssd.Get();
             if (cacheDisk == nullptr) continue;
-            const bool isMeant =
+            const bool isMatch =
                 !ssd.empty() ? Pexasvc::GetCanonicalName(cacheDisk) == ssd
                              : !uuid.empty() && cacheDisk->pexaDiskInfo && cacheDisk->pexaDiskInfo->pexaUuid == uuid;
-            if (isMeant) return mapping;
+            if (isMatch) return mapping;
         }
     }
     _logger->Log(Welmo::LEVEL_ERROR, "Cannot find the disk mapping: %1, %2, %3", ssd, uuid, config->ToString());
@@ -150,16 +150,18 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
                           const std::string& reason) {
     if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) Refuse("rebuildnotsupported");
     const Ref<DiskMapping> mapping = FindMapping(ssd, uuid);
-    mapping->GetNonSsd();  // there is a list from now on
+    mapping->GetNonSsd();  // creates the list if it is missing
     RebuiltGroup group = Describe(*mapping);
     const std::string cacheDiskName = ToLogName(mapping->ssd.Get());
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
     const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _parts.kernel->GetInfoEncrypt();
-    // Only the KEK of the new group counts: a rebuild is the cure for one whose own key is lost.
+    // Check only the configured key-encryption key (KEK), because the new group will use this one. The old group's own
+    // key may be lost, and then a rebuild is the only remedy.
     if (!_parts.loadKeys() || (encryption.IsEncryptionEnabled() && !encryption.CheckAndLoadKeysPexa2())) {
-        const std::string servers = encryption.GetKmsClusterId();  // none where a cloud's service has the keys
-        MakeReasonFault("The disk group of " + cacheDiskName + " stays: the keys to form it again can't be had now" +
+        const std::string servers = encryption.GetKmsClusterId();  // empty if a cloud service provides the keys
+        MakeReasonFault("The disk group of " + cacheDiskName +
+                        " was not deleted, because the keys to create it again are unavailable" +
                         (servers.empty() ? "" : " from the key servers of " + servers))
             ->Raise();
     }
@@ -172,7 +174,8 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
     _parts.backend->ReserveDisks(disks);
     const Welmo::OnExit release([&] { _parts.backend->ReleaseDisks(disks); });
 
-    // The last step that a cancel stops, and then the group stays as it is: later it would be left in pieces.
+    // This is the last step that can be canceled, and canceling it leaves the group unchanged. If a later step could be
+    // canceled, the disks would be left without a group.
     _logger->Log(Welmo::LEVEL_INFO, "Remove disk mapping: %1", cacheDiskName);
     const Ref<DiskGroups::Mappings> mappings(new DiskGroups::Mappings);
     mappings->push_back(mapping);
@@ -197,32 +200,33 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
         }
     }
     _logger->Log(Welmo::LEVEL_INFO, "Add disk mapping: %1", cacheDiskName);
-    Pexasvc::AccumulateDiskOpFault(FormAgain(disks, group.isLwbEnabled, task).Get(), failures);
+    Pexasvc::AccumulateDiskOpFault(RecreateGroup(disks, group.isLwbEnabled, task).Get(), failures);
     SetProgress(task, 100);
     if (failures) failures->Raise();
 }
 
-Ref<MethodFault> DiskRebuild::FormAgain(const Names& disks, bool isLwbEnabled, Kor::Task* task) {
+Ref<MethodFault> DiskRebuild::RecreateGroup(const Names& disks, bool isLwbEnabled, Kor::Task* task) {
     Ref<MethodFault> failures;
-    int retries = 12;  // one each 5 s, as a disk may be away for a moment
+    int retries = 12;  // one every 5 s, because a disk may be missing for a moment
     while (true) {
-        SetProgress(task, 80);  // shows that it is alive
+        SetProgress(task, 80);  // shows that the task is still active
         try {
-            if (!_parts.diskGroups->FormGroupAgain(disks, isLwbEnabled, retries == 0).empty()) return nullptr;
+            if (!_parts.diskGroups->RecreateDiskGroup(disks, isLwbEnabled, retries == 0).empty()) return nullptr;
             failures = MakeReasonFault("The cache disk " + disks.front() + " or all capacity disks are missing");
-        } catch (const Kor::Fault::Timedout::Exception& e) {  // the backend is busy with something long
-            _logger->Log(Welmo::LEVEL_WARNING, "The disk group of %1 can't be formed yet: %2", disks.front(), e);
+        } catch (const Kor::Fault::Timedout::Exception& e) {  // another change of the disks is taking too long
+            _logger->Log(Welmo::LEVEL_WARNING, "The disk group of %1 can't be created yet: %2", disks.front(), e);
             if (!_isStopping) continue;
             failures = ToFault(std::current_exception(), *_logger);
-        } catch (const std::exception&) {  // perhaps because a disk has just gone
+        } catch (const std::exception&) {  // a disk may have disappeared just now, so try again
             failures = ToFault(std::current_exception(), *_logger);
         }
         if (retries-- == 0 || !Welmo::Clock::Sleep(5'000'000)) break;
     }
     const Names free = ListFree(disks);
     if (free.empty()) return failures;
-    const std::string left = _isStopping ? "The disk group is formed again when the management daemon starts, of "
-                                         : "There is no disk group any more. These disks are free now: ";
+    const std::string left =
+        _isStopping ? "When the management daemon starts again, it will create the disk group from these disks: "
+                    : "The disk group was deleted and could not be created again. These disks are free now: ";
     _logger->Log(Welmo::LEVEL_ERROR, "%1%2", left, JoinNames(free));
     Pexasvc::AccumulateDiskOpFault(MakeReasonFault(left + JoinNames(free)).Get(), failures);
     return failures;
@@ -243,7 +247,7 @@ DiskRebuild::Names DiskRebuild::ListFree(const Names& disks) const {
     }
 }
 
-// ---- What an earlier daemon left
+// The next functions finish the rebuilds of an earlier daemon.
 
 void DiskRebuild::StartLocked() {
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<DiskRebuild>(this)] { self->FinishEarlierRebuilds(); });
@@ -255,7 +259,7 @@ void DiskRebuild::Stop() {
     _records->Stop();
 }
 
-std::exception_ptr DiskRebuild::DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver) {
+std::exception_ptr DiskRebuild::DeleteFinishedRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver) {
     if (!_unfinished) _unfinished = _records->ReadEarlier();
     std::exception_ptr failure;
     std::erase_if(*_unfinished, [&](RebuiltGroup& group) {
@@ -274,14 +278,15 @@ std::exception_ptr DiskRebuild::DropEarlierRebuilds(const std::function<bool(Reb
 
 void DiskRebuild::ForgetExistingGroups() {
     const Welmo::System::ScopedLock guard(_earlierLock);
-    const std::exception_ptr failure = DropEarlierRebuilds([&](RebuiltGroup& group) { return !NeedsRebuild(group); });
+    const std::exception_ptr failure =
+        DeleteFinishedRebuilds([&](RebuiltGroup& group) { return !NeedsRebuild(group); });
     if (failure) std::rethrow_exception(failure);
 }
 
 void DiskRebuild::FinishEarlierRebuilds() {
     const Welmo::System::ScopedLock guard(_earlierLock);
     try {
-        DropEarlierRebuilds([&](RebuiltGroup& group) { return FinishEarlierRebuild(group); });
+        DeleteFinishedRebuilds([&](RebuiltGroup& group) { return FinishEarlierRebuild(group); });
         if (_unfinished->empty()) return;
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to read which disk groups are being rebuilt: %1", e);
@@ -294,7 +299,7 @@ bool DiskRebuild::NeedsRebuild(RebuiltGroup& group) const {
     const std::string cacheDisk = group.disks.front().name;
     std::vector<PexaDiskRecord> records;
     _parts.kernel->GetInfoDisk().QueryDisks({}, records, false);
-    // What somebody has claimed or wiped since is no longer this group's, also when it is free again.
+    // Disks that were used or erased in the meantime no longer belong to this group, even if they are unused again.
     std::erase_if(group.disks, [&](const RebuiltGroup::Disk& disk) {
         const auto record = std::ranges::find(records, disk.name, &PexaDiskRecord::name);
         return (record != records.end() && record->state != PexaDiskRecord::ELIGIBLE) ||
@@ -309,10 +314,10 @@ bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
     if (!_parts.loadKeys()) return false;
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
-    const Names formed = _parts.diskGroups->FormGroupAgain(disks, group.isLwbEnabled, group.retries == 0);
+    const Names formed = _parts.diskGroups->RecreateDiskGroup(disks, group.isLwbEnabled, group.retries == 0);
     if (formed.empty() && group.retries-- > 0) return false;
     if (formed.empty()) {
-        _logger->Log(Welmo::LEVEL_ERROR, "The disk group of %1 was being rebuilt, and can't be formed again: %2",
+        _logger->Log(Welmo::LEVEL_ERROR, "The disk group of %1 was being rebuilt, but can't be created again: %2",
                      cacheDisk, "its cache disk or all capacity disks are missing");
         return true;
     }
@@ -321,7 +326,7 @@ bool DiskRebuild::FinishEarlierRebuild(RebuiltGroup& group) {
     return true;
 }
 
-// ---- Trimming
+// The next functions trim disks.
 
 void DiskRebuild::Trim(const TrimDiskSpec& specification, const std::string& option, Kor::Task* task) {
     std::vector<KelmCtl::Pexa::TrimmedDisk> disks;

@@ -1,4 +1,4 @@
-// Taking a disk group apart and putting it together again, and giving blocks without data back.
+// Rebuilds disk groups, and trims disks.
 #pragma once
 
 #include <atomic>
@@ -12,8 +12,10 @@
 
 namespace Hostsvc {
 
-/// A daemon that ends while a group is in pieces leaves it to the next one, which forms it of the disks that are still
-/// free and that nobody has wiped since.
+/// Rebuilds disk groups, and trims disks, which means telling them which blocks hold no data.
+///
+/// A rebuild deletes a disk group and creates it again from the same disks. If the daemon exits in between, the next
+/// daemon creates the group. It uses only disks that are still unused and that weren't erased in the meantime.
 class DiskRebuild : public Component {
 public:
     struct Parts {
@@ -23,8 +25,8 @@ public:
         Welmo::Ref<KelmCtl::Pexa::PexaInfo> kernel;
         Welmo::Ref<Pexasvc::PexaManagerImpl> backend;
         Welmo::Ref<DatastoreRefresh> datastore;
-        std::function<void()> refresh;   // reads the kernel's state anew
-        std::function<bool()> loadKeys;  // that disks need; false: they can't be had yet
+        std::function<void()> refresh;   // makes the kernel read its state again
+        std::function<bool()> loadKeys;  // loads the keys that disks need; returns false if a key is unavailable
     };
 
     DiskRebuild(Parts parts, const Welmo::Ref<Welmo::Service::Logger>& logger)
@@ -33,18 +35,23 @@ public:
     void StartLocked() override REQUIRES(theProviderLock);
     void Stop() override;
 
-    /// Removes the group of this cache disk, or of the one with this storage uuid, with its data, trims its disks
-    /// unless the option is empty, and forms it again of those that are accessible then, or within a minute. Nobody
-    /// else can claim or wipe them meanwhile. Throws PexaFault, which names the disks that are free when there is no
-    /// group again. A trim that failed is thrown once the group stands again. The task's cancel stops it only as long
-    /// as the group is there.
+    /// Deletes a disk group with its data, and creates it again. `ssd` is the name of the group's cache disk. If `ssd`
+    /// is empty, `uuid` is the storage uuid of the cache disk. Unless `trim` is empty, the disks are trimmed in between
+    /// with this option. No other operation can use or erase the disks during the rebuild.
+    ///
+    /// If disks are missing when the group is created, waits for them for up to a minute, and then continues without
+    /// them. If the group can't be created, throws a PexaFault that names the disks that are now unused. If only the
+    /// trimming failed, throws its fault after the group was created. Canceling the task has no effect after the group
+    /// was deleted.
     void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                           const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
-    /// To be called before disks are removed: a group that stands now doesn't come back from an earlier daemon's
-    /// rebuild. Throws what the kernel and the configuration store do.
+    /// Deletes the records of rebuilds that an earlier daemon didn't finish, if their disk groups exist, or if their
+    /// disks were used or erased in the meantime. Must be called before disks are removed. Otherwise the daemon could
+    /// later create a disk group again that was removed on purpose. Passes on the exceptions of the kernel and the
+    /// configuration store.
     void ForgetExistingGroups();
-    /// Throws for a disk that this host hasn't. Ends the task in error when the kernel refuses, and throws nothing
-    /// then.
+    /// Trims the disks. Throws a fault if this host doesn't have one of them. If the kernel refuses, ends the task with
+    /// a fault, and throws nothing.
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
 
 private:
@@ -54,23 +61,28 @@ private:
     void Rebuild(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                  const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     Welmo::Ref<Mapping> FindMapping(const std::string& ssd, const std::string& uuid);
-    /// Its accessible disks and what else the group is formed with again.
+    /// Returns the accessible disks of the group, and the other information that is needed to create the group again.
     RebuiltGroup Describe(const Mapping& mapping);
-    /// What went wrong on the way is the fault; null for nothing.
-    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> FormAgain(const Names& disks, bool isLwbEnabled, Kor::Task* task);
-    /// Those of them that are free now.
+    /// Creates the group from these disks. If this fails, tries again for up to a minute. The time during which other
+    /// changes of the disks block this operation doesn't count. Returns null if it succeeds, otherwise a fault that
+    /// explains the failure.
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RecreateGroup(const Names& disks, bool isLwbEnabled, Kor::Task* task);
+    /// Returns those of the disks that are unused now. Returns all of them if their state can't be read.
     Names ListFree(const Names& disks) const;
     void Trim(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
     void SetProgress(Kor::Task* task, int percent) const;
 
     void FinishEarlierRebuilds();
-    /// True: nothing is left to do for this group.
+    /// Creates the disk group of an unfinished rebuild, unless it exists. Returns true if nothing is left to do for
+    /// this group.
     bool FinishEarlierRebuild(RebuiltGroup& group);
-    /// Reads their records first, and throws when that fails. Returns what else went wrong, which is logged; null for
-    /// nothing.
-    std::exception_ptr DropEarlierRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver)
+    /// Calls `isOver` for each rebuild that an earlier daemon didn't finish. If the result is true, deletes the record
+    /// of the rebuild. Exceptions of `isOver` are logged, and don't stop the loop. Returns the last of them, or null if
+    /// there was none. Throws an exception if the records can't be read.
+    std::exception_ptr DeleteFinishedRebuilds(const std::function<bool(RebuiltGroup& group)>& isOver)
         REQUIRES(_earlierLock);
-    /// Leaves out what is no longer this group's. False: it stands, or too little is left.
+    /// Removes the disks from `group` that were used or erased after the rebuild began. Returns false if the disk group
+    /// exists, or if too few disks are left to create it.
     bool NeedsRebuild(RebuiltGroup& group) const;
 
     const Parts _parts;
@@ -78,8 +90,11 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::atomic<bool> _isStopping{false};
 
-    Welmo::System::MutexValue _earlierLock;  // held while a group is formed again; comes before the backend's
-    std::optional<std::vector<RebuiltGroup>> _unfinished GUARDED_BY(_earlierLock);  // by an earlier daemon, once read
+    /// Held while this daemon finishes a rebuild that an earlier daemon began. Lock it before the locks of the storage
+    /// backend.
+    Welmo::System::MutexValue _earlierLock;
+    /// The rebuilds that an earlier daemon didn't finish. Has no value until their records have been read.
+    std::optional<std::vector<RebuiltGroup>> _unfinished GUARDED_BY(_earlierLock);
     DelayedWork _finishLater{15s};
 };
 

@@ -19,7 +19,7 @@ constexpr const char* kName = "name";
 constexpr const char* kLastWipe = "last_wipe";
 constexpr const char* kLwb = "lwb";
 
-/// That of one record, or of all for an empty id.
+/// Returns the key of a record in the configuration store. If `id` is empty, the key selects all records.
 SettingStoreObjectId MakeId(const std::string& id) { return {"disk_group_rebuild", "disks", "pexa", id}; }
 
 std::shared_ptr<SettingStore> GetStore() { return SettingStore::GetStore(TekuSettingStore::sGlobalNamespace); }
@@ -85,8 +85,8 @@ void RebuildRecords::RemoveAll() {
             _removed.erase(id);
         }
     } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to forget the rebuild of a disk group: %1", e);
-        _again.Request([self = Welmo::Ref<RebuildRecords>(this)] { self->RemoveAll(); });
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to delete the record of a rebuilt disk group: %1", e);
+        _retry.Request([self = Welmo::Ref<RebuildRecords>(this)] { self->RemoveAll(); });
     }
 }
 

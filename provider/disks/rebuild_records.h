@@ -1,4 +1,4 @@
-// What the host remembers of rebuilds of disk groups: a daemon that ends on the way leaves them to the next one.
+// Stores which disk groups are being rebuilt. If the daemon exits during a rebuild, the next daemon can finish it.
 #pragma once
 
 #include <set>
@@ -10,41 +10,44 @@
 
 namespace Hostsvc {
 
-/// A disk group that is being rebuilt. It may still stand, be in pieces, or stand again.
+/// A disk group that is being rebuilt. At any moment, it may still exist, be deleted, or exist again.
 struct RebuiltGroup {
     struct Disk {
         std::string name;
-        /// When it began, by the wipe's record: a later one shows that the disk is somebody else's.
+        /// The time of the disk's last wipe before the rebuild began. If the disk was wiped later, it no longer belongs
+        /// to this group.
         std::string lastWipe;
     };
 
-    std::string id{};           // of its record
-    std::vector<Disk> disks{};  // those that were accessible, the cache disk first
+    std::string id{};           // identifies the group's record in the store
+    std::vector<Disk> disks{};  // the disks that were accessible; the first is the cache disk
     bool isLwbEnabled = false;
-    int retries = 4;  // one each 15 s, as some disks appear late after a boot
+    /// How many more times to wait 15 s for missing disks, because some disks appear late after a boot.
+    int retries = 4;
 };
 
-/// The records are in the host's configuration store. May be used by any thread.
+/// Stores the records of rebuilds in the host's configuration store. Thread-safe.
 class RebuildRecords : public Welmo::ObjectImpl {
 public:
     explicit RebuildRecords(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
-    /// Those that an earlier process has left. Throws SettingStoreException, as does the next one.
+    /// Returns the records that earlier daemons left in the store. Throws SettingStoreException.
     std::vector<RebuiltGroup> ReadEarlier() const;
-    /// Gives the group's record its id.
+    /// Stores a new record for the group, and sets `group.id`. Throws SettingStoreException.
     void Add(RebuiltGroup& group);
-    /// Throws nothing. Repeated until the store takes it: a later daemon would claim free disks that nobody gave it.
+    /// Deletes the record with this id. Throws no exceptions. If the store fails, tries again every 10 s. If the record
+    /// stayed there, a later daemon could create a disk group that nobody has requested.
     void Remove(const std::string& id);
-    void Stop() { _again.Stop(); }
+    void Stop() { _retry.Stop(); }
 
 private:
     void RemoveAll();
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     mutable Welmo::System::MutexValue _lock;
-    std::set<std::string> _own GUARDED_BY(_lock);      // that were added here
-    std::set<std::string> _removed GUARDED_BY(_lock);  // that are still in the store
-    DelayedWork _again{10s};
+    std::set<std::string> _own GUARDED_BY(_lock);      // ids of the records that this object has added
+    std::set<std::string> _removed GUARDED_BY(_lock);  // ids of the records that must still be deleted
+    DelayedWork _retry{10s};
 };
 
 }  // namespace Hostsvc

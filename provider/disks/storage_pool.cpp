@@ -44,7 +44,7 @@ Ref<KeyAnyValue> MakeStoragePoolDiskResultEntry(DiskResultEx* result) {
     return entry;
 }
 
-/// With the kernel's own words.
+/// Creates a fault for the disk in the exception, with the kernel's message as its reason.
 Ref<MethodFault> MakeFault(const PexaCtlException& exception) {
     const auto* ofDisk = dynamic_cast<const HostCtl::Lib::Pexa::PexaStorageException*>(&exception);
     const std::string disk = ofDisk != nullptr ? ofDisk->GetDiskName() : "";
@@ -55,14 +55,15 @@ Ref<MethodFault> MakeFault(const PexaCtlException& exception) {
     return fault;
 }
 
-/// The device of a disk that the host has lost, by its name in the storage pool.
+/// Creates a placeholder for a disk of the storage pool that the host has lost.
 Ref<ScsiDisk> MakeAbsentDisk(const std::string& uuid) {
     Ref<ScsiDisk> disk = Pexasvc::MakeAbsentScsiDisk(uuid, true);
     disk->displayName = "Absent Pexa Disk (Pexa UUID:" + uuid + ")";
     return disk;
 }
 
-/// Null for a disk that nothing more is known of.
+/// Returns a copy of the host agent's disk. If the disk is lost, returns a placeholder. Returns null if the disk is
+/// unknown.
 Ref<ScsiDisk> FindDevice(const HostCtl::Pexa::StoragePoolDiskInfo& record, const HostDisks& agentDisks) {
     if (Pexasvc::HasPexaDiskPrefix(record.name)) {
         return record.pexaUuid.empty() ? nullptr : MakeAbsentDisk(record.pexaUuid);
@@ -104,7 +105,7 @@ void StoragePool::Describe(const Names& names, Entries& entries) {
             result->error = nullptr;
             entries.push_back(MakeStoragePoolDiskResultEntry(result));
         }
-    } catch (const std::exception& e) {  // what was done is done all the same
+    } catch (const std::exception& e) {  // the operation on the disks isn't affected
         _logger->Log(Welmo::LEVEL_WARNING, "The state of the storage pool's disks is unknown: %1", e);
     }
 }
@@ -135,7 +136,7 @@ void StoragePool::AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* sp
     try {
         _wipes->CheckNotWiping(*names);
         _backend->CheckNotReserved(*names);
-        _changes.Run([&] { _backend->AddStoragePoolDisks(disks, GetTaskText(task), _changes.uponAdded); });
+        _changes.Run([&] { _backend->AddStoragePoolDisks(disks, GetTaskText(task), _changes.onDisksAdded); });
     } catch (const MethodFault::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kAddFailure, e);
         throw;

@@ -1,4 +1,4 @@
-// What callers can do with the disks of this host's storage pool.
+// Adds, removes and unmounts the disks of this host's storage pool for API callers.
 #pragma once
 
 #include "platform/object_framework/values.h"
@@ -7,8 +7,8 @@
 
 namespace Hostsvc {
 
-/// Everything said of disk groups holds here too. Removing and unmounting moves data, and takes turns with the same on
-/// disk groups.
+/// Changes the disks of this host's storage pool for API callers. The rules in the comment of DiskGroups apply here,
+/// too. Only one operation that evacuates data can run at a time, either here or in DiskGroups.
 class StoragePool : public Component {
 public:
     using Names = Ardel::Array<std::string>;
@@ -27,33 +27,35 @@ public:
           _backend(backend),
           _logger(logger) {}
 
-    // Results are lists with an entry for each disk: its name, and what is to say of it.
+    // The results of the next two functions are lists with one entry for each disk. The key is the disk's name, and the
+    // value describes the disk's state.
 
     void AddStoragePoolDisk(Kor::Pexa::Host::AddStoragePoolDiskSpec* specification, Kor::Task* task, Result& result);
     void DeleteStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification, const RequestCluster& cluster,
                                int timeoutSeconds, Kor::Task* task, Result& result);
 
-    /// With force no data is moved.
+    /// If `force` is true, the data of the disks isn't evacuated.
     void UnmountStoragePoolDisk(Kor::Pexa::Host::DeleteStoragePoolDiskSpec* specification,
                                 const RequestCluster& cluster, bool force, const std::string& reason, Kor::Task* task,
                                 Result& result);
     void UnmountStoragePoolDisksByName(const Names& names, const RequestCluster& cluster, bool force,
                                        const std::string& mode, const std::string& reason, Kor::Task* task);
     void UpdateStoragePoolDisk(const Kor::Pexa::Host::UpdateStoragePoolDiskSpec& specification);
-    /// Appends the disks that the pool has, also those that are absent.
+    /// Appends all disks of the pool to `infos`, including lost ones.
     void QueryStoragePoolDisks(Infos& infos);
 
 private:
     using Entries = Ardel::DataArray<Ardel::KeyAnyValue>;
 
-    /// Runs the operation on each item, with turns and stops as for disk groups, and throws the fault of those that
-    /// failed.
+    /// Calls `attempt` for each item, as an operation that may evacuate data. The rules in the comment of DiskGroups
+    /// apply. If items fail, logs their combined fault with the message `failure`, and throws it at the end.
     template <class Items, class Attempt>
     void MoveData(const Items& items, const std::string& mode, const RequestCluster& cluster, int timeoutSeconds,
                   Kor::Task* task, const char* failure, const Attempt& attempt);
-    /// The disk's name, or "pexa:" + uuid for an absent one. Throws SystemError for an unknown uuid.
+    /// Returns the name of the disk with this storage uuid, or "pexa:" followed by the uuid if the disk is lost. Throws
+    /// SystemError if the uuid is unknown.
     std::string GetDiskIdentifier(const std::string& uuid) const;
-    /// What has become of the disks of these names; unknown ones have no entry.
+    /// Appends the current state of the disks with these names to `entries`. Skips unknown names.
     void Describe(const Names& names, Entries& entries);
     void DescribeAbsentDisk(const std::string& identifier, Ardel::MethodFault* fault, Entries& entries);
 

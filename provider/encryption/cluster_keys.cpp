@@ -47,7 +47,7 @@ Ref<Kor::Pexa::Host::ClusterKeys> GenerateClusterKeys(const KelmCtl::Pexa::PexaI
     const KmsContext context = MakeKmsContext(given, encryption, logger);
     const std::string kmsCluster = given.kmsList.IsSet() ? GetKeyProviderId(given) : encryption.GetKmsClusterId();
     PEXAUUID iv{};
-    ScanPexaUuid(given.iv.GetValueOr(""), iv);  // another text is the same as none
+    ScanPexaUuid(given.iv.GetValueOr(""), iv);  // if the text isn't a UUID, `iv` stays zero
 
     const PexaEncrOperation code = ToOperation(operation);
     if (code != PexaEncrOperation::Enablement && !encryption.IsEncryptionEnabled()) {

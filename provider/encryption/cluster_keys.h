@@ -8,9 +8,10 @@
 
 namespace Hostsvc {
 
-/// Has the kernel make the keys with which the whole cluster is then configured: for "shallowRekey", "deepRekey" and
-/// "disablement", which need encryption to be on, or for any other operation, which turns it on. What the information
-/// doesn't say of the key servers is as configured. Throws a PexaFault or PexaCtlException.
+/// Asks the kernel to generate new keys for the whole cluster, and returns them without applying them. `operation` is
+/// "shallowRekey", "deepRekey" or "disablement", which require that encryption is enabled. Any other text means that
+/// encryption is being enabled. Key server settings that `information` doesn't contain are taken from the host's
+/// configuration. Throws a PexaFault or PexaCtlException.
 Welmo::Ref<Kor::Pexa::Host::ClusterKeys> GenerateClusterKeys(const KelmCtl::Pexa::PexaInfo& kernel,
                                                              const Kor::Pexa::Host::EncryptionInfo& information,
                                                              const std::string& operation,

@@ -19,7 +19,7 @@ protected:
         });
     }
 
-    /// With the key servers of this cluster, unless it is empty.
+    /// Returns settings with this KEK. They contain a key server of the cluster `servers`, unless `servers` is empty.
     static Ref<EncryptionInfo> Describe(const std::string& kekId, const std::string& servers) {
         Ref<EncryptionInfo> information(new EncryptionInfo);
         information->kekId = kekId;
@@ -34,7 +34,7 @@ protected:
     Ref<ClusterKeys> Generate(const std::string& operation, const Ref<EncryptionInfo>& information) const {
         return GenerateClusterKeys(*kernel, *information, operation, *Welmo::Service::Logger::sDefaultLogger);
     }
-    /// The whole of it, as an update of the host's configuration does it.
+    /// Writes the whole encryption configuration, as an update of the host's configuration would.
     void Configure(const ClusterKeys& keys, const std::string& dekId, const std::string& oldDekId) const {
         const auto& encryption = kernel->GetInfoEncrypt();
         HostCtl::Pexa::PexaEncryptionConfig config;
@@ -53,8 +53,8 @@ protected:
     const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
 };
 
-// The kernel accepts keys only when they open each other.
-TEST_F(ClusterKeysTest, ServeEachOperation) {
+// Configure() would fail if the generated keys didn't match: the kernel rejects keys that can't decrypt each other.
+TEST_F(ClusterKeysTest, GeneratesMatchingKeysForEachOperation) {
     const Ref<EncryptionInfo> first = Describe("k1", "kms-a");
     first->hostKeyId = std::string("h1");
     const Ref<ClusterKeys> enabling = Generate("enablement", first);
@@ -76,7 +76,7 @@ TEST_F(ClusterKeysTest, ServeEachOperation) {
     EXPECT_EQ(disabling->oldDekVerifier, deep->dekVerifier);
 }
 
-TEST_F(ClusterKeysTest, NeedEncryptionToBeOn) {
+TEST_F(ClusterKeysTest, RejectsRekeyAndDisablementWithoutEncryption) {
     for (const char* operation : {"shallowRekey", "deepRekey", "disablement"}) {
         SCOPED_TRACE(operation);
         try {
@@ -89,7 +89,7 @@ TEST_F(ClusterKeysTest, NeedEncryptionToBeOn) {
     }
     EXPECT_NE(Generate("anything", Describe("k1", "kms-a"))->wrappedDek, "");
     EXPECT_THROW(Generate("enablement", Describe("k1", "")), HostCtl::Lib::Pexa::PexaCtlException)
-        << "no key servers are known";
+        << "no key servers are configured";
 }
 
 }  // namespace

@@ -27,14 +27,14 @@ void VisitHeaders(std::uint8_t type, const PEXAUUID& cluster, const Visit& visit
     Check(headers.GetStatus(), std::string("Listing the entries of type ") + QuilmEntryTypeToString(type));
 }
 
-struct Followed {
+struct SubscribedType {
     QuilmEntryType type;
     const char* failure;
 };
-constexpr std::array kFollowed = {
-    Followed{QUILM_TYPE_QUILM_HOST_ENCR_STATE, "Error subscribing for host encr state updates: %1"},
-    Followed{QUILM_TYPE_NODE, "Error subscribing for host membership updates: %1"},
-    Followed{QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE, "Error subscribing for cluster encr state updates: %1"},
+constexpr std::array kSubscribed = {
+    SubscribedType{QUILM_TYPE_QUILM_HOST_ENCR_STATE, "Error subscribing for host encr state updates: %1"},
+    SubscribedType{QUILM_TYPE_NODE, "Error subscribing for host membership updates: %1"},
+    SubscribedType{QUILM_TYPE_QUILM_CLUSTER_ENCR_STATE, "Error subscribing for cluster encr state updates: %1"},
 };
 
 }  // namespace
@@ -72,7 +72,8 @@ bool ConversionEntries::IsAlive(const PEXAUUID& node) const {
 }
 
 void ConversionEntries::CleanupAllHostEncrStateEntries() const {
-    // Hosts at work write new ones meanwhile, so that a walk that deletes might never end.
+    // Collect all entries before deleting them: hosts that are still converting objects write new entries meanwhile, so
+    // deleting during the walk might never end.
     std::vector<QUILMEntryHeader> headers;
     VisitHeaders(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster,
                  [&](const QUILMEntryHeader& header) { headers.push_back(header); });
@@ -89,7 +90,7 @@ bool ConversionEntries::AddHosts(HostConversions& hosts, std::int64_t now) {
         if (hosts.contains(node.uuid) || _witnesses.contains(node.uuid)) return;
         bool isWitness = false;
         const KELM_ReturnStatus status = PexaUtil::QueryQuilmNodeEntryForWitnessCheck(node, _cluster, isWitness);
-        if (status == KELM_NOT_FOUND) return;  // it has just left
+        if (status == KELM_NOT_FOUND) return;  // the node has just left the cluster
         if (status != KELM_OK) {
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to query host %1 node info. Abort the task...",
                          FormatUuidLogArg(&node.uuid));
@@ -105,7 +106,7 @@ bool ConversionEntries::AddHosts(HostConversions& hosts, std::int64_t now) {
     return isReadable;
 }
 
-bool ConversionEntries::FollowHosts(HostConversions& hosts, std::int64_t now) {
+bool ConversionEntries::ReadHostProgress(HostConversions& hosts, std::int64_t now) {
     if (!AddHosts(hosts, now)) return false;
     EntryWalk states(AllEntries(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster), &_cluster);
     while (states.Next()) {
@@ -116,7 +117,7 @@ bool ConversionEntries::FollowHosts(HostConversions& hosts, std::int64_t now) {
                          "QueryQuilmHostEncrStateEntry", host, KelmStatusToString(status));
             continue;
         }
-        if (!hosts.contains(states->uuid) || !FollowHost(hosts, states->uuid, *counts, now)) continue;
+        if (!hosts.contains(states->uuid) || !UpdateHostProgress(hosts, states->uuid, *counts, now)) continue;
         _logger->Log(Welmo::LEVEL_INFO,
                      "%1 Retrieved hostEncrState %2 nObjProcessed %3 nObjToProcess %4 nBytesProcessed %5 "
                      "nBytesToProcess %6 nObjFailed %7 errorCode %8",
@@ -132,8 +133,8 @@ bool ConversionEntries::FollowHosts(HostConversions& hosts, std::int64_t now) {
 }
 
 void ConversionEntries::Subscribe(const std::function<void()>& callback) {
-    for (std::size_t i = 0; i < kFollowed.size(); ++i) {
-        const auto& [type, failure] = kFollowed[i];
+    for (std::size_t i = 0; i < kSubscribed.size(); ++i) {
+        const auto& [type, failure] = kSubscribed[i];
         const KELM_ReturnStatus status =
             _subscriptions[i].Subscribe(AllEntries(type, _cluster), [=, logger = _logger](const EntryEvent& event) {
                 if (type == QUILM_TYPE_NODE && event.status == KELM_NOT_FOUND) {

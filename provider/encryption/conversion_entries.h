@@ -1,5 +1,6 @@
-// What the cluster's directory says of a conversion: one entry for the whole, which its arbitrator writes, and one of
-// each host, with how far that is.
+// Reads and writes the entries in the cluster's directory that describe an object conversion, which re-encrypts all
+// objects with another data key. One entry has the state of the whole conversion. It is written by the arbitrator, the
+// host that coordinates the conversion. Each host also has an entry with its own progress.
 #pragma once
 
 #include <array>
@@ -15,7 +16,7 @@
 
 namespace Hostsvc {
 
-/// The data key that all objects of a cluster are to lie under; empty for none.
+/// The data key with which all objects of a cluster should be encrypted. An empty `dekId` means no encryption.
 struct DataKeyId {
     std::string dekId;
     std::uint32_t dekGenerationId = 0;
@@ -31,8 +32,8 @@ struct ClusterConversion {
     PEXAUUID arbitratorHost{};
 };
 
-/// Calls come one at a time, and none from a callback of the directory. They throw PexaCtlException when the directory
-/// or the kernel fails.
+/// The directory entries of one cluster's object conversion. Not thread-safe, and not to be called from callbacks of
+/// the directory. The methods throw PexaCtlException if the directory or the kernel fails.
 class ConversionEntries {
 public:
     ConversionEntries(const std::string& clusterUuid, const Welmo::Ref<Welmo::Service::Logger>& logger);
@@ -41,19 +42,21 @@ public:
     const PEXAUUID& GetSelf() const { return _self; }
 
     std::optional<ClusterConversion> QueryQuilmClusterEncrStateEntry() const;
-    /// With this host as the arbitrator.
+    /// Writes the state of the whole conversion, with this host as the arbitrator.
     void PublishQuilmClusterEncrStateEntry(const DataKeyId& key, ConversionState state) const;
-    /// The node is a member that the others can reach.
+    /// Returns true if the node is a cluster member that other members can reach.
     bool IsAlive(const PEXAUUID& node) const;
 
-    /// Deletes what the hosts have said so far, also of those that are away.
+    /// Deletes the progress entries of all hosts, even of those that are currently disconnected.
     void CleanupAllHostEncrStateEntries() const;
-    /// Takes over what the hosts say now. Those that have left stay as they were. False: it can't be told whether a new
-    /// node has objects to convert.
-    bool FollowHosts(HostConversions& hosts, std::int64_t now);
+    /// Updates `hosts` with the progress that each host has published. Hosts that have left the cluster keep their last
+    /// values. Returns false if the directory can't tell whether a new node is a witness, which has no objects to
+    /// convert.
+    bool ReadHostProgress(HostConversions& hosts, std::int64_t now);
 
-    /// Calls back, on the directory's queue, whenever something of this may have changed. Again after a failure, which
-    /// is logged, or when the directory ended it: what goes on isn't touched.
+    /// Calls `callback` on the directory's queue whenever one of the entries may have changed. Failures are only
+    /// logged. After a failure, or after the directory has ended a subscription, call Subscribe() again: it keeps
+    /// existing subscriptions and renews the others.
     void Subscribe(const std::function<void()>& callback);
     void Unsubscribe();
 

@@ -7,7 +7,7 @@ namespace Hostsvc {
 
 namespace {
 
-/// For so long no host may have anything new to do, or to tell.
+/// All hosts must have been finished, without any change, for this number of seconds before the result is checked.
 constexpr std::int64_t kQuiescePeriod = 300;
 constexpr int kAlmostDone = 99;
 
@@ -18,7 +18,8 @@ auto AsTuple(const QuilmHostEncrStateEntry& counts) {
 
 }  // namespace
 
-bool FollowHost(HostConversions& hosts, const PEXAUUID& host, const QuilmHostEncrStateEntry& counts, std::int64_t now) {
+bool UpdateHostProgress(HostConversions& hosts, const PEXAUUID& host, const QuilmHostEncrStateEntry& counts,
+                        std::int64_t now) {
     HostConversion& known = hosts[host];
     if (known.counts && AsTuple(*known.counts) == AsTuple(counts)) return false;
     known = {counts, now};

@@ -1,5 +1,6 @@
-// How far the cluster's hosts have brought their objects under another data key, and what follows from that. Functions
-// without side effects. Times are in seconds.
+// Computes the progress of an object conversion, in which the cluster's hosts re-encrypt their objects with another
+// data key, and decides what to do next. The functions have no side effects, except on their parameters. All times are
+// in seconds.
 #pragma once
 
 #include <cstdint>
@@ -10,45 +11,46 @@
 
 namespace Hostsvc {
 
-/// What one host says of its part.
+/// The progress of one host.
 struct HostConversion {
-    std::optional<QuilmHostEncrStateEntry> counts;  // none: it has said nothing yet
-    std::int64_t lastChange = 0;                    // or when it was first seen
+    std::optional<QuilmHostEncrStateEntry> counts;  // unset until the host has published its progress
+    std::int64_t lastChange = 0;                    // time of the last progress, or when the host was first seen
 
     bool IsFinished() const { return counts && counts->nObjToProcess == 0; }
 };
 using HostConversions = std::map<PEXAUUID, HostConversion>;
 
-/// Takes over what a host says now. True: that is new.
-bool FollowHost(HostConversions& hosts, const PEXAUUID& host, const QuilmHostEncrStateEntry& counts, std::int64_t now);
+/// Stores the progress that a host has published. Returns true if it has changed.
+bool UpdateHostProgress(HostConversions& hosts, const PEXAUUID& host, const QuilmHostEncrStateEntry& counts,
+                        std::int64_t now);
 
 struct ConversionTimes {
     std::int64_t start = 0;
-    std::optional<std::int64_t> quietSince{};  // all hosts had finished, and still have
+    std::optional<std::int64_t> quietSince{};  // when all hosts had finished; unset if one hasn't
 };
 
-/// 0 means no limit.
+/// Time limits of a conversion. A limit of 0 means that there is none.
 struct ConversionLimits {
-    std::int64_t total = 0;     // for all of it
-    std::int64_t noUpdate = 0;  // for a host that has more to do, without any news of it
+    std::int64_t total = 0;     // duration of the whole conversion
+    std::int64_t noUpdate = 0;  // how long an unfinished host may make no progress
 };
 
 struct ConversionStep {
     enum class Action {
         Wait,
-        CheckObjects,  // all hosts have been finished for some minutes
-        End,           // it takes too long
+        CheckObjects,  // all hosts have been finished for 5 minutes
+        End,           // a time limit was exceeded
     };
     Action action = Action::Wait;
-    std::optional<std::int64_t> quietSince{};  // for the next step
+    std::optional<std::int64_t> quietSince{};  // for ConversionTimes in the next call
     int percent = 0;
     std::uint64_t bytesDone = 0;
     std::uint64_t bytesLeft = 0;
-    bool hasFailures = false;              // a finished host couldn't convert all
-    std::optional<PEXAUUID> silentHost{};  // that ends it,
-    std::int64_t silence = 0;              // after so long
+    bool hasFailures = false;              // a finished host could not convert all its objects
+    std::optional<PEXAUUID> silentHost{};  // the host that exceeded `noUpdate`
+    std::int64_t silence = 0;              // seconds since that host's last progress
 };
-/// What the conversion has come to.
+/// Returns the overall progress of the conversion and the next action.
 ConversionStep DecideConversionStep(const HostConversions& hosts, const ConversionTimes& times,
                                     const ConversionLimits& limits, std::int64_t now);
 

@@ -11,7 +11,7 @@ namespace {
 constexpr std::int64_t kStart = 1000;
 
 struct Host {
-    std::int64_t since;  // its last change
+    std::int64_t since;  // time of the host's last progress
     std::optional<QuilmHostEncrStateEntry> counts{};
 };
 Host Counts(std::int64_t since, std::uint64_t bytesDone, std::uint64_t bytesLeft, std::uint32_t left,
@@ -39,7 +39,7 @@ std::string Decide(const std::vector<Host>& given, const ConversionLimits& limit
     return text;
 }
 
-TEST(ConversionStep, FollowsFromWhatTheHostsSay) {
+TEST(ConversionStep, WaitsUntilAllHostsHaveFinishedOrATimeLimitHasPassed) {
     const ConversionLimits none;
     const ConversionLimits both{.total = 3600, .noUpdate = 600};
     struct Case {
@@ -52,19 +52,29 @@ TEST(ConversionStep, FollowsFromWhatTheHostsSay) {
     };
     const std::vector<Host> finished = {Counts(5, 1, 0, 0), Counts(8, 0, 0, 0)};
     for (const Case& c : {
-             Case{"nobody is known", {}, none, kNever, 9000, "0"},
-             Case{"nobody has said anything", {{0}, {0}}, none, kNever, 9000, "0"},
+             Case{"no host is known", {}, none, kNever, 9000, "0"},
+             Case{"no host has published progress", {{0}, {0}}, none, kNever, 9000, "0"},
              Case{"half of the bytes", {Counts(9, 30, 10, 1), Counts(9, 20, 40, 2)}, none, 5, 10, "50"},
-             Case{"one has finished, the other not begun", {Counts(9, 1, 0, 0), {9}}, none, kNever, 9000, "99"},
+             Case{"one host has finished, the other has not started",
+                  {Counts(9, 1, 0, 0), {9}},
+                  none,
+                  kNever,
+                  9000,
+                  "99"},
              Case{"all have finished", finished, none, kNever, 10, "99 quiet since 10"},
              Case{"quiet for 299 s", finished, none, 10, 309, "99 quiet since 10"},
              Case{"quiet for 300 s", finished, none, 10, 310, "99 quiet since 10, check"},
-             Case{"there was more to do", {Counts(200, 1, 0, 0)}, none, 10, 310, "99 quiet since 310"},
-             Case{"failures are left", {Counts(5, 1, 9, 0, 3)}, none, 10, 310, "99 quiet since 10, failures"},
-             Case{"silent for 599 s", {Counts(700, 1, 9, 1), Counts(101, 1, 9, 1)}, both, kNever, 700, "10"},
-             Case{"silent for 600 s", {Counts(700, 1, 9, 1), Counts(100, 1, 9, 1)}, both, kNever, 700, "silent 1"},
-             Case{"one never said anything", {{0}, Counts(500, 1, 9, 1)}, both, kNever, 600, "silent 0"},
-             Case{"who has finished may be silent", {Counts(0, 9, 0, 0), Counts(900, 1, 9, 1)}, both, 5, 900, "52"},
+             Case{"a host received more objects", {Counts(200, 1, 0, 0)}, none, 10, 310, "99 quiet since 310"},
+             Case{"an object could not be converted",
+                  {Counts(5, 1, 9, 0, 3)},
+                  none,
+                  10,
+                  310,
+                  "99 quiet since 10, failures"},
+             Case{"no progress for 599 s", {Counts(700, 1, 9, 1), Counts(101, 1, 9, 1)}, both, kNever, 700, "10"},
+             Case{"no progress for 600 s", {Counts(700, 1, 9, 1), Counts(100, 1, 9, 1)}, both, kNever, 700, "silent 1"},
+             Case{"a host never published progress", {{0}, Counts(500, 1, 9, 1)}, both, kNever, 600, "silent 0"},
+             Case{"no progress from a finished host", {Counts(0, 9, 0, 0), Counts(900, 1, 9, 1)}, both, 5, 900, "52"},
              Case{"an hour has passed", {Counts(3590, 1, 9, 1)}, both, kNever, 3600, "10"},
              Case{"more than an hour has passed", {Counts(3590, 1, 9, 1)}, both, kNever, 3601, "late"},
          }) {

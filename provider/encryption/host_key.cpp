@@ -20,7 +20,7 @@ using Welmo::Ref;
 
 namespace {
 
-constexpr int kTaskReads = 41;
+constexpr int kMaxTaskReads = 41;
 constexpr int64_t kTaskReadMicros = 3'000'000;
 
 using RuntimeInfo = HostSystem::RuntimeInfo;
@@ -82,7 +82,7 @@ void HostKey::EnsureHostCryptoState() const {
     if (IsIncapable(*runtime)) {
         try {
             agent->Prepare();
-        } catch (const Kor::Fault::InvalidState::Exception&) {  // somebody else was first
+        } catch (const Kor::Fault::InvalidState::Exception&) {  // another client has prepared it
             _logger->Log(Welmo::LEVEL_INFO, "Failed to prepare host crypto state");
         }
         runtime = ReadRuntime();
@@ -105,7 +105,7 @@ void HostKey::EnsureHostCryptoState() const {
         throw;
     }
     if (encrypt.GetRealHostKeyId() != keyId || encrypt.GetKmsClusterId() != cluster) {
-        return EnsureHostCryptoState();  // the key is already that of a newer configuration
+        return EnsureHostCryptoState();  // start again, because the configuration has changed
     }
     key->algorithm = "AES-256";
     if (isSafe) return ChangeHostKey(key.Get());
@@ -127,8 +127,8 @@ void HostKey::ChangeHostKey(CryptoKeyPlain* key) const {
         return;
     }
     const Ref<Kor::Task> task = agent->CreateStub<Kor::Task>(ref.Get());
-    for (int reads = 0; reads < kTaskReads; ++reads) {
-        if (reads > 0 && !Welmo::Clock::Sleep(kTaskReadMicros)) break;  // the process ends
+    for (int reads = 0; reads < kMaxTaskReads; ++reads) {
+        if (reads > 0 && !Welmo::Clock::Sleep(kTaskReadMicros)) break;  // the daemon is shutting down
         Ref<Kor::TaskInfo> info;
         task->GetInfo(info);
         if (info->state == PexaTaskSvcLib::TASK_SUCCESS) {
@@ -175,7 +175,8 @@ bool HostKey::CheckAndLoadKeys() const {
         if (_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) {
             isLoaded = encrypt.CheckAndLoadKeysPexa2();
         } else {
-            // Without its key the kernel leaves a group as it is. One whose key is gone for good holds no other back.
+            // The kernel skips disk groups whose key is missing. Allow mounting anyway: a group whose key is lost
+            // forever must not block the other groups.
             const bool isComplete = encrypt.CheckAndLoadKeys();
             if (!isComplete) _logger->Log(Welmo::LEVEL_WARNING, "Keys of disk groups are missing");
             isLoaded = true;

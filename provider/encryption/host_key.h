@@ -1,4 +1,5 @@
-// The keys that must be at hand before encrypted data is: the host's own, and those in the kernel's cache.
+// Provides the keys that a host needs before it can use encrypted disks: the host key, which the host agent uses, and
+// the keys in the kernel's key cache.
 #pragma once
 
 #include <string>
@@ -17,18 +18,19 @@ public:
             const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock), _kernel(kernel), _state(state), _logger(logger) {}
 
-    /// Has the host agent protect what the host writes of itself, with the configured host key. Hold no lock: a change
-    /// of the key is awaited for up to 2 minutes. Throws PexaCtlException, and what the host agent throws. A host that
-    /// is safe with another key stays so when the new one can't be had; the next call tries again.
+    /// Ensures that the host agent encrypts the host's own sensitive data, such as core dumps, with the configured host
+    /// key. If the host agent uses another key, this waits up to 2 minutes for the change, so the caller must not hold
+    /// a lock. If the new key is unavailable, the host keeps its old key, and the next call tries again. Throws
+    /// PexaCtlException and the exceptions of the host agent.
     void EnsureHostCryptoState() const;
-    /// The same for callers who hold the provider lock, which is given back meanwhile. Throws SystemError instead of
-    /// PexaCtlException.
+    /// Calls EnsureHostCryptoState() for a caller that holds the provider lock, and releases the lock during the call.
+    /// Throws SystemError instead of PexaCtlException.
     void SetHostCryptoSafe() const REQUIRES(theProviderLock);
-    /// To be asked before disks are mounted. False: they may not be yet, because the host isn't safe or the keys that
-    /// all of them need aren't at hand. Throws nothing.
+    /// Loads the keys that are needed to mount disks. Call this before mounting any. Returns false if disks can't be
+    /// mounted yet because the host key, or another key that all disks need, is unavailable. Never throws.
     bool CheckAndLoadKeys() const;
 
-    /// What the kernel refuses here is logged.
+    /// Removes a key from the kernel's key cache. Errors are only logged.
     void RemoveKeyFromKeyCache(const std::string& keyId) const;
 
 private:

@@ -14,7 +14,7 @@ using testing::HasSubstr;
 using Welmo::CallGate;
 using Welmo::Ref;
 
-/// The configured host key is h1 of kms-a.
+/// Tests on a host whose configured host key is "h1". It comes from the key servers "kms-a".
 class HostKeyTest : public Pexasvc::BackendTest {
 protected:
     HostKeyTest() {
@@ -30,7 +30,8 @@ protected:
     }
     ~HostKeyTest() override { CallGate::Reset(); }
 
-    /// What it throws, or the state in which it leaves the host, as "safe h1 of kms-a".
+    /// Calls EnsureHostCryptoState(). Returns the message of its exception, or else the host's state, such as "safe h1
+    /// of kms-a".
     std::string Ensure() const {
         try {
             hostKey->EnsureHostCryptoState();
@@ -57,14 +58,14 @@ protected:
     const Ref<HostKey> hostKey{new HostKey(lock, kernel, state, logger)};
 };
 
-TEST_F(HostKeyTest, TheHostBecomesSafeAndFollowsItsKey) {
+TEST_F(HostKeyTest, ReplacesTheHostKeyOnceTheNewOneIsAvailable) {
     SetReachable(false);
     EXPECT_THAT(Ensure(), HasSubstr("can't be reached"));
     EXPECT_FALSE(hostKey->CheckAndLoadKeys());
     SetReachable(true);
     EXPECT_EQ(Ensure(), "safe h1 of kms-a");
 
-    // One that can't be had leaves the old one in force.
+    // While the new key is unavailable, the host keeps using the old one.
     Configure("h2");
     SetReachable(false);
     EXPECT_EQ(Ensure(), "safe h1 of kms-a");
@@ -78,8 +79,8 @@ TEST_F(HostKeyTest, TheHostBecomesSafeAndFollowsItsKey) {
     for (const std::string& call : CallGate::Calls()) EXPECT_FALSE(call.starts_with("HostAgent.")) << call;
 }
 
-// Key servers may take long to answer, and the answer is the key that is configured then.
-TEST_F(HostKeyTest, AKeyKeepsItsOwnName) {
+// The host key changes in the configuration while the key servers are being asked. They return the new key.
+TEST_F(HostKeyTest, UsesTheNewKeyIdIfTheConfigurationChangesMeanwhile) {
     for (const char* next : {"h2", "h3"}) {
         Configure("h1");
         CallGate::Fail("PexaInfoEncrypt.RetrieveHostKey", "", [=] { Configure(next); });
@@ -87,7 +88,7 @@ TEST_F(HostKeyTest, AKeyKeepsItsOwnName) {
     }
 }
 
-TEST_F(HostKeyTest, AChangeThatNeverEndsIsGivenUp) {
+TEST_F(HostKeyTest, TimesOutIfAKeyChangeNeverEnds) {
     ASSERT_EQ(Ensure(), "safe h1 of kms-a");
     Configure("h2");
     CallGate::Hold("HostAgent.ChangeKey.task");
@@ -106,7 +107,7 @@ TEST_F(HostKeyTest, AChangeThatNeverEndsIsGivenUp) {
     CallGate::Release("HostAgent.ChangeKey.task");
 }
 
-TEST_F(HostKeyTest, WithoutAHostKeyOnlyAHostWithoutDataKeysGoesOn) {
+TEST_F(HostKeyTest, RequiresAHostKeyIfThereMayBeEncryptedData) {
     Configure("");
     EXPECT_EQ(Ensure(), "Host key not valid");
     ChangeHost([](Host& state) { state.personality = 2; });
@@ -117,11 +118,11 @@ TEST_F(HostKeyTest, WithoutAHostKeyOnlyAHostWithoutDataKeysGoesOn) {
     EXPECT_EQ(Ensure(), "  of ");
 }
 
-TEST_F(HostKeyTest, KeysAreLoadedWhereDisksNeedThem) {
+TEST_F(HostKeyTest, LoadsTheKeysThatDisksNeed) {
     EXPECT_TRUE(hostKey->CheckAndLoadKeys());
     EXPECT_EQ(World::Get().Read()->cached.keys.size(), 1U);
     SetReachable(false);
-    EXPECT_TRUE(hostKey->CheckAndLoadKeys()) << "they are at hand";
+    EXPECT_TRUE(hostKey->CheckAndLoadKeys()) << "the keys are in the cache";
     ChangeHost(SimulatedHost::Reboot);
     EXPECT_FALSE(hostKey->CheckAndLoadKeys());
     ChangeHost([](Host& state) { state.encryption.enabled = false; });

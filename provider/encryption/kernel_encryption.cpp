@@ -15,7 +15,9 @@ using Text = Welmo::Optional<std::string>;
 
 namespace {
 
-constexpr const char* kHidden = "<secret>";  // under the all-zero KEK a wrapped key is as good as a plain one
+// The log contains this text in place of wrapped keys. They are secret, because a key that was wrapped with the
+// all-zero KEK can be unwrapped by anyone.
+constexpr const char* kHidden = "<secret>";
 
 void Require(const Text& text, const char* name) {
     if (text.GetValueOr("").empty()) throw PexaCtlException(std::string(name) + " is empty");
@@ -94,7 +96,8 @@ PexaEncryptionConfig PlanEnabling(const EncryptionUpdateSpec& specification) {
         if (from.IsSet()) to = from.GetValue();
     };
     PexaEncryptionConfig changes;
-    // Whatever keys an earlier encryption has left behind are not to be mixed with these.
+    // Clear the keys that the request doesn't contain: keys left over from an earlier encryption must not be mixed with
+    // the new ones.
     changes.kekId = specification.kekId.GetValueOr("");
     changes.kekVerifier = specification.kekVerifier.GetValueOr("");
     changes.dekId = specification.dekId.GetValueOr("");
@@ -204,11 +207,12 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
                              const PexaEncryptionConfig& changes) const {
     const EncryptionConfig config = Apply(changes, present);
     ValidateEnabledEncryptionConfig(config, *_logger);
-    if (present.oldDekId != config.dekId && present.oldDekId != config.oldDekId) RequireNoNeedForOldKey(present);
+    if (present.oldDekId != config.dekId && present.oldDekId != config.oldDekId) CheckOldKeyUnused(present);
     if (config.kekId.empty()) return _kernel.UpdateEncryptionConfig(changes);
     const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
     const std::vector<std::string> oldServers = Pexasvc::ChangeKeyServers(_kernel, specification, replaces, [&] {
-        // A key service elsewhere can't be asked in this way.
+        // Fetch the new KEK first, to make sure that it is available. Key exchanges and cloud key services don't
+        // support this.
         if ((changes.kmsClusterId || changes.kekId) && !_kernel.IsTrovek() && !_kernel.IsEncryptionUseCloudKms()) {
             _kernel.FetchKeyFromKms(config.kmsClusterId, config.kekId);
         }
@@ -237,7 +241,7 @@ RetiredKeys KernelEncryption::DisableEncryptionConfig(const EncryptionUpdateSpec
         RetiredKeys retired;
         if (specification.changing.GetValue()) {
             changes.dekGenerationId = specification.dekGenerationId.GetValueOr(0);
-            retired.kek = PutUnderAllZeroKek(present, changes);
+            retired.kek = WrapWithAllZeroKek(present, changes);
         } else {
             retired.dek = TurnOff(present, changes);
         }
@@ -245,7 +249,7 @@ RetiredKeys KernelEncryption::DisableEncryptionConfig(const EncryptionUpdateSpec
     });
 }
 
-std::string KernelEncryption::PutUnderAllZeroKek(const EncryptionConfig& present, PexaEncryptionConfig& changes) const {
+std::string KernelEncryption::WrapWithAllZeroKek(const EncryptionConfig& present, PexaEncryptionConfig& changes) const {
     std::string oldKek;
     if (!present.kekId.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Disable Encryption: Clear kms %1 and kekId %2", present.kmsClusterId,
@@ -257,7 +261,7 @@ std::string KernelEncryption::PutUnderAllZeroKek(const EncryptionConfig& present
     changes.eraseDisksBeforeUse = changes.eraseDisksBeforeUse.value_or(false);
     changes.enabled = changes.changing = true;
     _kernel.UpdateEncryptionConfig(changes);
-    ForgetKeyServers();
+    RemoveKeyServers();
     return oldKek;
 }
 
@@ -265,22 +269,22 @@ std::string KernelEncryption::TurnOff(const EncryptionConfig& present, PexaEncry
     if (!present.dekId.empty()) throw PexaCtlException("Invalid Dek id when disabling encryption");
     if (!present.dekVerifier.empty()) throw PexaCtlException("Invalid Dek verifier when disabling encryption");
     if (!present.wrappedDek.empty()) throw PexaCtlException("Invalid wrapped dek when disabling encryption");
-    RequireNoNeedForOldKey(present);
+    CheckOldKeyUnused(present);
     _logger->Log(Welmo::LEVEL_INFO, "Disable Encryption: Clear dekId %1", present.oldDekId);
-    ForgetKeyServers();
+    RemoveKeyServers();
     changes.enabled = changes.changing = false;
     changes.oldDekId = changes.oldDekVerifier = changes.oldWrappedDek = changes.iv = "";
     _kernel.UpdateEncryptionConfig(changes);
     return present.oldDekId;
 }
 
-void KernelEncryption::RequireNoNeedForOldKey(const EncryptionConfig& present) {
+void KernelEncryption::CheckOldKeyUnused(const EncryptionConfig& present) {
     if (present.oldDekId.empty()) return;
     const std::string need = FindNeedForOldKey({present.dekId, present.dekGenerationId}, present.oldDekId);
     if (!need.empty()) throw PexaCtlException(need);
 }
 
-void KernelEncryption::ForgetKeyServers() const {
+void KernelEncryption::RemoveKeyServers() const {
     _kernel.UpdateKmsClientKeyAndCert("", "", false);
     _kernel.UpdateKmsServerCerts({}, false);
     _kernel.ClearOldEncryptionConfig(_kernel.UpdateKms({}, false));

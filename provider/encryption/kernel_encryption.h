@@ -1,4 +1,5 @@
-// The kernel's encryption of the storage pool: turned on, given other keys, turned off.
+// Enables and disables the kernel's encryption of the storage pool, and changes its keys. The data key (DEK) encrypts
+// the data. It is stored wrapped, which means encrypted with the key-encryption key (KEK).
 #pragma once
 
 #include "platform/runtime/log.h"
@@ -6,39 +7,47 @@
 
 namespace Hostsvc {
 
-/// What the kernel's encryption is configured with.
+/// The kernel's current encryption settings.
 struct EncryptionConfig {
 #define ENCRYPTION_SETTING(Name, field) std::string field{};
 #include "platform/kernel_control/encryption_settings.def"
 #undef ENCRYPTION_SETTING
     uint32_t dekGenerationId = 0;
-    bool isInCldx = false;      // where a host needs no key of its own
-    bool usesCloudKms = false;  // which has no key servers to name
+    bool isInCldx = false;      // the host runs in the hosted service, and needs no host key
+    bool usesCloudKms = false;  // keys come from a cloud service instead of key servers
 };
 
-// Rules. They throw PexaCtlException.
+// The following three functions check keys and settings. They throw PexaCtlException if something is missing or not
+// allowed.
 
-/// What the host must know to be encrypted from now on: the present data key, or under the all-zero KEK the old one.
+/// Checks that a request to enable encryption contains all required keys. An empty `kekId` means the all-zero KEK, a
+/// placeholder that is used while the cluster is disabling encryption. Then the old data key is required instead of the
+/// current one.
 void ValidateEncryptionEnableSpec(const EncryptionUpdateSpec& specification);
-/// A configuration without one of these couldn't open the data after a reboot, or would take no other key.
+/// Checks that the configuration is complete. Without one of these settings, the host could not read its data after a
+/// reboot, or could not change its keys later.
 void ValidateEnabledEncryptionConfig(const EncryptionConfig& config, const Welmo::Service::Logger& logger);
-/// Whether the keys can become these: one deep rekey at a time, and each new key with all that belongs to it.
+/// Checks that the host can change from its `present` keys to the requested ones. Only one deep rekey, which replaces
+/// the data key, may be in progress. Each new key must come with its verifier and, for a data key, its wrapped form.
 void ValidateEncryptionRekeySpec(const EncryptionUpdateSpec& specification, const EncryptionConfig& present,
                                  const Welmo::Service::Logger& logger);
 
-/// What has to be written to get from the present configuration to the wanted one.
+/// Returns the settings to write when encryption is enabled.
 HostCtl::Pexa::PexaEncryptionConfig PlanEnabling(const EncryptionUpdateSpec& specification);
+/// Returns the settings that must be written to the kernel to change the `present` configuration into the requested
+/// one.
 HostCtl::Pexa::PexaEncryptionConfig PlanChange(const EncryptionUpdateSpec& specification,
                                                const EncryptionConfig& present, const Welmo::Service::Logger& logger);
 
-/// Keys that a change has put out of use, by their ids in the key cache; empty for none.
+/// The keys that a change has made obsolete, by their ids in the key cache. An id is empty if there is no such key.
 struct RetiredKeys {
     std::string kek, dek;
 };
 
-/// Everything is checked before the first change, and the settings are written in one step, once a new KEK is at hand;
-/// the old key servers are forgotten last. What the kernel refuses is logged and thrown as PexaCtlException. After a
-/// failure the same call does what is still missing.
+/// Changes the kernel's encryption configuration. Each change is checked completely before anything is written. Then a
+/// new KEK is fetched, all settings are written in one step, and the replaced key servers are removed. Errors of the
+/// kernel are logged and thrown as PexaCtlException. After an error, repeat the same call to complete the remaining
+/// steps.
 class KernelEncryption {
 public:
     KernelEncryption(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
@@ -47,22 +56,24 @@ public:
     EncryptionConfig Read() const;
     void EnableEncryptionConfig(const EncryptionUpdateSpec& specification) const;
     RetiredKeys ChangeEncryptionConfig(const EncryptionUpdateSpec& specification) const;
-    /// While encryption is `changing`, puts the data key under the all-zero KEK, so that the objects can be converted.
-    /// Otherwise turns encryption off, which the kernel refuses while an object needs its key. Throws PexaFault during
-    /// a deep rekey.
+    /// Disables encryption in two calls. If `changing` is true in the request, wraps the data key with the all-zero
+    /// KEK, so that the objects can be decrypted. Otherwise turns encryption off, which fails while an object still
+    /// needs the data key. Throws PexaFault while the data key is being replaced (deep rekey).
     RetiredKeys DisableEncryptionConfig(const EncryptionUpdateSpec& specification) const;
 
 private:
-    /// Makes these changes, for which the specification names the key servers.
+    /// Writes `changes`, and replaces the key servers if `specification` names new ones.
     void Write(const EncryptionUpdateSpec& specification, const EncryptionConfig& present,
                const HostCtl::Pexa::PexaEncryptionConfig& changes) const;
-    // The two steps of turning it off. They return the key that has retired.
-    std::string PutUnderAllZeroKek(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
+    // These two functions are the two steps of disabling encryption. Both return the id of the key that is no longer
+    // needed.
+    std::string WrapWithAllZeroKek(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
     std::string TurnOff(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
-    /// The kernel knows the objects that are on this host. Those on others are lost with the key too.
-    static void RequireNoNeedForOldKey(const EncryptionConfig& present);
-    /// Nothing needs them under the all-zero KEK.
-    void ForgetKeyServers() const;
+    /// Throws PexaCtlException if an object in the cluster still needs the old data key. The kernel itself checks only
+    /// the objects on this host, but objects on other hosts would be lost without the key, too.
+    static void CheckOldKeyUnused(const EncryptionConfig& present);
+    /// Removes all key servers and their certificates. With the all-zero KEK, the host doesn't need them.
+    void RemoveKeyServers() const;
 
     const KelmCtl::Pexa::PexaInfoEncrypt& _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;

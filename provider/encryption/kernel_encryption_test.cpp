@@ -1,4 +1,5 @@
-// Which keys a host takes, and what is written then. The refusals keep its data from a key that nobody has.
+// Tests which keys a host accepts, and which settings it then writes. If the host accepted incomplete keys, its data
+// could become unreadable.
 #include "provider/encryption/kernel_encryption.h"
 
 #include <gtest/gtest.h>
@@ -14,7 +15,7 @@ using Text = Welmo::Optional<std::string> EncryptionUpdateSpec::*;
 
 const Welmo::Service::Logger& Log() { return *Welmo::Service::Logger::sDefaultLogger; }
 
-std::string Refusal(const std::function<void()>& action) {
+std::string GetRefusal(const std::function<void()>& action) {
     try {
         action();
     } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
@@ -23,7 +24,7 @@ std::string Refusal(const std::function<void()>& action) {
     return "";
 }
 
-/// d1 under k1 of kms-a.
+/// Returns a configuration with the data key "d1", wrapped with the KEK "k1" of the key servers "kms-a".
 EncryptionConfig MakePresent() {
     EncryptionConfig config;
     config.kmsClusterId = "kms-a";
@@ -38,7 +39,7 @@ EncryptionConfig MakePresent() {
     return config;
 }
 
-/// The request that led there.
+/// Returns a request that contains the settings of MakePresent().
 EncryptionUpdateSpec MakeRequest() {
     const EncryptionConfig present = MakePresent();
     EncryptionUpdateSpec request;
@@ -54,14 +55,15 @@ EncryptionUpdateSpec MakeRequest() {
     return request;
 }
 
-TEST(ValidateEncryptionEnableSpec, NamesWhatIsMissing) {
+TEST(ValidateEncryptionEnableSpec, ReportsMissingFields) {
     struct Case {
         const char* kek;
         Text missing;
         const char* refusal;
     };
     for (const Case& c : {
-             Case{"k1", &EncryptionUpdateSpec::hostKeyId, ""},  // the kernel may know it
+             // Allowed, because the kernel may know the host key already.
+             Case{"k1", &EncryptionUpdateSpec::hostKeyId, ""},
              Case{"k1", &EncryptionUpdateSpec::kekVerifier, "kekVerifier is empty"},
              Case{"k1", &EncryptionUpdateSpec::dekId, "dekId is empty"},
              Case{"k1", &EncryptionUpdateSpec::dekVerifier, "dekVerifier is empty"},
@@ -80,13 +82,13 @@ TEST(ValidateEncryptionEnableSpec, NamesWhatIsMissing) {
         request.kekId = std::string(c.kek);
         request.oldDekId = request.oldWrappedDek = request.oldDekVerifier = std::string("of d0");
         request.*c.missing = std::string();
-        EXPECT_EQ(Refusal([&] { ValidateEncryptionEnableSpec(request); }), c.refusal);
+        EXPECT_EQ(GetRefusal([&] { ValidateEncryptionEnableSpec(request); }), c.refusal);
         (request.*c.missing).Unset();
-        EXPECT_EQ(Refusal([&] { ValidateEncryptionEnableSpec(request); }), c.refusal);
+        EXPECT_EQ(GetRefusal([&] { ValidateEncryptionEnableSpec(request); }), c.refusal);
     }
 }
 
-TEST(ValidateEncryptionRekeySpec, TakesOneStepAtATimeAndKeysWithAllThatBelongsToThem) {
+TEST(ValidateEncryptionRekeySpec, RejectsOverlappingDeepRekeysAndIncompleteKeys) {
     struct Case {
         const char* refusal;
         std::function<void(EncryptionConfig&)> before;
@@ -113,7 +115,7 @@ TEST(ValidateEncryptionRekeySpec, TakesOneStepAtATimeAndKeysWithAllThatBelongsTo
              Case{"deep rekey re-entrance", isActive, set(&EncryptionUpdateSpec::dekId, "d3")},
              Case{"", isActive, set(&EncryptionUpdateSpec::dekId, "d2")},
              Case{"", isActive,
-                  [](EncryptionUpdateSpec& request) {  // ends it
+                  [](EncryptionUpdateSpec& request) {  // ends the deep rekey
                       request.dekId = std::string("d2");
                       request.oldDekId = std::string();
                   }},
@@ -127,7 +129,7 @@ TEST(ValidateEncryptionRekeySpec, TakesOneStepAtATimeAndKeysWithAllThatBelongsTo
                       request.kekId = std::string("k2");
                       request.wrappedDek.Unset();
                   }},
-             Case{"old dekVerifier is empty", isActive,  // it needs the new KEK too
+             Case{"old dekVerifier is empty", isActive,  // the new KEK must wrap the old data key, too
                   [](EncryptionUpdateSpec& request) {
                       request.kekId = std::string("k2");
                       request.dekId = std::string("d2");
@@ -147,11 +149,11 @@ TEST(ValidateEncryptionRekeySpec, TakesOneStepAtATimeAndKeysWithAllThatBelongsTo
         c.before(present);
         EncryptionUpdateSpec request = MakeRequest();
         c.change(request);
-        EXPECT_EQ(Refusal([&] { ValidateEncryptionRekeySpec(request, present, Log()); }), c.refusal);
+        EXPECT_EQ(GetRefusal([&] { ValidateEncryptionRekeySpec(request, present, Log()); }), c.refusal);
     }
 }
 
-TEST(PlanChange, WritesOnlyWhatDiffers) {
+TEST(PlanChange, ContainsOnlyChangedSettings) {
     const auto plan = [](const Change& change) {
         EncryptionUpdateSpec request = MakeRequest();
         change(request);
@@ -181,7 +183,7 @@ TEST(PlanChange, WritesOnlyWhatDiffers) {
               "");
 }
 
-TEST(EncryptionInfo, ComesBackAsItWas) {
+TEST(EncryptionInfo, ConvertsToTheApiTypeAndBack) {
     EncryptionUpdateSpec state = MakeRequest();
     state.enabled = true;
     state.syncing = false;

@@ -21,7 +21,7 @@ constexpr std::string_view kFileServiceProfile = "QUENN_Profile_DO_NOT_MODIFY";
 constexpr const char* kCheck = "AreObjectsEncCompliant";
 constexpr std::uint32_t kDeleting = 0x3;
 
-bool IsUnder(const DataKeyId& key, const ObjectEncryptionState& object) {
+bool IsEncryptedWith(const DataKeyId& key, const ObjectEncryptionState& object) {
     return object.isCompliant == 1 && object.generationBit == (key.dekGenerationId & 1);
 }
 
@@ -86,7 +86,7 @@ private:
                     "Found objects, uuid: %1, encryptionEnabled: %2, encryptionCompliant: %3, objEncGenNum: %4, "
                     "_dekGenerationId: %5",
                     uuid, object.isEncrypted, object.isCompliant, object.generationBit, _key.dekGenerationId);
-        if (IsUnder(_key, object) && object.isEncrypted == isClusterEncrypted) return true;
+        if (IsEncryptedWith(_key, object) && object.isEncrypted == isClusterEncrypted) return true;
         _logger.Log(Welmo::LEVEL_ERROR,
                     "Found incompliant objects, uuid: %1, encryptionCompliant: %2, objEncGenNum: %3, "
                     "_dekGenerationId: %4, isClsEncrypted: %5, objEncEnabled: %6",
@@ -168,9 +168,9 @@ private:
     const Welmo::Service::Logger& _logger;
 };
 
-bool IsAnything(const QUILMEntryHeader&) { return true; }
+bool MatchAll(const QUILMEntryHeader&) { return true; }
 
-/// The first match, or none.
+/// Finds the first entry of this type for which `matches` returns true. Returns KELM_NOT_FOUND if there is none.
 KELM_ReturnStatus FindObject(std::uint8_t type, QuilmFullEntry& found,
                              const std::function<bool(const QUILMEntryHeader& entry)>& matches) {
     QuilmQuery query = AllEntries(type);
@@ -193,23 +193,24 @@ std::string FindNeedForOldKey(const DataKeyId& present, const std::string& oldDe
         QuilmPayload<PexaConfigurationPolicyState> record;
         if (record.Read(entry) != KELM_OK) return true;
         const auto object = ObjectEncryptionState::FromWord(record->state);
-        const bool isUnderPresentKey = !present.dekId.empty() && IsUnder(present, object);
+        const bool isUnderPresentKey = !present.dekId.empty() && IsEncryptedWith(present, object);
         return (record->deleteState & kDeleting) == 0 && object.isEncrypted == 1 && !isUnderPresentKey;
     };
     const PexaQuilmUtil::QuilmUtil directory;
-    // An object that another node takes over says nothing until that is done: those that did so during the first pass
-    // are seen in the second.
+    // While another node is taking over an object, the object's state isn't in the directory. Search twice: the second
+    // pass finds objects whose takeover ended during the first one.
     for (int pass = 0; pass < 2; ++pass) {
         QuilmFullEntry object;
         KELM_ReturnStatus status = CheckClusterReady({});
-        if (status == KELM_OK) status = FindObject(QUILM_TYPE_DOBM_OWNER_CANDIDATE, object, &IsAnything);
+        if (status == KELM_OK) status = FindObject(QUILM_TYPE_DOBM_OWNER_CANDIDATE, object, &MatchAll);
         if (status == KELM_OK) {
-            return "Object " + PexaUuidToText(object->uuid) + " is being taken over by another host: maybe it" + need;
+            return "Object " + PexaUuidToText(object->uuid) + " is being taken over by another host and maybe" + need;
         }
         if (status == KELM_NOT_FOUND) status = FindObject(QUILM_TYPE_CONFIG_STATUS, object, needsIt);
         if (status == KELM_OK) return "Object " + PexaUuidToText(object->uuid) + need;
         if (status != KELM_NOT_FOUND) {
-            return "The cluster's directory can't tell whether an object" + need + ": " + KelmStatusToString(status);
+            return "Could not find out from the cluster's directory whether an object" + need + ": " +
+                   KelmStatusToString(status);
         }
     }
     return "";

@@ -5,14 +5,16 @@
 
 namespace Hostsvc {
 
-/// Whether the directory agrees that all objects of the cluster lie under this key. The first that doesn't is logged,
-/// and so is a failure, which counts as no. File services' own objects, and those that are gone or going, don't count.
-/// Waits up to 5 s for each object whose owner isn't healthy.
+/// Returns true if the cluster's directory shows that all objects are encrypted with this data key, or unencrypted if
+/// the key's id is empty. Logs the first object that isn't. Returns false if the directory can't be read, or if an
+/// object is inaccessible. Ignores inaccessible objects that are internal to the file service, deleted or being
+/// deleted. Waits up to 5 s for each object whose owner isn't healthy.
 bool AreObjectsEncCompliant(const std::string& clusterUuid, const DataKeyId& key, const Welmo::Service::Logger& logger);
 
-/// Why an object of the host's first cluster may still lie under another data key than the present one: empty when none
-/// does. Those that are being deleted don't count. Answers also for objects whose owner has just died, and for a
-/// directory that can't tell.
+/// Checks whether any object in the host's first cluster may still need the data key `oldDekId`, because it isn't
+/// encrypted with the `present` key. Returns a message that names the object, or an empty string if there is none.
+/// Ignores objects that are being deleted, but not those whose owner has just died. Also returns a message if the
+/// directory can't be read.
 std::string FindNeedForOldKey(const DataKeyId& present, const std::string& oldDekId);
 
 }  // namespace Hostsvc

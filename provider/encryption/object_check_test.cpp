@@ -17,7 +17,7 @@ namespace Hostsvc {
 namespace {
 
 constexpr std::uint32_t kServing = 0x3;
-constexpr std::uint32_t kOdd = 0x100;  // the lowest bit of the generation
+constexpr std::uint32_t kOdd = 0x100;  // lowest bit of the data key's generation number
 constexpr std::uint32_t kCompliant = 0x200;
 constexpr std::uint32_t kEncrypted = 0x400;
 
@@ -27,7 +27,7 @@ protected:
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         directory.SetNodeUuid(kThisNode);
         directory.JoinCluster(kCluster);
-        CallGate::Reset();  // it listens from now on
+        CallGate::Reset();  // activates the call gate, which can make calls fail
     }
 
     void WriteStatus(std::uint32_t state, std::uint32_t deleteState = 0, bool isHealthy = true) {
@@ -60,7 +60,7 @@ protected:
     const QUILMEntryHeader status = Header(QUILM_TYPE_CONFIG_STATUS, Uuid(1), kOtherNode);
 };
 
-TEST_F(ObjectCheckTest, ComparesWhatAnObjectSaysOfItsKey) {
+TEST_F(ObjectCheckTest, ComparesTheEncryptionStateOfObjectsWithTheKey) {
     EXPECT_TRUE(Check("d1", 1)) << "there is no object";
     struct Case {
         std::uint32_t state;
@@ -86,8 +86,9 @@ TEST_F(ObjectCheckTest, ComparesWhatAnObjectSaysOfItsKey) {
     EXPECT_FALSE(Check("d1", 1)) << "the entry is damaged";
 }
 
-// Nobody can convert them now; only some of them may be left out.
-TEST_F(ObjectCheckTest, AnObjectThatCannotBeReachedCounts) {
+// The check fails if an object can't be reached, because it may not have been converted. It skips only objects of the
+// file service, objects with the "ignore" flag, and objects that are being deleted.
+TEST_F(ObjectCheckTest, FailsForUnreachableObjectsUnlessTheyAreInternalOrDeleted) {
     for (const bool isHealthy : {true, false}) {
         SCOPED_TRACE(isHealthy);
         WriteStatus(0, 0, isHealthy);
@@ -108,13 +109,13 @@ TEST_F(ObjectCheckTest, AnObjectThatCannotBeReachedCounts) {
     EXPECT_TRUE(Check("d1", 1)) << "it is being deleted";
 }
 
-TEST_F(ObjectCheckTest, WaitsForAnOwnerToComeBack) {
+TEST_F(ObjectCheckTest, WaitsForAnUnhealthyOwnerToRecover) {
     const std::uint32_t converted = kServing | kCompliant | kEncrypted | kOdd;
     for (const char* what : {"comes back", "is gone", "stays away"}) {
         SCOPED_TRACE(what);
         WriteStatus(converted, 0, false);
         const std::string text = what;
-        // The walk's own look comes first.
+        // The first three calls succeed: one is made by the walk over all objects, and two while waiting for the owner.
         CallGate::Fail(
             "QUILM_FindFullEntryByQueryForCluster", "CONFIG_STATUS",
             [&] {
@@ -128,8 +129,8 @@ TEST_F(ObjectCheckTest, WaitsForAnOwnerToComeBack) {
     }
 }
 
-// Whoever has it only there can't read it without the key.
-TEST_F(ObjectCheckTest, AnOldKeyIsNeededWhileAnObjectMayLieUnderIt) {
+// If the old key were deleted too early, the objects that are encrypted with it would become unreadable.
+TEST_F(ObjectCheckTest, FindsObjectsThatMayNeedTheOldKey) {
     const auto find = [](const char* dekId) { return FindNeedForOldKey({dekId, 2}, "d1"); };
     const std::string object = "Object " + PexaUuidToText(Uuid(1));
     const std::string need = " still needs the data key d1";
@@ -142,7 +143,8 @@ TEST_F(ObjectCheckTest, AnOldKeyIsNeededWhileAnObjectMayLieUnderIt) {
     for (const Case& c : {
              Case{kServing | kEncrypted | kCompliant, 0, "d2", false},
              Case{kServing | kEncrypted, 0, "d2", true},
-             Case{kServing | kEncrypted | kCompliant | kOdd, 0, "d2", true},  // its owner doesn't know d2 yet
+             // The object's generation bit is that of the previous key, so its owner doesn't know "d2" yet.
+             Case{kServing | kEncrypted | kCompliant | kOdd, 0, "d2", true},
              Case{kEncrypted, 0, "d2", true},
              Case{kEncrypted, 1, "d2", false},
              Case{kServing, 0, "d2", false},
@@ -159,8 +161,8 @@ TEST_F(ObjectCheckTest, AnOldKeyIsNeededWhileAnObjectMayLieUnderIt) {
     EXPECT_NE(find(""), "");
     const QUILMEntryHeader candidate = Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(1), kOtherNode);
     directory.WriteEntry(kCluster, candidate);
-    EXPECT_EQ(find(""), object + " is being taken over by another host: maybe it" + need);
-    // The new owner says what it has just when the others were asked.
+    EXPECT_EQ(find(""), object + " is being taken over by another host and maybe" + need);
+    // Between the first and the second search, another host finishes a takeover and publishes the object's state.
     CallGate::Fail("QUILM_FindFullEntryByQuery", "CONFIG_STATUS", [&] { WriteStatus(kServing | kEncrypted); }, 1);
     directory.RemoveEntry(kCluster, candidate);
     EXPECT_EQ(find(""), object + need);

@@ -50,10 +50,10 @@ struct ObjectConversions::Request : Welmo::ObjectImpl {
     bool isCanceled = false;
 };
 
-// ---- Requests
+// ---- Requests from clients
 
 void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task) {
-    // A cancel may come before the turn does.
+    // Handle cancellation first: the client may cancel the task while this thread is still waiting for the locks.
     const Ref<Request> request(new Request(task));
     Pexa::PyPexaMOProviderUtil::FollowTaskCancel(task, [self = Ref<ObjectConversions>(this), request](
                                                            Kor::Task*, const std::string&) { self->Cancel(*request); });
@@ -61,21 +61,21 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
     std::string clusterUuid;
     DataKeyId key;
     {
-        const ProviderGuard guard(_providerLock);  // an update changes id and generation
+        const ProviderGuard guard(_providerLock);  // the key's id and generation must belong together
         key = {_kernel->GetInfoEncrypt().GetDekId(), _kernel->GetInfoEncrypt().GetDekGenerationId()};
         clusterUuid = _kernel->GetInfoCluster().GetFirstClusterUuid();
     }
     if (clusterUuid.empty()) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host is in no cluster");
     Ending ended;
-    const Welmo::OnExit tell([&] { Tell(ended); });
+    const Welmo::OnExit tell([&] { CompleteTask(ended); });
     {
-        const ScopedLock turn(_turn);
+        const ScopedLock guard(_lock);
         if (_isStopped) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
         if (request->isCanceled) {
             ended = {request->task, kAborted.fault};
             return;
         }
-        if (_current) ended = FollowLocked();
+        if (_current) ended = UpdateLocked();
         if (_current) {
             if (_current->key != key) ThrowOngoing(_current->key, key);
             _logger->Log(Welmo::LEVEL_INFO,
@@ -91,7 +91,7 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
 
 void ObjectConversions::BeginLocked(const std::string& clusterUuid, const DataKeyId& key, int timeoutSeconds,
                                     Kor::Task* task) {
-    // A negative time-out is as good as none.
+    // A negative timeout becomes a huge one, which never expires.
     const Conversion conversion(
         new ObjectConversionTask(clusterUuid, key, static_cast<std::uint32_t>(timeoutSeconds), _logger));
     const ConversionEntries& entries = conversion->entries;
@@ -101,7 +101,8 @@ void ObjectConversions::BeginLocked(const std::string& clusterUuid, const DataKe
                  "%4",
                  clusterUuid, key.dekGenerationId, key.dekId, timeoutSeconds);
     _publishAgain.Cancel();
-    // First of all: a host that was finished last time isn't now.
+    // Delete the old progress of all hosts first. Otherwise a host that finished the previous conversion would seem to
+    // have finished this one.
     entries.CleanupAllHostEncrStateEntries();
     entries.PublishQuilmClusterEncrStateEntry(key, ConversionState::InProgress);
     _logger->Log(Welmo::LEVEL_VERBOSE, "Convert objects arbitrator host: %1", FormatUuidLogArg(&entries.GetSelf()));
@@ -120,12 +121,12 @@ void ObjectConversions::CheckNoOther(const ConversionEntries& entries, const Dat
                      arbitrator);
         return;
     }
-    // A daemon that was killed leaves its conversion in progress, and so does a host that is gone.
+    // If the arbitrator's daemon was killed or its host is gone, the directory still shows the conversion as in
+    // progress.
     if (other->arbitratorHost != entries.GetSelf() && entries.IsAlive(other->arbitratorHost)) {
         ThrowOngoing(other->key, key);
     }
-    _logger->Log(Welmo::LEVEL_WARNING, "Host %1 doesn't conduct its object conversion any more. Replace it.",
-                 arbitrator);
+    _logger->Log(Welmo::LEVEL_WARNING, "Host %1 has abandoned its object conversion. Starting a new one.", arbitrator);
 }
 
 void ObjectConversions::ThrowOngoing(const DataKeyId& ongoing, const DataKeyId& key) const {
@@ -139,42 +140,42 @@ void ObjectConversions::ThrowOngoing(const DataKeyId& ongoing, const DataKeyId& 
 void ObjectConversions::Cancel(Request& request) {
     Ending ended;
     {
-        const ScopedLock turn(_turn);
+        const ScopedLock guard(_lock);
         request.isCanceled = true;
         if (_current && _current->task == request.task) ended = EndLocked(kAborted);
     }
-    Tell(ended);
+    CompleteTask(ended);
 }
 
 bool ObjectConversions::HasCurrentTask() const {
-    const ScopedLock turn(_turn);
+    const ScopedLock guard(_lock);
     return static_cast<bool>(_current);
 }
 
 void ObjectConversions::AbortCurrentTask() {
-    const ScopedLock turn(_turn);
+    const ScopedLock guard(_lock);
     if (!_current) return;
     const Ending ended = EndLocked(kAborted);
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper(
-        [self = Ref<ObjectConversions>(this), ended] { self->Tell(ended); });
+        [self = Ref<ObjectConversions>(this), ended] { self->CompleteTask(ended); });
 }
 
 void ObjectConversions::Stop() {
     Ending ended;
     {
-        const ScopedLock turn(_turn);
+        const ScopedLock guard(_lock);
         _isStopped = true;
         if (_current) ended = EndLocked(kAborted);
     }
-    for (DelayedWork* work : {&_nextPass, &_followSoon, &_publishAgain}) work->Stop();
-    Tell(ended);
+    for (DelayedWork* work : {&_nextPass, &_updateSoon, &_publishAgain}) work->Stop();
+    CompleteTask(ended);
 }
 
-// ---- The conversion under way
+// ---- Progress of the current conversion
 
 void ObjectConversions::ScheduleProgressUpdate() {
     const Welmo::OnExit next([this] {
-        const ScopedLock turn(_turn);
+        const ScopedLock guard(_lock);
         if (_current) _nextPass.Request([self = Ref<ObjectConversions>(this)] { self->ScheduleProgressUpdate(); });
     });
     Conversion conversion;
@@ -182,11 +183,12 @@ void ObjectConversions::ScheduleProgressUpdate() {
     ConversionStep step;
     Ending ended;
     {
-        const ScopedLock turn(_turn);
+        const ScopedLock guard(_lock);
         if (!_current) return;
-        _current->entries.Subscribe(
-            [self = Ref<ObjectConversions>(this)] { self->_followSoon.Request([self] { self->Follow(); }); });
-        ended = FollowLocked();
+        _current->entries.Subscribe([self = Ref<ObjectConversions>(this)] {
+            self->_updateSoon.Request([self] { self->UpdateFromDirectory(); });
+        });
+        ended = UpdateLocked();
         if (_current) {
             conversion = _current;
             task = _current->task;
@@ -194,7 +196,7 @@ void ObjectConversions::ScheduleProgressUpdate() {
             if (step.action == ConversionStep::Action::End) ended = EndLocked(kAborted);
         }
     }
-    if (ended.task) return Tell(ended);
+    if (ended.task) return CompleteTask(ended);
     ShowProgress(task.Get(), step.percent);
     _logger->Log(Welmo::LEVEL_INFO,
                  "%1 updated conversion task %2 progress %3, nBytesProcessedSum %4, nBytesToProcessSum %5",
@@ -224,29 +226,30 @@ void ObjectConversions::CheckObjects(const Conversion& conversion, bool haveHost
         haveHostsSucceeded && AreObjectsEncCompliant(conversion->entries.GetClusterUuid(), conversion->key, *_logger);
     Ending ended;
     {
-        const ScopedLock turn(_turn);
-        // Meanwhile it may have ended, or a host may have got more to do.
+        const ScopedLock guard(_lock);
+        // The check above takes some time. In the meantime, the conversion may have ended, or a host may have found
+        // more objects to convert.
         if (_current != conversion || DecideStepLocked().action != ConversionStep::Action::CheckObjects) return;
         _logger->Log(Welmo::LEVEL_INFO, haveSucceeded ? "%1 convert succeed" : "%1 convert fail", "QuiesceTimerExpire");
         ended = EndLocked(haveSucceeded ? kSucceeded : kFailed);
     }
-    Tell(ended);
+    CompleteTask(ended);
 }
 
-void ObjectConversions::Follow() {
+void ObjectConversions::UpdateFromDirectory() {
     Ending ended;
     {
-        const ScopedLock turn(_turn);
-        if (_current) ended = FollowLocked();
+        const ScopedLock guard(_lock);
+        if (_current) ended = UpdateLocked();
     }
-    Tell(ended);
+    CompleteTask(ended);
 }
 
-ObjectConversions::Ending ObjectConversions::FollowLocked() {
+ObjectConversions::Ending ObjectConversions::UpdateLocked() {
     try {
         if (const auto outcome = ReadDirectoryLocked()) return EndLocked(*outcome);
     } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to follow the object conversion: %1", e);
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to update the object conversion from the directory: %1", e);
     }
     return {};
 }
@@ -256,18 +259,19 @@ std::optional<ObjectConversions::Outcome> ObjectConversions::ReadDirectoryLocked
     if (_kernel->GetInfoCluster().GetFirstClusterUuid() != entries.GetClusterUuid()) return kAborted;
     const std::optional<ClusterConversion> found = entries.QueryQuilmClusterEncrStateEntry();
     if (!found) {
-        entries.PublishQuilmClusterEncrStateEntry(_current->key, ConversionState::InProgress);  // somebody removed it
+        // Another client has deleted the entry, so write it again.
+        entries.PublishQuilmClusterEncrStateEntry(_current->key, ConversionState::InProgress);
     } else if (found->arbitratorHost != entries.GetSelf()) {
         _logger->Log(Welmo::LEVEL_INFO,
                      "Detect convertObjsForEnc is taken over by another arbitrator host %1, abort this one.",
                      FormatUuidLogArg(&found->arbitratorHost));
         return kReplaced;
     }
-    if (!entries.FollowHosts(_current->hosts, GetSeconds())) return kAborted;
+    if (!entries.ReadHostProgress(_current->hosts, GetSeconds())) return kAborted;
     return std::nullopt;
 }
 
-// ---- Its end
+// ---- End of a conversion
 
 ObjectConversions::Ending ObjectConversions::EndLocked(const Outcome& outcome) {
     Conversion conversion;
@@ -284,23 +288,23 @@ ObjectConversions::Ending ObjectConversions::EndLocked(const Outcome& outcome) {
 void ObjectConversions::PublishLastStateLocked(const Conversion& conversion, ConversionState state, int triesLeft) {
     const ConversionEntries& entries = conversion->entries;
     try {
-        // What another host has written, or nobody, stays.
+        // Leave the entry alone if it was deleted or belongs to another host now.
         const std::optional<ClusterConversion> found = entries.QueryQuilmClusterEncrStateEntry();
         if (found && found->arbitratorHost == entries.GetSelf()) {
             entries.PublishQuilmClusterEncrStateEntry(conversion->key, state);
         }
         return;
     } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Failed to publish the end of the object conversion: %1", e);
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to publish the final state of the object conversion: %1", e);
     }
     if (triesLeft == 0) return;
     _publishAgain.Request([self = Ref<ObjectConversions>(this), conversion, state, triesLeft] {
-        const ScopedLock turn(self->_turn);
+        const ScopedLock guard(self->_lock);
         if (!self->_current) self->PublishLastStateLocked(conversion, state, triesLeft - 1);
     });
 }
 
-void ObjectConversions::Tell(const Ending& ending) const {
+void ObjectConversions::CompleteTask(const Ending& ending) const {
     if (!ending.task) return;
     if (ending.fault == nullptr) ShowProgress(ending.task.Get(), 100);
     const Ref<Ardel::MethodFault> fault =

@@ -1,4 +1,4 @@
-// Brings all objects of the cluster under the data key that it has now.
+// Re-encrypts all objects of the cluster with the current data key, or decrypts them if there is none.
 #pragma once
 
 #include "platform/base_types/tasks.h"
@@ -9,8 +9,8 @@
 
 namespace Hostsvc {
 
-/// One conversion, with this host as its arbitrator: the kernels of all hosts do the work and say in the directory how
-/// far they are. Guarded by the turn of ObjectConversions.
+/// A conversion that this host coordinates as the arbitrator. The kernels of all hosts convert the objects and publish
+/// their progress in the cluster's directory. Guarded by the lock of ObjectConversions.
 struct ObjectConversionTask : Welmo::ObjectImpl {
     ObjectConversionTask(const std::string& clusterUuid, const DataKeyId& givenKey, std::int64_t timeout,
                          const Welmo::Ref<Welmo::Service::Logger>& logger)
@@ -21,11 +21,12 @@ struct ObjectConversionTask : Welmo::ObjectImpl {
     ConversionEntries entries;
     ConversionTimes times;
     HostConversions hosts;
-    Welmo::Ref<Kor::Task> task;  // that shows the progress and gets the end
+    Welmo::Ref<Kor::Task> task;  // the client's task, which shows the progress and the result
 };
 
-/// Conducts one conversion at a time. It has ended as soon as it isn't the current one any more, and then nothing acts
-/// on its behalf but the writing of its last state, which the next one may replace.
+/// Coordinates object conversions, one at a time. When a conversion ends, `_current` is cleared first. After that, the
+/// conversion's final state may still have to be written to the cluster's directory. This is canceled if a new
+/// conversion starts.
 class ObjectConversions : public Component {
 public:
     ObjectConversions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
@@ -34,67 +35,71 @@ public:
         : _providerLock(providerLock), _kernel(kernel), _logger(logger) {}
     void Stop() override;
 
-    /// Returns when the conversion is under way; its end is the task's. One under the present key that goes on already
-    /// gets this task instead of its old one, or is taken over from another host. One under another key throws a
-    /// PexaFault, unless nobody conducts it any more. 0 seconds mean no time-out.
+    /// Starts converting all objects to the current data key, and returns when the conversion is in progress. `task`
+    /// shows the progress and the result. If this host is already converting to that key, the running conversion
+    /// continues with `task`, and its previous task fails. If another host is doing so, this host takes over. Throws a
+    /// PexaFault if a conversion to another key is in progress, unless its host has died or abandoned it. A
+    /// `timeoutSeconds` of 0 means no timeout.
     void ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task);
-    /// One is under way here.
+    /// Returns true if this host is coordinating a conversion.
     bool HasCurrentTask() const;
-    /// Ends it, if there is one. May be called with the provider lock held.
+    /// Aborts the current conversion, if there is one. May be called with the provider lock held.
     void AbortCurrentTask();
 
 private:
     using Conversion = Welmo::Ref<ObjectConversionTask>;
 
-    /// How a conversion ends.
+    /// The result of a conversion.
     struct Outcome {
-        std::optional<ConversionState> state;  // none: the entry is another host's now
-        const char* fault;                     // its key; null for success
+        std::optional<ConversionState> state;  // unset if the directory entry belongs to another host now
+        const char* fault;                     // key of the fault's message, null for success
     };
-    /// What a task is still to be told, when no lock is held.
+    /// A task that has to be ended. This happens later, when no lock is held.
     struct Ending {
-        Welmo::Ref<Kor::Task> task;  // null: nothing
+        Welmo::Ref<Kor::Task> task;  // null if there is nothing to complete
         const char* fault = nullptr;
     };
-    /// A client's task, and whether it was cancelled before its turn came.
+    /// A client's task, and whether it was canceled before the conversion started.
     struct Request;
 
     static const Outcome kSucceeded, kFailed, kAborted, kReplaced;
 
     void BeginLocked(const std::string& clusterUuid, const DataKeyId& key, int timeoutSeconds, Kor::Task* task)
-        REQUIRES(_turn);
-    /// Throws when another host is at work on another key.
+        REQUIRES(_lock);
+    /// Throws a PexaFault if another host is running a conversion to another key.
     void CheckNoOther(const ConversionEntries& entries, const DataKeyId& key) const;
     [[noreturn]] void ThrowOngoing(const DataKeyId& ongoing, const DataKeyId& key) const;
     void Cancel(Request& request);
 
-    /// One pass over the conversion under way, and then again every 10 s.
+    /// Updates the current conversion and its task's progress, and repeats this every 10 s.
     void ScheduleProgressUpdate();
-    /// Ends the conversion, when all hosts have been finished for long enough.
+    /// Ends the conversion if all hosts have been finished for 5 minutes. It succeeds if `haveHostsSucceeded` is true
+    /// and the directory shows that all objects were converted.
     void CheckObjects(const Conversion& conversion, bool haveHostsSucceeded);
-    ConversionStep DecideStepLocked() const REQUIRES(_turn);
+    ConversionStep DecideStepLocked() const REQUIRES(_lock);
 
-    /// Reads what the directory says now, which may end the conversion.
-    void Follow();
-    Ending FollowLocked() REQUIRES(_turn);
-    std::optional<Outcome> ReadDirectoryLocked() REQUIRES(_turn);
+    /// Updates the current conversion from the cluster's directory. This ends the conversion if another host has taken
+    /// it over, if this host has left the cluster, or if the directory can't tell whether a new node is a witness.
+    void UpdateFromDirectory();
+    Ending UpdateLocked() REQUIRES(_lock);
+    std::optional<Outcome> ReadDirectoryLocked() REQUIRES(_lock);
 
-    Ending EndLocked(const Outcome& outcome) REQUIRES(_turn);
-    void PublishLastStateLocked(const Conversion& conversion, ConversionState state, int triesLeft) REQUIRES(_turn);
-    void Tell(const Ending& ending) const;
+    Ending EndLocked(const Outcome& outcome) REQUIRES(_lock);
+    void PublishLastStateLocked(const Conversion& conversion, ConversionState state, int triesLeft) REQUIRES(_lock);
+    void CompleteTask(const Ending& ending) const;
     void ShowProgress(Kor::Task* task, int percent) const;
 
     const Welmo::Ref<Welmo::System::LockableObject> _providerLock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _nextPass{10s};
-    DelayedWork _followSoon{0s};
+    DelayedWork _updateSoon{0s};
     DelayedWork _publishAgain{10s};
-    /// Held around whatever changes a conversion or writes its entry, but not around calls to the host agent. Comes
-    /// after the provider lock.
-    mutable Welmo::System::MutexValue _turn;
-    Conversion _current GUARDED_BY(_turn);
-    bool _isStopped GUARDED_BY(_turn) = false;
+    /// Guards the current conversion, and is held while its directory entry is being written. Not held during calls to
+    /// the host agent. Lock order: the provider lock is acquired before this one.
+    mutable Welmo::System::MutexValue _lock;
+    Conversion _current GUARDED_BY(_lock);
+    bool _isStopped GUARDED_BY(_lock) = false;
 };
 
 }  // namespace Hostsvc

@@ -18,9 +18,9 @@ namespace {
 using Pexasvc::NewTask;
 using Welmo::Ref;
 
-/// Clients ask for conversions and cancel them, while the configuration is updated and at last the daemon stops. Every
-/// task ends.
-TEST(ObjectConversionRace, EveryTaskEnds) {
+/// Clients start and cancel conversions on several threads. Meanwhile, the main thread aborts conversions, as updates
+/// of the configuration do, and finally stops the component. Every task must end.
+TEST(ObjectConversionRace, EndsEveryTaskDespiteConcurrentRequestsAndCancels) {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();

@@ -1,4 +1,5 @@
-// The conversion of all objects of a cluster, whose hosts do their part, fail, fall silent or take it over.
+// Tests the conversion of all objects of a cluster to another data key, including hosts that fail, stop reporting
+// progress or take over the conversion.
 #include "provider/encryption/object_conversion.h"
 
 #include <algorithm>
@@ -27,10 +28,10 @@ const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 constexpr const char* kActor = "QUILM_HOST_ENCR_STATE";
 constexpr int kQuiet = 300;
 
-void Pass(std::int64_t seconds) { SimulatedClock::Advance(seconds * 1'000'000); }
+void AdvanceSeconds(std::int64_t seconds) { SimulatedClock::Advance(seconds * 1'000'000); }
 
-/// This host and its neighbor b have four objects of 1 GiB each, which take 20 s each; d has none. Their data key is
-/// to be d1.
+/// A cluster of three hosts. This host and its neighbor "b" have four objects of 1 GiB each, and converting an object
+/// takes 20 s. The neighbor "d" has no objects. The data key is "d1".
 class ObjectConversionTest : public Pexasvc::BackendTest {
 protected:
     ObjectConversionTest() {
@@ -65,7 +66,7 @@ protected:
                                             Welmo::Service::Logger::sDefaultLogger);
     }
 
-    /// The present key becomes the old one. An empty id turns encryption off.
+    /// Sets a new data key, and keeps the previous one as the old key. An empty id turns encryption off.
     static void SetKey(const std::string& id, std::uint32_t generation) {
         ChangeHost([&](Host& state) {
             SimulatedHost::Encryption encryption = state.encryption;
@@ -86,7 +87,7 @@ protected:
         SimulatedClock::Settle();
         return task;
     }
-    /// Its fault; "" when it begins.
+    /// Tries to start a conversion. Returns the fault as text, or an empty string if the conversion has started.
     std::string TryToConvert() const {
         try {
             Convert();
@@ -95,7 +96,7 @@ protected:
             return Pexasvc::Describe(e.GetFault());
         }
     }
-    /// "running 40", "success", or the last word of the fault's message.
+    /// Returns "running 40" (with the progress in percent), "success", or the last word of the fault's message key.
     static std::string Describe(const Ref<Kor::Task>& task) {
         Ref<Kor::TaskInfo> info;
         task->GetInfo(info);
@@ -107,12 +108,13 @@ protected:
     static std::size_t CountConverted() {
         const Host state = *World::Get().Read();
         return static_cast<std::size_t>(std::ranges::count_if(
-            state.objects, [&](const auto& object) { return SimulatedHost::IsUnderPresentKey(state, object); }));
+            state.objects, [&](const auto& object) { return SimulatedHost::UsesCurrentKey(state, object); }));
     }
 
     ConversionEntries Entries() const { return {kCluster, Welmo::Service::Logger::sDefaultLogger}; }
-    /// What the cluster's entry says, as another host's daemon would write it.
-    static void Write(const std::string& arbitrator, std::string dekId, std::uint32_t generation) {
+    /// Writes the directory entry with which a cluster starts to encrypt its existing objects, as the daemon on host
+    /// `arbitrator` would. An empty `arbitrator` means this host.
+    static void WriteClusterEntry(const std::string& arbitrator, std::string dekId, std::uint32_t generation) {
         ChangeHost([&](Host& state) {
             PEXAUUID uuid{};
             PexaUuidFromText(kCluster, uuid);
@@ -131,7 +133,7 @@ protected:
     Ref<ObjectConversions> conversions;
 };
 
-TEST_F(ObjectConversionTest, BringsAllObjectsUnderEachNewKey) {
+TEST_F(ObjectConversionTest, ConvertsAllObjectsToEachNewKey) {
     struct Case {
         const char* dekId;
         std::uint32_t generation;
@@ -141,139 +143,140 @@ TEST_F(ObjectConversionTest, BringsAllObjectsUnderEachNewKey) {
         if (c.generation > 1) SetKey(c.dekId, c.generation);
         const Ref<Kor::Task> task = Convert();
         EXPECT_EQ(Describe(task), "running 0");
-        Pass(55);
+        AdvanceSeconds(55);
         EXPECT_EQ(Describe(task), "running 50");
-        Pass(kQuiet + 15);
+        AdvanceSeconds(kQuiet + 15);
         EXPECT_EQ(Describe(task), "running 99");
         EXPECT_EQ(CountConverted(), 8);
-        Pass(20);
+        AdvanceSeconds(20);
         EXPECT_EQ(Describe(task), "success");
         EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Succeeded);
         EXPECT_FALSE(conversions->HasCurrentTask());
     }
 }
 
-TEST_F(ObjectConversionTest, AnObjectThatFailsIsConvertedByTheNextRequest) {
+TEST_F(ObjectConversionTest, ConvertsFailedObjectsWithTheNextRequest) {
     CallGate::Fail("Actor", kActor, KELM_NO_MEMORY, 4);
     const Ref<Kor::Task> task = Convert();
-    Pass(400);
+    AdvanceSeconds(400);
     EXPECT_EQ(Describe(task), "failureOnHosts");
     EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Failed);
     EXPECT_EQ(CountConverted(), 7);
     const Ref<Kor::Task> next = Convert();
-    Pass(400);
+    AdvanceSeconds(400);
     EXPECT_EQ(Describe(next), "success");
     EXPECT_EQ(CountConverted(), 8);
 }
 
-TEST_F(ObjectConversionTest, OnlyTheCancelOfThePresentTaskAbortsIt) {
+TEST_F(ObjectConversionTest, IsAbortedOnlyByCancelingItsCurrentTask) {
     const Ref<Kor::Task> first = Convert();
-    Pass(25);
+    AdvanceSeconds(25);
     const Ref<Kor::Task> second = Convert();
     EXPECT_EQ(Describe(first) + ", " + Describe(second), "taskOutOfDate, running 0");
     first->Cancel();
-    Pass(30);
+    AdvanceSeconds(30);
     EXPECT_EQ(Describe(second), "running 50");
     second->Cancel();
     SimulatedClock::Settle();
     EXPECT_EQ(Describe(second), "abort");
     EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Aborted);
-    Pass(1000);
-    EXPECT_EQ(CountConverted(), 4) << "nothing goes on";
+    AdvanceSeconds(1000);
+    EXPECT_EQ(CountConverted(), 4) << "the conversion has stopped";
 
-    const Ref<Kor::Task> cancelled = NewTask();
-    cancelled->Cancel();
-    conversions->ConvertObjectsForEncryption(0, cancelled.Get());
-    EXPECT_EQ(Describe(cancelled), "abort") << "before it began";
+    const Ref<Kor::Task> canceled = NewTask();
+    canceled->Cancel();
+    conversions->ConvertObjectsForEncryption(0, canceled.Get());
+    EXPECT_EQ(Describe(canceled), "abort") << "the task was canceled before the conversion started";
     const Ref<Kor::Task> third = Convert();
-    Pass(400);
+    AdvanceSeconds(400);
     EXPECT_EQ(Describe(third), "success");
 }
 
-TEST_F(ObjectConversionTest, EndsWhenAHostIsSilent) {
+TEST_F(ObjectConversionTest, IsAbortedAtItsTimeoutOrIfAHostMakesNoProgress) {
     CallGate::Hold("Actor", kActor);
     const Ref<Kor::Task> limited = Convert(60);
-    Pass(65);
+    AdvanceSeconds(65);
     EXPECT_EQ(Describe(limited), "running 0");
-    Pass(10);
+    AdvanceSeconds(10);
     EXPECT_EQ(Describe(limited), "abort");
-    const Ref<Kor::Task> task = Convert(-1);  // as good as no time-out
-    Pass(3595);
+    const Ref<Kor::Task> task = Convert(-1);  // a negative timeout means none
+    AdvanceSeconds(3595);
     EXPECT_EQ(Describe(task), "running 0");
-    Pass(10);
+    AdvanceSeconds(10);
     EXPECT_EQ(Describe(task), "abort");
     CallGate::Release("Actor", kActor);
     const Ref<Kor::Task> next = Convert();
-    Pass(400);
+    AdvanceSeconds(400);
     EXPECT_EQ(Describe(next), "success");
 }
 
-TEST_F(ObjectConversionTest, AnotherHostMayTakeItOver) {
+TEST_F(ObjectConversionTest, CanBeTakenOverByAnotherHost) {
     const Ref<Kor::Task> task = Convert();
-    Pass(25);
-    Write("b", "d1", 1);
+    AdvanceSeconds(25);
+    WriteClusterEntry("b", "d1", 1);
     EXPECT_EQ(Describe(task), "arbitratorHostChanged");
-    Pass(1000);
-    EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::InProgress) << "it is b's";
-    // The hosts go on while what they have said is deleted.
+    AdvanceSeconds(1000);
+    EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::InProgress)
+        << "the conversion belongs to b";
+    // Slow the directory down, so that the hosts publish new progress while the old entries are being deleted.
     CallGate::Delay("QUILM_FindEntryForCluster", "", 1'000'000);
     const Ref<Kor::Task> back = Convert();
     CallGate::Reset();
-    Pass(400);
+    AdvanceSeconds(400);
     EXPECT_EQ(Describe(back), "success");
 }
 
-// As long as somebody conducts one under another key.
-TEST_F(ObjectConversionTest, RefusesASecondKey) {
+// A conversion to another key is rejected only while a host is still running the first one.
+TEST_F(ObjectConversionTest, RejectsAnotherKeyWhileAConversionIsRunning) {
     const std::string kOngoing = "PexaFault: orvanta.pexa.objConversionForEnc.ongoing";
-    Write("b", "d0", 1);
+    WriteClusterEntry("b", "d0", 1);
     EXPECT_EQ(TryToConvert(), kOngoing);
     ChangeHost([](Host& state) {
         SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
     });
-    EXPECT_EQ(TryToConvert(), "") << "b is gone";
+    EXPECT_EQ(TryToConvert(), "") << "b has died";
     SetKey("d2", 2);
-    EXPECT_EQ(TryToConvert(), kOngoing) << "this host's own";
+    EXPECT_EQ(TryToConvert(), kOngoing) << "this host runs a conversion";
     conversions->AbortCurrentTask();
-    Write("", "d1", 1);
-    EXPECT_EQ(TryToConvert(), "") << "a killed daemon had begun it";
+    WriteClusterEntry("", "d1", 1);
+    EXPECT_EQ(TryToConvert(), "") << "a killed daemon had started it";
 }
 
-TEST_F(ObjectConversionTest, SurvivesWhatHappensToTheDirectory) {
+TEST_F(ObjectConversionTest, ContinuesAfterDirectoryFailuresUntilTheHostLeavesTheCluster) {
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     const Ref<Kor::Task> task = Convert();
-    Pass(25);
+    AdvanceSeconds(25);
     KelmCtl::Pexa::PexaUtil::DeleteQuilmClusterEncrStateEntry(kCluster);
     SimulatedClock::Settle();
     ASSERT_TRUE(Entries().QueryQuilmClusterEncrStateEntry());
     Quilm::Directory::Get().LoseEvents(cluster);
     Quilm::Directory::Get().SetClusterReady(cluster, false);
-    Pass(25);
+    AdvanceSeconds(25);
     Quilm::Directory::Get().SetClusterReady(cluster, true);
-    Pass(400);
+    AdvanceSeconds(400);
     EXPECT_EQ(Describe(task), "success");
 
     SetKey("d2", 2);
     const Ref<Kor::Task> left = Convert();
     ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
     SimulatedClock::Settle();
-    EXPECT_EQ(Describe(left), "abort") << "nobody could follow it any more";
+    EXPECT_EQ(Describe(left), "abort") << "the host has left the cluster";
 }
 
-TEST_F(ObjectConversionTest, StopEndsTheTask) {
+TEST_F(ObjectConversionTest, StopAbortsTheTask) {
     const Ref<Kor::Task> task = Convert();
     conversions->Stop();
     EXPECT_EQ(Describe(task), "abort");
     EXPECT_EQ(TryToConvert(), "SystemError");
     StartDaemon();
     const Ref<Kor::Task> next = Convert();
-    Pass(400);
+    AdvanceSeconds(400);
     EXPECT_EQ(Describe(next), "success");
 }
 
-// Each time the task ends, what it says is true, and the same request does the rest.
-TEST_F(ObjectConversionTest, EachPlatformCallMayFail) {
+// A task must never report a wrong result. If it fails, a new request must complete the conversion.
+TEST_F(ObjectConversionTest, ReportsTheRightResultIfAPlatformCallFails) {
     const Host fresh = *World::Get().Read();
     std::vector<std::string> calls;
     for (const int undisturbed : {0, 375}) {
@@ -291,13 +294,13 @@ TEST_F(ObjectConversionTest, EachPlatformCallMayFail) {
                 return "refused";
             }
             if (undisturbed != 0) {
-                Pass(undisturbed);
+                AdvanceSeconds(undisturbed);
                 CallGate::Reset();
                 inject();
             }
-            Pass(25);
+            AdvanceSeconds(25);
             calls = CallGate::Calls();
-            Pass(400);
+            AdvanceSeconds(400);
             return Describe(task);
         };
         EXPECT_EQ(run([] {}), "success");
@@ -308,7 +311,7 @@ TEST_F(ObjectConversionTest, EachPlatformCallMayFail) {
             EXPECT_TRUE(CountConverted() == 8 || outcome != "success");
             EXPECT_FALSE(conversions->HasCurrentTask());
             const Ref<Kor::Task> next = Convert();
-            Pass(400);
+            AdvanceSeconds(400);
             EXPECT_EQ(Describe(next), "success");
             EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Succeeded);
         });

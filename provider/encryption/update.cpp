@@ -21,7 +21,8 @@ namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
 namespace {
 
-/// The architecture whose encryption an update changes; PERSONALITY_NONE for one that has none.
+/// Returns the storage architecture (one of the PERSONALITY constants) whose encryption settings have to be updated, or
+/// PERSONALITY_NONE if it is unknown. A `toBeNodePersonality` of 0 means the host's current personality.
 int32_t DetermineEncryptionUpdateActions(uint32_t toBeNodePersonality, const Welmo::Service::Logger& logger) {
     const uint32_t personality = toBeNodePersonality != 0 ? toBeNodePersonality : PexaUtil::GetPexaPersonality();
     const int32_t architecture = personality & 0xff;
@@ -31,7 +32,7 @@ int32_t DetermineEncryptionUpdateActions(uint32_t toBeNodePersonality, const Wel
     return action;
 }
 
-/// The data keys that this host has told its cluster of.
+/// The ids of the data keys that this host has published in the cluster's directory.
 struct PublishedKeys {
     std::string dekId, oldDekId;
 };
@@ -100,7 +101,8 @@ bool EncryptionUpdate::IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigIn
 
 void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& specification) {
     const bool wasEnabled = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
-    // Disks without encryption count from now on, also when something later fails.
+    // Once encryption is disabled, unencrypted disks add to the capacity again, so it has to be recounted. Do this even
+    // if a later step fails.
     const Welmo::OnExit recount([&]() NO_THREAD_SAFETY_ANALYSIS {
         if (wasEnabled && !specification.enabled.GetValueOr(true)) StartEnforceEncryption();
     });
@@ -118,7 +120,7 @@ void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& sp
         _datastoreRefresh->QueueLater();
         return;
     }
-    // The groups get the new key also when the host's own can't be had now.
+    // Give the disk groups the new key even if the host key is unavailable now.
     const Welmo::OnExit claimGroups([&] { _claims->ClaimUnmountedDiskGroup(claim); });
     if (!specification.changing.GetValue()) StartEnforceEncryption();
     _hostKey->SetHostCryptoSafe();
@@ -142,7 +144,7 @@ void EncryptionUpdate::StartEnforceEncryption() {
 void EncryptionUpdate::RecountCapacity() {
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<EncryptionUpdate>(this)] {
         {
-            const ProviderGuard guard(self->_lock);  // whoever subscribes may not be done yet
+            const ProviderGuard guard(self->_lock);  // wait until the subscribing thread is done
             self->_diskStatus.Unsubscribe();
         }
         self->_capacity->host->RestoreCapacityCache();
@@ -158,7 +160,7 @@ void EncryptionUpdate::UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus 
 }
 
 void EncryptionUpdate::EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) {
-    SettleKeys(specification, UpdatePexa2Encryption(specification));
+    UpdateKeyCacheAndDirectory(specification, UpdatePexa2Encryption(specification));
     _state->InvalidateAllLocked();
     if (!specification.enabled.GetValueOr(true) || specification.dekId.GetValueOr("").empty()) return;
     if (specification.syncing.GetValueOr(true)) {
@@ -182,7 +184,7 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
                            (endsSyncing || specification.changing.GetValueOr(isChanging) == isChanging);
     const bool isNewGeneration = specification.dekGenerationId.GetValueOr(generation) != generation;
     if ((staysEncrypted && dekId.empty() && NamesKeys(specification)) || (keepsKeys && isNewGeneration)) {
-        throw PexaCtlException("dekId is missing: a storage pool takes other keys and key servers only with it");
+        throw PexaCtlException("dekId is missing: it is required to change the keys or key servers of a storage pool");
     }
     if (endsSyncing) {
         kernel.SetEncryptionSyncing(false);
@@ -192,11 +194,11 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
         _logger->Log(Welmo::LEVEL_INFO, "Encryption is not enabled, only update dekGenerationId");
         const uint32_t wanted = specification.dekGenerationId.GetValueOr(0);
         if (generation != wanted) kernel.SetDekGenerationId(wanted);
-        Pexasvc::UpdateErasing(kernel, specification);
+        Pexasvc::UpdateEraseDisksBeforeUse(kernel, specification);
         return {};
     }
     if (keepsKeys) {
-        Pexasvc::UpdateErasing(kernel, specification);
+        Pexasvc::UpdateEraseDisksBeforeUse(kernel, specification);
         return {};
     }
 
@@ -220,7 +222,8 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
     return retired;
 }
 
-void EncryptionUpdate::SettleKeys(const EncryptionUpdateSpec& specification, const RetiredKeys& retired) const {
+void EncryptionUpdate::UpdateKeyCacheAndDirectory(const EncryptionUpdateSpec& specification,
+                                                  const RetiredKeys& retired) const {
     const PexaInfoEncrypt& kernel = _kernel->GetInfoEncrypt();
     const bool isEncrypted = kernel.IsEncryptionEnabled();
     const std::string dekId = kernel.GetDekId();
@@ -238,20 +241,20 @@ void EncryptionUpdate::SettleKeys(const EncryptionUpdateSpec& specification, con
         _hostKey->RemoveKeyFromKeyCache(retired.dek);
     }
 
-    // What was published is compared, not what has changed here: an earlier update may have failed on the way.
+    // Compare with the published keys, not only with this update's changes: an earlier update may have failed halfway.
     const std::optional<PublishedKeys> published = FindLocalEncrDekEntry(*_logger);
-    const auto isGone = [&](const std::string& id) { return !id.empty() && id != dekId && id != oldDekId; };
-    const bool isKeyGone =
-        !retired.dek.empty() || (published && (isGone(published->dekId) || isGone(published->oldDekId)));
+    const auto isObsolete = [&](const std::string& id) { return !id.empty() && id != dekId && id != oldDekId; };
+    const bool isKeyObsolete =
+        !retired.dek.empty() || (published && (isObsolete(published->dekId) || isObsolete(published->oldDekId)));
     const bool isCurrent = published && published->dekId == dekId && published->oldDekId == oldDekId;
-    // While the hosts still take over a new key, the cluster isn't told of it.
+    // A new key is published only after all hosts have received it.
     const bool isSyncing = isEncrypted && specification.syncing.GetValue();
-    if (isKeyGone || (!isCurrent && !isSyncing)) PublishEncrDekEntry(isKeyGone && !isEncrypted);
+    if (isKeyObsolete || (!isCurrent && !isSyncing)) PublishEncrDekEntry(isKeyObsolete && !isEncrypted);
 }
 
 void EncryptionUpdate::PublishEncrDekEntry(bool deleteClusterEncrState) const {
     _logger->Log(Welmo::LEVEL_INFO, "Publish encr dek entry node uuid: %1", PexaUtil::GetNodeUuid());
-    // The host's own entry comes last: it tells whether all is done.
+    // Publish the host's own entry last: it shows that everything before it is done.
     if (deleteClusterEncrState) {
         const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
         _logger->Log(Welmo::LEVEL_INFO, "Delete cluster encr state entry: %1", cluster);

@@ -1,4 +1,4 @@
-// What the encryption settings of an update mean for this host.
+// Applies the encryption settings of a configuration update to this host.
 #pragma once
 
 #include "provider/capacity/trackers.h"
@@ -20,10 +20,11 @@ public:
 
     void Stop() override { _diskStatus.Unsubscribe(); }
 
-    /// Turns encryption on or off, or changes keys, as the configuration says; a host that isn't enabled, or is in
-    /// another cluster, ignores it. Gives the provider lock back for a while. Throws what the kernel refuses, as
-    /// PexaCtlException or SystemError; the same call then does what is still missing. Without toBeNodePersonality the
-    /// host's present one counts.
+    /// Enables or disables encryption or changes its keys, as requested in `config`. Does nothing if `config` is meant
+    /// for another cluster, or if `isEnabled` is false, which means that the product is disabled on this host. A
+    /// `toBeNodePersonality` of 0 means the host's current one. Releases the provider lock for some time. Throws
+    /// PexaCtlException or SystemError if the kernel rejects a change. After that, repeat the same call to complete the
+    /// remaining steps.
     void ReconfigureEncryption(bool isEnabled, uint32_t toBeNodePersonality,
                                const Kor::Pexa::Host::ConfigInfoEx& config) REQUIRES(theProviderLock);
 
@@ -37,8 +38,8 @@ private:
 
     void EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
     RetiredKeys UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
-    /// Has the key cache and the cluster's directory follow the configuration.
-    void SettleKeys(const EncryptionUpdateSpec& specification, const RetiredKeys& retired) const;
+    /// Updates the key cache and the cluster's directory to match the configuration.
+    void UpdateKeyCacheAndDirectory(const EncryptionUpdateSpec& specification, const RetiredKeys& retired) const;
     void PublishEncrDekEntry(bool deleteClusterEncrState) const;
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;

@@ -11,7 +11,7 @@ using Welmo::Ref;
 
 namespace {
 
-/// Hands each pair of members that carry the same value to the function.
+/// Calls `function` for each pair of corresponding fields of the API type and the internal type.
 template <class Info, class State, class Function>
 void ForEachSetting(Info& info, State& state, const Function& function) {
     function(info.enabled, state.enabled);

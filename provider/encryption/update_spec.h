@@ -1,4 +1,4 @@
-// The cluster's encryption, as the API carries it to this host and back.
+// Converts the encryption settings between the type that API callers use and the one that the provider uses.
 #pragma once
 
 #include "provider/backend/encryption.h"
@@ -8,14 +8,15 @@ namespace Hostsvc {
 
 using Pexasvc::EncryptionUpdateSpec;
 
-/// What is unset stays so; a list without entries becomes unset.
+/// Converts settings from the API. Unset fields stay unset, and empty lists become unset.
 EncryptionUpdateSpec ToEncryptionUpdateSpec(const Kor::Pexa::Host::EncryptionInfo& info);
-/// With all keys and secrets that are set.
+/// Converts settings to the API's type. The result contains all keys and secrets that are set.
 Welmo::Ref<Kor::Pexa::Host::EncryptionInfo> ToEncryptionInfo(const EncryptionUpdateSpec& state);
 
-/// Whether keys or key servers are asked for. The all-zero KEK, which is named by empty ids, needs none.
+/// Returns true if the request contains keys or key servers. Returns false for the all-zero KEK, which is requested
+/// with empty ids and needs neither.
 bool NamesKeys(const EncryptionUpdateSpec& wanted);
-/// The key servers' cluster; empty for none.
+/// Returns the id of the key servers' cluster, or an empty string if there are no key servers.
 std::string GetKeyProviderId(const EncryptionUpdateSpec& specification);
 
 }  // namespace Hostsvc

@@ -1,5 +1,5 @@
-// A storage pool's encryption, as updates of the host's configuration change it: from the first key to the end of
-// encryption, and with every platform call of each step failing once.
+// Tests how configuration updates change the encryption of a storage pool, from enabling it to disabling it. For each
+// step, every platform call fails once.
 #include "provider/encryption/update.h"
 
 #include <gmock/gmock.h>
@@ -31,7 +31,7 @@ using Welmo::Test::SimulatedClock;
 
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
-/// What the cluster tells its hosts, with keys that the kernel makes.
+/// One update of the encryption settings, as a cluster sends it to its hosts. The kernel generates the keys.
 struct Step {
     const char* name;
     PexaEncrOperation operation;
@@ -46,12 +46,13 @@ constexpr std::array kSteps = {
     Step{"FirstKey", PexaEncrOperation::Enablement, "kms-a", "k1", "d1", "", 1},
     Step{"NewKek", PexaEncrOperation::ShallowRekey, "kms-b", "k2", "d1", "", 1},
     Step{"DeepRekey", PexaEncrOperation::DeepRekey, "kms-b", "k2", "d2", "d1", 2},
-    Step{"OldKeyDropped", PexaEncrOperation::ShallowRekey, "kms-b", "k2", "d2", "", 2},
-    Step{"FirstPhaseOfTheEnd", PexaEncrOperation::Disablement, "", "", "", "", 3, true},
-    Step{"SecondPhaseOfTheEnd", PexaEncrOperation::Disablement, "", "", "", "", 3},
+    Step{"OldKeyRemoved", PexaEncrOperation::ShallowRekey, "kms-b", "k2", "d2", "", 2},
+    Step{"FirstStepOfDisabling", PexaEncrOperation::Disablement, "", "", "", "", 3, true},
+    Step{"SecondStepOfDisabling", PexaEncrOperation::Disablement, "", "", "", "", 3},
 };
 
-/// A Krenn host with h1 and h2 in the pool, and an object on each. The key servers kms-a and kms-b can be reached.
+/// A host with a storage pool of the disks "h1" and "h2", and one object on each disk. The key servers "kms-a" and
+/// "kms-b" are reachable.
 class EncryptionUpdateTest : public Pexasvc::BackendTest {
 protected:
     EncryptionUpdateTest() {
@@ -105,7 +106,7 @@ protected:
         return config;
     }
 
-    /// As an update of the host does it. "" or why it failed.
+    /// Updates the host's encryption. Returns the error message, or an empty string if the update succeeded.
     std::string Update(const Ref<ConfigInfoEx>& config) const {
         std::string failure;
         try {
@@ -124,7 +125,7 @@ protected:
         return failure;
     }
 
-    /// Brings all objects under the present data key.
+    /// Encrypts all objects with the current data key, or decrypts them if there is none.
     static void Convert() {
         ChangeHost([](Host& state) {
             for (SimulatedHost::Object& object : state.objects) {
@@ -134,7 +135,9 @@ protected:
         });
     }
 
-    /// "k1 of kms-a: d2 (d1); published d2 (d1); disks d2 d2", "off:; published; disks".
+    /// Describes the host's keys, for example "k1 of kms-a: d2 (d1); published d2 (d1); disks d2 d2": the KEK and its
+    /// key servers, the data key with the old one in parentheses, the published data keys, and each disk's key. Without
+    /// encryption, the text is "off:; published; disks".
     static std::string Describe() {
         const World::Snapshot state = World::Get().Read();
         const SimulatedHost::Encryption& config = state->encryption;
@@ -153,13 +156,13 @@ protected:
         for (const SimulatedHost::Disk& disk : state->disks) text += keys(disk.keyId, "");
         return text;
     }
-    std::string Take(const Step& step) const { return Update(MakeConfig(step)); }
+    std::string ApplyStep(const Step& step) const { return Update(MakeConfig(step)); }
     static std::string ListCachedKeys() {
         std::string text;
         for (const auto state = World::Get().Read(); const std::string& key : state->cached.keys) text += key + " ";
         return text;
     }
-    /// All disks are mounted then, and each object has its key.
+    /// Reboots the host, and expects that all disks are mounted and that the data key of each object is available.
     void ExpectDataAfterReboot() const {
         ChangeHost(SimulatedHost::Reboot);
         claims->ClaimUnmountedStoragePoolDisk({});
@@ -183,13 +186,13 @@ protected:
         lock, kernel, backend, state, refresh, new PexaCapacity::Trackers(logger), claims, hostKey, logger)};
 };
 
-TEST_F(EncryptionUpdateTest, GoesThroughItsWholeLife) {
+TEST_F(EncryptionUpdateTest, EnablesEncryptionChangesKeysAndDisablesIt) {
     const auto [first, newKek, deepRekey, drop, off, end] = kSteps;
-    EXPECT_EQ(Take(first), "");
+    EXPECT_EQ(ApplyStep(first), "");
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
     EXPECT_EQ(World::Get().Read()->cached.cryptoState, "safe");
     Convert();
-    EXPECT_EQ(Take(newKek), "");
+    EXPECT_EQ(ApplyStep(newKek), "");
     EXPECT_EQ(Describe(), "k2 of kms-b: d1; published d1; disks d1 d1");
     EXPECT_EQ(ListCachedKeys(), "d1 kms-b/k2 ");
     ChangeHost([](Host& state) { state.keyServers["kms-a"] = false; });
@@ -210,28 +213,28 @@ TEST_F(EncryptionUpdateTest, GoesThroughItsWholeLife) {
                                      "k2 of kms-b: d3; published d3; disks d3 d3", "d3 kms-b/k2 "}}) {
         rekey.oldDekId = round.oldDekId;
         rekey.dekId = dropped.dekId = round.dekId;
-        EXPECT_EQ(Take(rekey), "");
+        EXPECT_EQ(ApplyStep(rekey), "");
         EXPECT_EQ(Describe(), round.during);
-        EXPECT_THAT(Take(dropped), testing::EndsWith(std::string("still needs the data key ") + round.oldDekId));
-        EXPECT_EQ(Take(off),
+        EXPECT_THAT(ApplyStep(dropped), testing::EndsWith(std::string("still needs the data key ") + round.oldDekId));
+        EXPECT_EQ(ApplyStep(off),
                   "PexaFault: orvanta.pexa.clustermgmt.dataencryption.msg.pexakrennencryptiondisablenotallowed");
         ExpectDataAfterReboot();
         Convert();
-        EXPECT_EQ(Take(dropped), "");
+        EXPECT_EQ(ApplyStep(dropped), "");
         EXPECT_EQ(Describe(), round.after);
         EXPECT_EQ(ListCachedKeys(), round.cached);
         ++rekey.generation;
         ++dropped.generation;
     }
 
-    EXPECT_EQ(Take(end), "Invalid Dek id when disabling encryption");
-    EXPECT_EQ(Take(off), "");
+    EXPECT_EQ(ApplyStep(end), "Invalid Dek id when disabling encryption");
+    EXPECT_EQ(ApplyStep(off), "");
     EXPECT_THAT(Describe(), testing::StartsWith(" of : (d3); published (d3)"));
-    EXPECT_THAT(Take(end), testing::HasSubstr("still needs the data key d3"));
+    EXPECT_THAT(ApplyStep(end), testing::HasSubstr("still needs the data key d3"));
     ChangeHost([](Host& state) { state.keyServers["kms-b"] = false; });
     ExpectDataAfterReboot();
     Convert();
-    EXPECT_EQ(Take(end), "");
+    EXPECT_EQ(ApplyStep(end), "");
     EXPECT_EQ(Describe(), "off:; published; disks");
     EXPECT_EQ(ListCachedKeys(), "");
     std::string key;
@@ -242,19 +245,19 @@ TEST_F(EncryptionUpdateTest, GoesThroughItsWholeLife) {
     ExpectDataAfterReboot();
 }
 
-TEST_F(EncryptionUpdateTest, ACloudsKeysComeWithoutKeyServers) {
+TEST_F(EncryptionUpdateTest, WorksWithoutKeyServersIfTheCloudProvidesTheKeys) {
     ChangeHost([](Host& state) { state.cloudKms = true; });
     for (Step step : kSteps) {
         SCOPED_TRACE(step.name);
         step.kms = "";
-        EXPECT_EQ(Take(step), "");
+        EXPECT_EQ(ApplyStep(step), "");
         ExpectDataAfterReboot();
         Convert();
     }
     EXPECT_EQ(Describe(), "off:; published; disks");
 }
 
-TEST_F(EncryptionUpdateTest, TheOldKeyStaysForTheObjectsOfOtherHosts) {
+TEST_F(EncryptionUpdateTest, KeepsTheOldKeyWhileObjectsOfOtherHostsNeedIt) {
     const std::string uuid = "0b000000-0000-0000-0000-000000000001";
     ChangeHost([&](Host& state) {
         SimulatedHost::AddNode(state, kCluster, {.name = "host-b", .disks = 1, .gb = 100});
@@ -263,19 +266,19 @@ TEST_F(EncryptionUpdateTest, TheOldKeyStaysForTheObjectsOfOtherHosts) {
         state.objects = {{.uuid = uuid, .copies = {{.disk = disk}}, .owner = neighbor.uuid}};
     });
     const auto [first, newKek, deepRekey, drop, off, end] = kSteps;
-    EXPECT_EQ(Take(first), "");
+    EXPECT_EQ(ApplyStep(first), "");
     Convert();
-    EXPECT_EQ(Take(deepRekey), "");
-    EXPECT_EQ(Take(drop), "Object " + uuid + " still needs the data key d1");
+    EXPECT_EQ(ApplyStep(deepRekey), "");
+    EXPECT_EQ(ApplyStep(drop), "Object " + uuid + " still needs the data key d1");
     Convert();
-    EXPECT_EQ(Take(drop), "");
-    EXPECT_EQ(Take(off), "");
-    EXPECT_EQ(Take(end), "Object " + uuid + " still needs the data key d2");
+    EXPECT_EQ(ApplyStep(drop), "");
+    EXPECT_EQ(ApplyStep(off), "");
+    EXPECT_EQ(ApplyStep(end), "Object " + uuid + " still needs the data key d2");
     Convert();
-    EXPECT_EQ(Take(end), "");
+    EXPECT_EQ(ApplyStep(end), "");
 }
 
-TEST_F(EncryptionUpdateTest, TellsTheClusterOfANewKeyOnceAllHostsHaveIt) {
+TEST_F(EncryptionUpdateTest, PublishesANewKeyOnceAllHostsHaveIt) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EncryptionInfo& info = *config->encryptionInfo;
     info.syncing = info.changing = true;
@@ -289,14 +292,14 @@ TEST_F(EncryptionUpdateTest, TellsTheClusterOfANewKeyOnceAllHostsHaveIt) {
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
     EXPECT_TRUE(World::Get().Read()->encryption.changing);
 
-    // The rest of such a request counts too.
+    // When a request ends syncing, its other settings are applied, too.
     kernel->GetInfoEncrypt().SetEncryptionSyncing(true);
     info.syncing = info.changing = false;
     EXPECT_EQ(Update(config), "");
     EXPECT_FALSE(World::Get().Read()->encryption.changing);
 }
 
-TEST_F(EncryptionUpdateTest, TheEndOfSyncingIsNoneOfEncryption) {
+TEST_F(EncryptionUpdateTest, EndingSyncingDoesNotDisableEncryption) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     config->encryptionInfo->syncing = config->encryptionInfo->changing = true;
     EXPECT_EQ(Update(config), "");
@@ -307,7 +310,7 @@ TEST_F(EncryptionUpdateTest, TheEndOfSyncingIsNoneOfEncryption) {
     EXPECT_EQ(Update(end), "");
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
 
-    // It is also heard when encryption has ended before.
+    // Syncing can also be ended after encryption was disabled.
     for (const std::size_t step : {4, 5}) {
         const Ref<ConfigInfoEx> off = MakeConfig(kSteps[step]);
         off->encryptionInfo->syncing = true;
@@ -320,11 +323,11 @@ TEST_F(EncryptionUpdateTest, TheEndOfSyncingIsNoneOfEncryption) {
     EXPECT_EQ(Describe(), "off:; published; disks");
 }
 
-// As clients ask that name only what changes.
-TEST_F(EncryptionUpdateTest, KeysChangeOnlyWithTheDataKey) {
-    EXPECT_EQ(Take(kSteps[0]), "");
+// Some clients send only the settings that they want to change, so a request may be incomplete.
+TEST_F(EncryptionUpdateTest, RejectsKeyChangesWithoutADataKeyId) {
+    EXPECT_EQ(ApplyStep(kSteps[0]), "");
     const auto whole = ToEncryptionUpdateSpec(*MakeConfig(kSteps[1])->encryptionInfo);
-    const auto ask = [&](const std::function<void(EncryptionInfo & info)>& fill) {
+    const auto update = [&](const std::function<void(EncryptionInfo & info)>& fill) {
         const Ref<ConfigInfoEx> config(new ConfigInfoEx);
         config->encryptionInfo = new EncryptionInfo;
         fill(*config->encryptionInfo);
@@ -341,7 +344,7 @@ TEST_F(EncryptionUpdateTest, KeysChangeOnlyWithTheDataKey) {
                      info.kmipServers = MakeConfig(kSteps[1])->encryptionInfo->kmipServers;
                  },
              }) {
-            EXPECT_THAT(ask([&](auto& info) {
+            EXPECT_THAT(update([&](auto& info) {
                             if (isSynced) info.syncing = false;
                             fill(info);
                         }),
@@ -351,14 +354,14 @@ TEST_F(EncryptionUpdateTest, KeysChangeOnlyWithTheDataKey) {
     EXPECT_EQ(World::Get().Read()->encryption, before);
 
     for (const bool isErasing : {true, false}) {
-        EXPECT_EQ(ask([&](auto& info) { info.eraseDisksBeforeUse = isErasing; }), "");
+        EXPECT_EQ(update([&](auto& info) { info.eraseDisksBeforeUse = isErasing; }), "");
         EXPECT_EQ(World::Get().Read()->eraseBeforeUse, isErasing);
     }
     EXPECT_EQ(World::Get().Read()->encryption, before);
 }
 
-// Before it is turned on, in both steps of turning it off, and after that.
-TEST_F(EncryptionUpdateTest, DisksAreErasedBeforeUseWithoutEncryptionToo) {
+// Covers a host that isn't encrypted yet, both steps of disabling encryption, and a host that isn't encrypted anymore.
+TEST_F(EncryptionUpdateTest, CanChangeEraseDisksBeforeUseWithoutEncryption) {
     const auto update = [&](const Step& step, bool isErasing) {
         const Ref<ConfigInfoEx> config = MakeConfig(step);
         config->encryptionInfo->eraseDisksBeforeUse = isErasing;
@@ -374,11 +377,11 @@ TEST_F(EncryptionUpdateTest, DisksAreErasedBeforeUseWithoutEncryptionToo) {
     update(kSteps[5], true);
 }
 
-TEST_F(EncryptionUpdateTest, TurningItOffCanBeTakenBack) {
+TEST_F(EncryptionUpdateTest, CanBeEnabledAgainWhileItIsBeingDisabled) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EXPECT_EQ(Update(config), "");
     Convert();
-    EXPECT_EQ(Take(kSteps[4]), "");
+    EXPECT_EQ(ApplyStep(kSteps[4]), "");
     EXPECT_EQ(Describe(), " of : (d1); published (d1); disks d1 d1");
     const char* const load = "PexaInfoEncrypt.CheckAndLoadKeysPexa2";
     CallGate::Hold(load);
@@ -389,7 +392,7 @@ TEST_F(EncryptionUpdateTest, TurningItOffCanBeTakenBack) {
     ExpectDataAfterReboot();
 }
 
-TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
+TEST_F(EncryptionUpdateTest, RemountsDisksThatWereUnmountedToEncryptThem) {
     const char* const mount = "PexaInfoDisk.ClaimUnmountedSpDisk";
     const char* const unmount = "PexaInfo.UnmountUnencryptedSpDisks";
     const auto claim = [&] {
@@ -404,7 +407,7 @@ TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
     };
     claim();
     {
-        const ProviderGuard guard(lock);  // the claim can't end yet
+        const ProviderGuard guard(lock);  // the claim can't end while this lock is held
         CallGate::Release(mount);
         SimulatedClock::Settle();
         claims->ScheduleUnmountUnencryptedSpDisks();
@@ -414,7 +417,7 @@ TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
 
     claim();
     CallGate::Hold(unmount);
-    EXPECT_EQ(Take(kSteps[0]), "");
+    EXPECT_EQ(ApplyStep(kSteps[0]), "");
     CallGate::Release(mount);
     SimulatedClock::Settle();
     CallGate::Release(unmount);
@@ -422,9 +425,9 @@ TEST_F(EncryptionUpdateTest, DisksThatAreUnmountedForAKeyComeBack) {
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
 }
 
-TEST_F(EncryptionUpdateTest, DisksAreEncryptedAlsoWhenTheirUnmountingFailsOnce) {
+TEST_F(EncryptionUpdateTest, RetriesUnmountingUnencryptedDisks) {
     CallGate::Fail("PexaInfo.UnmountUnencryptedSpDisks", "", [] { throw std::runtime_error("refused"); });
-    EXPECT_EQ(Take(kSteps[0]), "");
+    EXPECT_EQ(ApplyStep(kSteps[0]), "");
     const auto expectEncrypted = [](bool are) {
         const World::Snapshot state = World::Get().Read();
         for (const SimulatedHost::Disk& disk : state->disks) EXPECT_EQ(disk.encrypted, are) << disk.name;
@@ -434,7 +437,7 @@ TEST_F(EncryptionUpdateTest, DisksAreEncryptedAlsoWhenTheirUnmountingFailsOnce) 
     expectEncrypted(true);
 }
 
-TEST_F(EncryptionUpdateTest, AHostCanJoinAClusterThatIsTurningItOff) {
+TEST_F(EncryptionUpdateTest, AppliesToAHostThatJoinsWhileEncryptionIsBeingDisabled) {
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
     EncryptionInfo& info = *config->encryptionInfo;
     info.changing = true;
@@ -447,11 +450,11 @@ TEST_F(EncryptionUpdateTest, AHostCanJoinAClusterThatIsTurningItOff) {
         EXPECT_EQ(Describe(), " of : (d0); published (d0); disks");
         EXPECT_EQ(ListCachedKeys(), "d0 ");
     }
-    EXPECT_EQ(Take(kSteps[5]), "");
+    EXPECT_EQ(ApplyStep(kSteps[5]), "");
     EXPECT_EQ(Describe(), "off:; published; disks");
 }
 
-TEST_F(EncryptionUpdateTest, RefusesKeysThatCantBeHadAndIgnoresWhatIsNotForIt) {
+TEST_F(EncryptionUpdateTest, RejectsUnavailableKeysAndIgnoresUpdatesForOtherClusters) {
     const auto expectRefused = [&](const Ref<ConfigInfoEx>& config, const std::string& reason) {
         const SimulatedHost::Encryption before = World::Get().Read()->encryption;
         EXPECT_THAT(Update(config), testing::HasSubstr(reason));
@@ -488,7 +491,7 @@ TEST_F(EncryptionUpdateTest, RefusesKeysThatCantBeHadAndIgnoresWhatIsNotForIt) {
     expectRefused(noVerifier, "empty kek verifier");
 }
 
-TEST_F(EncryptionUpdateTest, DiskGroupsComeUnderTheNewKekToo) {
+TEST_F(EncryptionUpdateTest, RewrapsTheKeysOfDiskGroupsWithANewKek) {
     SetHost({"s1", "h1"});
     ChangeHost([](Host& state) {
         state.personality = 1;
@@ -496,15 +499,15 @@ TEST_F(EncryptionUpdateTest, DiskGroupsComeUnderTheNewKekToo) {
         SimulatedHost::FormatGroup(state, "s1", {"h1"});
     });
     const auto keyOfGroup = [] { return SimulatedHost::FindDisk(*World::Get().Read(), "h1")->keyId; };
-    EXPECT_EQ(Take(kSteps[0]), "");
-    EXPECT_EQ(keyOfGroup(), "") << "a group that was there stays plain";
+    EXPECT_EQ(ApplyStep(kSteps[0]), "");
+    EXPECT_EQ(keyOfGroup(), "") << "an existing group stays unencrypted";
     ChangeHost([](Host& state) {
         SimulatedHost::RemoveGroup(state, "s1");
         SimulatedHost::FormatGroup(state, "s1", {"h1"});
     });
     EXPECT_EQ(keyOfGroup(), "kms-a/k1");
 
-    // Also when the host itself can't be made safe.
+    // The disk groups get the new key even if the host key can't be set.
     Step next = kSteps[0];
     next.kms = "kms-b";
     next.kekId = "k2";
@@ -514,7 +517,7 @@ TEST_F(EncryptionUpdateTest, DiskGroupsComeUnderTheNewKekToo) {
     SimulatedClock::Advance(10'000'000);
     EXPECT_EQ(keyOfGroup(), "kms-b/k2");
     EXPECT_EQ(Update(config), "");
-    EXPECT_EQ(Take(kSteps[5]), "Disk s1 is still encrypted");
+    EXPECT_EQ(ApplyStep(kSteps[5]), "Disk s1 is still encrypted");
 }
 
 class EncryptionUpdateFailures : public EncryptionUpdateTest, public testing::WithParamInterface<std::size_t> {
@@ -522,14 +525,14 @@ protected:
     static boost::json::object ListSettings() {
         Host state = *World::Get().Read();
         boost::json::object settings = SimulatedHost::WriteFields(state.encryption).as_object();
-        settings.erase("servers");  // those that are still known, too
+        settings.erase("servers");  // a failed update may leave additional key servers
         return settings;
     }
 };
 
-TEST_P(EncryptionUpdateFailures, LeaveOldOrNewSettingsAndCanBeRepeated) {
+TEST_P(EncryptionUpdateFailures, LeaveValidSettingsAndCanBeRepeated) {
     for (std::size_t i = 0; i < GetParam(); ++i) {
-        EXPECT_EQ(Take(kSteps[i]), "");
+        EXPECT_EQ(ApplyStep(kSteps[i]), "");
         Convert();
     }
     const Ref<ConfigInfoEx> config = MakeConfig(kSteps[GetParam()]);

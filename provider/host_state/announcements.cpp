@@ -10,8 +10,9 @@ using Welmo::Ref;
 
 namespace {
 
-/// Lost events may have told anything.
-bool IsNews(KELM_ReturnStatus status) { return status == KELM_OK || status == KELM_EOVERFLOW; }
+/// Returns true if the event may mean that data has changed. KELM_EOVERFLOW means that events were lost, so that any
+/// data may have changed.
+bool MayMeanChange(KELM_ReturnStatus status) { return status == KELM_OK || status == KELM_EOVERFLOW; }
 
 }  // namespace
 
@@ -29,13 +30,13 @@ void Announcements::PostConfigPropertyUpdate() {
 
 void Announcements::PushConfig(const std::string& key) {
     {
-        const Welmo::System::ScopedLock turn(_turn);
+        const Welmo::System::ScopedLock guard(_sendLock);
         Ref<Kor::Pexa::Host::ConfigInfo> config;
         try {
             config = _state->ReadWholeConfig();
         } catch (const Welmo::Exception& e) {
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to get config: %1 ", e);
-            throw;  // the notice is repeated
+            throw;  // the notification is sent again later
         }
         UpdateQuaydProperty(key, config.Get());
     }
@@ -57,19 +58,19 @@ void Announcements::QueueRuntimeInfo() {
 
 void Announcements::PostMembershipUpdate(KELM_ReturnStatus status) {
     _logger->Log(Welmo::LEVEL_INFO, "Membership update triggered (status: %1)", KelmStatusToString(status));
-    if (!IsNews(status) && status != KELM_IS_ENABLED) return;
+    if (!MayMeanChange(status) && status != KELM_IS_ENABLED) return;
     QueueRuntimeInfo();
     _uponMembershipChange();
 }
 
 void Announcements::PostNodeUpdate(KELM_ReturnStatus status) {
     _logger->Log(Welmo::LEVEL_INFO, "Update triggered (status: %1)", KelmStatusToString(status));
-    if (IsNews(status) || status == KELM_IS_ENABLED) QueueRuntimeInfo();
+    if (MayMeanChange(status) || status == KELM_IS_ENABLED) QueueRuntimeInfo();
 }
 
 void Announcements::PostHostnameUpdate(KELM_ReturnStatus status) {
     _logger->Log(Welmo::LEVEL_INFO, "Hostname update triggered (status: %1)", KelmStatusToString(status));
-    if (IsNews(status)) QueueRuntimeInfo();
+    if (MayMeanChange(status)) QueueRuntimeInfo();
 }
 
 }  // namespace Hostsvc

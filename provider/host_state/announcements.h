@@ -1,4 +1,3 @@
-// Tells the host agent what this host's configuration and place in the cluster are now.
 #pragma once
 
 #include <string>
@@ -10,7 +9,9 @@
 
 namespace Hostsvc {
 
-/// Everything here only queues: the values are read when their turn comes. May be called under any lock.
+/// Sends this host's configuration and cluster membership to the host agent. Except for PostConfigPropertyUpdate(), the
+/// functions only queue a notification, and can be called while holding any lock. The values are read when the
+/// notification is sent.
 class Announcements : public Component {
 public:
     Announcements(const Welmo::Ref<Welmo::System::LockableObject>& providerLock, const Welmo::Ref<HostState>& state,
@@ -28,15 +29,16 @@ public:
         PostNodeUpdate(KELM_OK);
     }
 
-    /// The configuration under this key. Who follows the property "config" of "pexaSystem" hears of it too, except for
-    /// the key "syncConfig".
+    /// Sets the host agent's property `key` to the current configuration. Clients that watch the property "config" of
+    /// the object "pexaSystem" are notified, too, unless `key` is "syncConfig".
     void NotifyConfigUpdate(const std::string& key);
-    /// The same under "config", before this returns; if that fails, soon. Hold no lock.
+    /// Sets the host agent's property "config" to the current configuration before it returns. If that fails, queues a
+    /// notification like NotifyConfigUpdate("config"). Don't hold a lock during this call.
     void PostConfigPropertyUpdate();
     void NotifyHostConfigUpdate() { NotifyConfigUpdate("config.pexaHostConfig"); }
 
-    // Events of the cluster, with the status that came with them. The agent gets the runtime information when the
-    // status says that there is something new.
+    // These functions handle changes of the cluster. `status` comes from the directory's event. If it means that
+    // something may have changed, the host agent gets the current list of members.
     void PostMembershipUpdate(KELM_ReturnStatus status);
     void PostNodeUpdate(KELM_ReturnStatus status);
     void PostHostnameUpdate(KELM_ReturnStatus status);
@@ -51,7 +53,8 @@ private:
     const std::function<void()> _uponMembershipChange;
     const Welmo::Ref<NotificationList> _notices;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    Welmo::System::MutexValue _turn;  // from reading the configuration to the agent's answer, so that the newest stays
+    /// Held while the configuration is read and sent, so that the newest one reaches the agent last.
+    Welmo::System::MutexValue _sendLock;
 };
 
 }  // namespace Hostsvc

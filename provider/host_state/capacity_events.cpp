@@ -17,7 +17,7 @@ using PyCppArdel::OpIdOnStack;
 using Welmo::Ref;
 
 void CapacityEvents::StartLocked() {
-    IncRef();  // the subscriptions stay as long as the process
+    IncRef();  // the subscriptions exist until the process exits
     AddPendingQuilmSubscription(QUILM_TYPE_PEXA_CLUSTER_CAPACITY, &QUILMClusterCapacityUpdate, this, nullptr, true,
                                 false);
     AddPendingQuilmSubscription(QUILM_TYPE_CLUSTER_CAPACITY_SINGLE_TIER, &QUILMClusterCapacityUpdate, this, nullptr,
@@ -62,7 +62,7 @@ void CapacityEvents::PostDatatoreCapabilityUpdate(const PEXAUUID& cluster) {
         if (!UpdateCapability(cluster)) return;
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to update remote datastore capbability: %1", e);
-        RepeatLater(cluster);
+        RetryLater(cluster);
     }
     _logger->Log(Welmo::LEVEL_VERBOSE, "Send datastore capability update notification to quayd");
     _refresh->QueueNoConfig();
@@ -94,12 +94,12 @@ bool CapacityEvents::UpdateCapability(const PEXAUUID& cluster) {
     } else {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to get datastore capability from QUILM: status %1.",
                      KelmStatusToString(status));
-        if (status != KELM_NOT_FOUND) RepeatLater(cluster);
+        if (status != KELM_NOT_FOUND) RetryLater(cluster);
     }
     return false;
 }
 
-void CapacityEvents::RepeatLater(const PEXAUUID& cluster) {
+void CapacityEvents::RetryLater(const PEXAUUID& cluster) {
     Ref<Welmo::System::ScheduledItem> item;
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
         [self = Ref<CapacityEvents>(this), cluster] {
@@ -111,7 +111,7 @@ void CapacityEvents::RepeatLater(const PEXAUUID& cluster) {
 void CapacityEvents::UponDiskEntry(const EntryEvent& event, const PEXAUUID& self) {
     const auto& [entry, cluster, status] = event;
     const bool isOurs = entry != nullptr && entry->owner == self;
-    // Notices without an entry, as of lost events, concern everybody's disks.
+    // An event without an entry, for example after lost events, may concern any host's disks.
     if (isOurs || entry == nullptr) _capacity->host->UponQuilmEntryUpdate(QUILM_TYPE_DISK, event);
     bool isCacheStale = false;
     if (status == KELM_NOT_FOUND) {
@@ -119,10 +119,10 @@ void CapacityEvents::UponDiskEntry(const EntryEvent& event, const PEXAUUID& self
     } else if (status == KELM_OK) {
         PexaCapacity::QuilmDiskEntryInfo disk;
         PexaCapacity::RetrieveFullQuilmEntry(*entry, cluster, disk);
-        if (disk.isSsd) return;  // a cache disk holds no capacity
+        if (disk.isSsd) return;  // cache disks don't add capacity
         isCacheStale = isOurs && entry->revision == 0;
     } else if (status == KELM_EOVERFLOW) {
-        isCacheStale = true;  // what was lost may have told of this host's disks
+        isCacheStale = true;  // the lost events may have been about this host's disks
     } else {
         return;
     }
@@ -135,8 +135,8 @@ void CapacityEvents::UponDiskEntry(const EntryEvent& event, const PEXAUUID& self
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([=, status = event.status, events = Ref<CapacityEvents>(this)] {
         if (isCacheStale) {
             const ProviderGuard guard(events->_lock);
-            // While disks are changed, whoever changes them sees to it at the end.
-            if (!events->_areDisksRemoved()) events->_state->InvalidateStorageInfoCacheLocked();
+            // An operation that removes disks invalidates the cache itself when it ends.
+            if (!events->_isRemovingDisks()) events->_state->InvalidateStorageInfoCacheLocked();
         }
         if (isUpdatePosted) events->PostCapacityUpdate(status, disk);
     });
@@ -156,21 +156,22 @@ void CapacityEvents::PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID
 
 bool CapacityEvents::HasStatusEntry(const PEXAUUID& disk) {
     const PexaQuilmUtil::QuilmUtil directory;
-    return HeaderWalk(WithMarks(EntryOf(QUILM_TYPE_DISK_STATUS, disk), 0x04)).Next();
+    return HeaderWalk(WithFlags(EntryOf(QUILM_TYPE_DISK_STATUS, disk), 0x04)).Next();
 }
 
 void CapacityEvents::LookForStatusEntriesLater() {
-    _look.Request([self = Ref<CapacityEvents>(this)] { self->LookForStatusEntries(); });
+    _statusEntryCheck.Request([self = Ref<CapacityEvents>(this)] { self->LookForStatusEntries(); });
 }
 
 void CapacityEvents::LookForStatusEntries() {
-    std::map<PEXAUUID, std::int64_t> settled;  // once those that go on waiting are out
+    // Initially contains all new disks. Disks that have to wait longer for their status entries are removed below.
+    std::map<PEXAUUID, std::int64_t> finished;
     {
         const Welmo::System::ScopedLock guard(_newDisksLock);
-        settled = _newDisks;
+        finished = _newDisks;
     }
     const std::int64_t now = Welmo::Clock::MonotonicMicros();
-    std::erase_if(settled, [&](const auto& item) {
+    std::erase_if(finished, [&](const auto& item) {
         const auto& [disk, end] = item;
         if (HasStatusEntry(disk)) return false;
         if (now < end) return true;
@@ -180,11 +181,11 @@ void CapacityEvents::LookForStatusEntries() {
     bool isAnyLeft = false;
     {
         const Welmo::System::ScopedLock guard(_newDisksLock);
-        for (const auto& [disk, end] : settled) _newDisks.erase(disk);
+        for (const auto& [disk, end] : finished) _newDisks.erase(disk);
         isAnyLeft = !_newDisks.empty();
     }
     if (isAnyLeft) LookForStatusEntriesLater();
-    if (!settled.empty()) _refresh->QueueNoConfig();
+    if (!finished.empty()) _refresh->QueueNoConfig();
 }
 
 }  // namespace Hostsvc

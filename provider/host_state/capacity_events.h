@@ -1,4 +1,3 @@
-// What clusters publish of their capacity and of their datastores' capability, and disks that come and go.
 #pragma once
 
 #include <atomic>
@@ -13,31 +12,35 @@
 
 namespace Hostsvc {
 
-/// Follows every cluster that this host stores data for or uses, as soon as its directory is ready. The host agent
-/// looks at the datastore again after each change; the kernel learns what the datastores of other clusters can do.
+/// Handles capacity changes, new and removed disks, and changes of what a cluster's datastore supports.
+///
+/// Subscribes to the directory of each cluster that this host belongs to or uses, as soon as the directory is ready.
+/// After each change, the host agent refreshes its information about the datastore. The kernel is notified of what the
+/// datastores of other clusters support.
 class CapacityEvents : public Component {
 public:
-    /// `areDisksRemoved` tells whether an operation that removes disks is under way, which sees to the cached storage
-    /// information at its end.
+    /// `isRemovingDisks` returns true while an operation removes disks from use. Such an operation updates the cached
+    /// storage information itself when it ends.
     CapacityEvents(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                    const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
                    const Welmo::Ref<PexaCapacity::Trackers>& capacity, const Welmo::Ref<DatastoreRefresh>& refresh,
-                   std::function<bool()> areDisksRemoved, const Welmo::Ref<Welmo::Service::Logger>& logger)
+                   std::function<bool()> isRemovingDisks, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock),
           _kernel(kernel),
           _state(state),
           _capacity(capacity),
           _refresh(refresh),
-          _areDisksRemoved(std::move(areDisksRemoved)),
+          _isRemovingDisks(std::move(isRemovingDisks)),
           _logger(logger) {}
 
     void StartLocked() override REQUIRES(theProviderLock);
     void Stop() override {
         _isStopped = true;
-        _look.Stop();
+        _statusEntryCheck.Stop();
     }
 
-    /// Each event of a disk of the host's first cluster, with this host's uuid. Called without a lock.
+    /// Handles an event of a disk's entry in the host's first cluster. `self` is the uuid of this host. Don't hold a
+    /// lock during this call.
     void UponDiskEntry(const EntryEvent& event, const PEXAUUID& self);
 
 private:
@@ -46,11 +49,13 @@ private:
     static KELM_ReturnStatus QUILMDatastoreCapabilityUpdate(void* self, const QUILMEntryHeader* entry, uint32_t type,
                                                             PEXAUUID cluster, KELM_ReturnStatus status);
     void PostDatatoreCapabilityUpdate(const PEXAUUID& cluster);
-    /// False: there is nothing that the host agent should hear of.
+    /// Tells the kernel which features another cluster's datastore supports. Returns false if the host agent needn't
+    /// refresh its datastore information.
     bool UpdateCapability(const PEXAUUID& cluster) REQUIRES(theProviderLock);
-    void RepeatLater(const PEXAUUID& cluster);
+    void RetryLater(const PEXAUUID& cluster);
     void PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID& disk);
-    // A new disk's numbers come a little later than the disk.
+    // The directory entry with a new disk's capacity appears a little later than the disk's own entry. The next three
+    // functions wait for it.
     static bool HasStatusEntry(const PEXAUUID& disk);
     void LookForStatusEntriesLater();
     void LookForStatusEntries();
@@ -60,12 +65,13 @@ private:
     const Welmo::Ref<HostState> _state;
     const Welmo::Ref<PexaCapacity::Trackers> _capacity;
     const Welmo::Ref<DatastoreRefresh> _refresh;
-    const std::function<bool()> _areDisksRemoved;
+    const std::function<bool()> _isRemovingDisks;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::atomic<bool> _isStopped{false};
-    DelayedWork _look{1s};
+    DelayedWork _statusEntryCheck{1s};
     Welmo::System::MutexValue _newDisksLock;
-    /// Those without a status entry, of any host, and until when that is worth waiting for.
+    /// New disks of any host whose status entries are still missing, with the time when the wait for the entry ends.
+    /// The time is in microseconds of the monotonic clock.
     std::map<PEXAUUID, std::int64_t> _newDisks GUARDED_BY(_newDisksLock);
 };
 

@@ -22,7 +22,8 @@ struct KernelText {
     const char* meaning;
 };
 
-/// What a text of the kernel means for the API; the last row is for all others.
+/// Converts a text of the kernel to the text that the API uses. The last row of the table is the result for all texts
+/// that aren't listed.
 template <size_t count>
 const char* Translate(const KernelText (&table)[count], const std::string& text) {
     for (const KernelText& row : table) {

@@ -1,4 +1,3 @@
-// This host's place in its clusters, read anew for each question.
 #pragma once
 
 #include "platform/base_types/pexa_configuration.h"
@@ -8,19 +7,20 @@
 
 namespace Hostsvc {
 
-/// Operations let the kernel's exceptions pass, unless they say otherwise.
+/// Reads this host's status in its clusters. Nothing is cached. Unless a function says otherwise, it passes on the
+/// exceptions of the kernel.
 class ClusterQueries : public Component {
 public:
     ClusterQueries(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                    const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock), _kernel(kernel), _logger(logger) {}
 
-    /// An empty uuid means the first cluster; for one that the host isn't in, the status stays as it was. Throws
-    /// SystemError when the kernel doesn't answer.
+    /// Reads this host's status in the given cluster. An empty `clusterUuid` means the host's first cluster. Leaves
+    /// `status` unchanged if the host isn't in that cluster. Throws SystemError if the kernel can't report the status.
     void QueryHostStatus(Welmo::Ref<Kor::Pexa::Host::ClusterStatus>& status, const std::string& clusterUuid)
         REQUIRES(theProviderLock);
     void GetPexaRuntimeInfo(Welmo::Ref<Kor::Pexa::Host::PexaRuntimeInfo>& info) REQUIRES(theProviderLock);
-    /// The data nodes of the first cluster; empty on a host that is none.
+    /// Returns the data nodes of the host's first cluster. The list is empty if this host itself isn't a data node.
     Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::MembershipInfo>> GetMembershipList() const;
 
     void GetConfigGeneration(Welmo::Ref<Kor::Cluster::PexaConfigGeneration>& generation,

@@ -13,7 +13,7 @@ void DatastoreRefresh::Refresh(const char* name, bool withConfig) {
         return;
     }
     try {
-        const ScopedLock turn(_turn);
+        const ScopedLock guard(_refreshLock);
         Ref<Kor::Pexa::Host::ConfigInfo> config;
         if (withConfig) config = _state->ReadWholeConfig();
         PexaMgmt::QuaydConnection::GetInstance()->GetHostsvcManager()->RefreshPexaDatastore(config.Get());
@@ -31,7 +31,9 @@ void DatastoreRefresh::Enqueue(const char* tag, void (DatastoreRefresh::*refresh
 }
 
 void DatastoreRefresh::Queue() {
-    _later.Cancel();  // this one serves for it; first, because it may fail at once and need another
+    // The new refresh makes the delayed one unnecessary. Cancel the delayed one first, because the new one may fail at
+    // once and schedule another.
+    _later.Cancel();
     Enqueue("RefreshPexaDatastore", &DatastoreRefresh::RefreshPexaDatastore);
 }
 

@@ -1,4 +1,3 @@
-// Asks the host agent to look at the storage datastore again.
 #pragma once
 
 #include <atomic>
@@ -9,31 +8,36 @@
 
 namespace Hostsvc {
 
-/// A burst of changes costs one refresh at once and one in each interval after it. Refreshes run one at a time, so that
-/// the agent keeps what was read last. It is sent nothing that was read incompletely; one that fails is repeated later.
+/// Makes the host agent refresh its information about the storage datastore.
+///
+/// The first change is reported at once. Changes that follow are combined into one refresh per interval. Refreshes run
+/// one at a time, so that the agent gets the newest data last. The agent never gets data that could not be read
+/// completely. A failed refresh is repeated after 30 s.
 class DatastoreRefresh : public Component {
 public:
     DatastoreRefresh(const Welmo::Ref<HostState>& state, const Welmo::Ref<ThrottledNotifyQueue>& queue,
                      const Welmo::Ref<Welmo::Service::Logger>& logger, int intervalSeconds)
         : _state(state), _queue(queue), _logger(logger), _intervalSeconds(intervalSeconds) {}
 
-    /// Refreshes now, with the host's present configuration. Failures are logged. Hold no lock.
+    /// Refreshes at once, and sends the host's current configuration to the agent. Failures are logged. Don't hold a
+    /// lock during this call.
     void RefreshPexaDatastore();
-    /// The same without the configuration.
+    /// Does the same as RefreshPexaDatastore(), but without sending the configuration.
     void RefreshPexaDatastoreNoConfig();
 
-    /// Queues a refresh with the configuration. May be called under any lock, as may the next two.
+    /// Queues a refresh that sends the configuration. This function and the next two can be called while holding any
+    /// lock.
     void Queue();
-    /// The same for a change of the capacity.
+    /// Queues a refresh that doesn't send the configuration. This is sufficient if only the capacity has changed.
     void QueueNoConfig();
-    /// Queues a refresh in 30 s, unless one waits already.
+    /// Queues a refresh that starts after 30 s, unless one is already waiting.
     void QueueLater();
 
-    /// While the product is being disabled, refreshes are dropped.
+    /// Drops all refreshes while `disabling` is true, which means that the product is being disabled on this host.
     void SetDisabling(bool disabling) { _disabling = disabling; }
 
     void RefreshLocked() override { Queue(); }
-    /// Drops the refresh of QueueLater, and lets none wait any more.
+    /// Cancels the refresh that QueueLater() has scheduled, and prevents new ones.
     void Stop() override { _later.Stop(); }
 
 private:
@@ -45,7 +49,7 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const int _intervalSeconds;
     std::atomic<bool> _disabling{false};
-    Welmo::System::MutexValue _turn;  // from the reading to the agent's answer
+    Welmo::System::MutexValue _refreshLock;  // held while the data is read and sent
     DelayedWork _later{30s};
 };
 

@@ -38,7 +38,7 @@ void HostState::RefreshHostConfigInfoLocked() {
 
 bool HostState::IsPexaEnabledCachedLocked() {
     RefreshHostConfigInfoLocked();
-    if (!_configValid) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host's configuration is not known");
+    if (!_configValid) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host's configuration is unavailable");
     return _config->enabled.GetValueOr(false);
 }
 

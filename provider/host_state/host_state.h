@@ -1,4 +1,3 @@
-// What this host is now: its configuration and storage information, kept until something changes them.
 #pragma once
 
 #include "platform/base_types/pexa_configuration.h"
@@ -11,7 +10,10 @@
 
 namespace Hostsvc {
 
-/// The provider lock guards all of it. Operations whose names end in Locked expect it held; the others take it.
+/// This host's configuration and storage information. Both are cached until they are invalidated.
+///
+/// The provider lock guards the cache. Callers of functions whose names end in "Locked" must hold it; the other
+/// functions lock it themselves.
 class HostState : public Component {
 public:
     using StorageInfo = Kor::Pexa::Host::ConfigInfo::StorageInfo;
@@ -24,29 +26,33 @@ public:
     void RefreshLocked() override REQUIRES(theProviderLock) { InvalidateAllLocked(); }
     void Stop() override { SetStaleHandler(nullptr); }
 
-    /// The host agent's disks. Hold no lock.
+    /// Returns the host's disks as the host agent reports them. Don't hold a lock while you read them.
     AgentDisks& GetAgentDisks() { return _agentDisks; }
 
-    /// The next reader asks the storage backend again.
+    /// Drops the cached storage information. The next reader gets it from the storage backend again.
     void InvalidateStorageInfoCache();
     void InvalidateStorageInfoCacheLocked() REQUIRES(theProviderLock) { _storageInfoValid = false; }
     void InvalidateAllLocked() REQUIRES(theProviderLock);
 
-    /// Throws SystemError while the kernel doesn't say.
+    /// Returns whether the product is enabled, according to the cached configuration. Throws SystemError if the
+    /// configuration can't be read.
     bool IsPexaEnabledCachedLocked() REQUIRES(theProviderLock);
     bool IsPexaEnabled();
     bool IsModeEnabled();
 
-    /// The configuration without the settings, as an object of the caller's. With refresh, disks and caches are read
-    /// anew. False: a part could not be read, and is missing or old. Hold no lock.
+    /// Returns a copy of the configuration, without the settings that ConfigReader adds. `refresh` drops the cache
+    /// first. The function returns false if some data could not be read, and is therefore missing or outdated. Don't
+    /// hold a lock during this call.
     bool GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh);
-    /// The same for somebody who adds the settings. The disks are those of GetAgentDisks, read anew with refresh.
+    /// Does the same as GetConfig() for a caller that already holds the provider lock. `agentDisks` are the disks that
+    /// GetAgentDisks() returned before. If `refresh` is true, they must have been refreshed, too.
     bool GetConfigLocked(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& config, HostDisks* agentDisks, bool refresh)
         REQUIRES(theProviderLock);
-    /// The configuration read anew, for somebody who keeps it. Throws SystemError when a part could not be read.
+    /// Drops the cache, reads the configuration, and returns it. Throws SystemError if some data could not be read.
     Welmo::Ref<Kor::Pexa::Host::ConfigInfo> ReadWholeConfig();
 
-    /// Called, under the provider lock, when the storage information was read while disks were changing.
+    /// Sets a function that is called if some of the storage information could not be read. The provider lock is held
+    /// during the call.
     void SetStaleHandler(std::function<void()> handler);
 
 private:

@@ -1,4 +1,4 @@
-// How many members a report on the cluster lists, for the log; 0 for none.
+// Counts the cluster members that a report contains, for log messages. The result is 0 if there is no report.
 #pragma once
 
 #include <cstdint>

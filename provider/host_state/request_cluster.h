@@ -7,15 +7,18 @@
 
 namespace Hostsvc {
 
-/// The cluster that the host is in while this is made: there the data goes that a request moves. Made when the request
-/// comes, because its turn may come hours later.
+/// Remembers the cluster to which this host belonged when a request arrived. Data that the request moves must stay in
+/// this cluster. Create this object when the request arrives, because the request may have to wait for hours before it
+/// runs.
 class RequestCluster {
 public:
-    /// A failure to read it is kept for whoever asks: it belongs to the request's task.
+    /// Throws no exceptions. If the cluster can't be read, FindObstacle() throws the exception later, so that the
+    /// request's task can report it.
     RequestCluster();
 
-    /// Why data can't be moved any more: the host has left that cluster. Empty while it can, and when it was in none:
-    /// then there was nowhere to move data to from the beginning. Throws PexaCtlException.
+    /// Returns the reason if data can't be moved any more, because the host has left the remembered cluster. Otherwise
+    /// returns an empty string. This includes hosts that were in no cluster when the request arrived, because they have
+    /// no other hosts for their data anyway. Throws PexaCtlException if the kernel can't tell the cluster.
     std::string FindObstacle() const;
 
 private:

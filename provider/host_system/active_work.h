@@ -1,11 +1,11 @@
-// Whether the daemon has anything to do, and takes more.
 #pragma once
 
 #include <atomic>
 
 namespace Hostsvc {
 
-/// How many calls and posted tasks are under way, and whether new calls are refused.
+/// Counts the calls and other work that are in progress in this process. While there are any, the daemon isn't idle,
+/// and doesn't exit by itself. Before it exits, it refuses new calls. All functions can be called from any thread.
 class ActiveWork {
 public:
     static ActiveWork& OfProcess() {
@@ -13,7 +13,8 @@ public:
         return work;
     }
 
-    /// False: calls are refused.
+    /// Counts a new call. Returns false and doesn't count it if new calls are being refused. The caller must then
+    /// refuse the call.
     bool EnterCall() {
         int state = _state;
         while ((state & kRefusing) == 0) {
@@ -21,20 +22,23 @@ public:
         }
         return false;
     }
-    /// For work that a call leaves behind.
+    /// Counts work that continues after its call has returned. This works even while new calls are being refused.
     void Add() { _state += kOne; }
+    /// Call this when a call or other work ends, to remove it from the count.
     void Leave() { _state -= kOne; }
     int GetCount() const { return _state / kOne; }
 
     void Refuse() { _state |= kRefusing; }
-    /// False: something is under way, and nothing has changed.
-    bool RefuseIfNone() {
+    /// Refuses new calls from now on, but only if nothing is in progress. Otherwise returns false and changes nothing.
+    /// Also returns false if new calls are already being refused.
+    bool RefuseIfIdle() {
         int none = 0;
         return _state.compare_exchange_strong(none, kRefusing);
     }
     void Accept() { _state &= ~kRefusing; }
 
 private:
+    /// The lowest bit of `_state` is set while new calls are being refused. The other bits are the count.
     static constexpr int kRefusing = 1;
     static constexpr int kOne = 2;
     std::atomic<int> _state{0};

@@ -6,16 +6,16 @@
 namespace Hostsvc {
 namespace {
 
-TEST(ActiveWork, IsNeverRefusedWhileACallIsInside) {
+TEST(ActiveWork, RefusesCallsOnlyWhileNoneIsInProgress) {
     ActiveWork active;
-    std::atomic<int> inside{0};
+    std::atomic<int> activeCalls{0};
     std::atomic<int> calls{0};
     const auto call = [&] {
         while (calls < 100'000) {
             if (!active.EnterCall()) continue;
-            inside++;
+            activeCalls++;
             calls++;
-            inside--;
+            activeCalls--;
             active.Leave();
         }
     };
@@ -23,9 +23,9 @@ TEST(ActiveWork, IsNeverRefusedWhileACallIsInside) {
     Welmo::System::Thread second("second caller", call);
     int refusals = 0;
     while (calls < 100'000 || refusals == 0) {
-        if (!active.RefuseIfNone()) continue;
+        if (!active.RefuseIfIdle()) continue;
         refusals++;
-        ASSERT_EQ(inside, 0);
+        ASSERT_EQ(activeCalls, 0);
         active.Accept();
     }
     first.Join();

@@ -1,4 +1,4 @@
-// What the host agent knows of this host, whatever fails on the way.
+// Tests that the host agent always gets the current state of this host, even if calls fail in between.
 #include <algorithm>
 
 #include "platform/runtime/log_sinks.h"
@@ -34,12 +34,13 @@ protected:
         const auto& storage = dynamic_cast<ConfigInfo&>(*config).storageInfo;
         return storage && storage->diskMapInfo ? storage->diskMapInfo->size() : 0;
     }
-    /// The disk groups that the agent knows from the refreshes of the datastore, and from the host's configuration.
+    /// Returns how many disk groups of this host the host agent knows. The first number is from the last refresh of the
+    /// datastore, and the second is from the host's configuration.
     std::pair<std::size_t, std::size_t> KnownGroups() const {
         const HostAgent::AgentState state = agent->State();
         return {CountGroups(state.datastoreConfig), CountGroups(state.updates.at("config.pexaHostConfig"))};
     }
-    /// The paths of the properties that the agent knows.
+    /// Returns the names of all properties that the host agent has received.
     std::string ListUpdates() const {
         std::string paths;
         for (const auto& [path, value] : agent->State().updates) paths += path + " ";
@@ -49,7 +50,7 @@ protected:
     Ref<PexaSystemProvider> provider;
 };
 
-TEST_F(AgentUpdates, TheStartTellsWhatTheHostIs) {
+TEST_F(AgentUpdates, SendsTheHostsStateAtStartup) {
     provider->Initialize();
     SimulatedClock::Settle();
     EXPECT_EQ(ListUpdates(), "config.pexaHostConfig pexasystem.nics runtime.pexaRuntimeInfo ");
@@ -58,7 +59,7 @@ TEST_F(AgentUpdates, TheStartTellsWhatTheHostIs) {
     EXPECT_EQ(dynamic_cast<ConfigInfo&>(*agent->State().datastoreConfig).hostSystem->GetId(), "ha-host");
 }
 
-TEST_F(AgentUpdates, AFailedNoticeHoldsNoneBackAndIsRepeated) {
+TEST_F(AgentUpdates, RetriesAFailedNotificationWithoutDelayingOthers) {
     CallGate::Fail("HostAgent.UpdatePexaProperty", "config.pexaHostConfig",
                    [] { throw Welmo::ConnectionException("gone"); });
     Welmo::Test::LogCapture log;
@@ -70,13 +71,13 @@ TEST_F(AgentUpdates, AFailedNoticeHoldsNoneBackAndIsRepeated) {
     EXPECT_EQ(ListUpdates(), "config.pexaHostConfig pexasystem.nics runtime.pexaRuntimeInfo ");
 }
 
-TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
+TEST_F(AgentUpdates, SendsNoIncompleteDataAndRetriesAfterFailures) {
     const auto refresh = [&] {
         try {
             const ProviderGuard guard(provider);
             provider->Refresh();
         } catch (const Ardel::MethodFault::Exception&) {
-            // It is repeated.
+            // Ignore this failure, because the provider repeats the refresh later.
         }
         SimulatedClock::Advance(100 * kSecond);
     };
@@ -99,7 +100,7 @@ TEST_F(AgentUpdates, FailuresOnTheWayLeaveNothingWrongAndAreMadeUpFor) {
     }
 }
 
-TEST_F(AgentUpdates, OfTwoRefreshesTheNewerStays) {
+TEST_F(AgentUpdates, SendsTheNewestDataLastIfRefreshesOverlap) {
     auto& announcements = dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<Announcements>();
     const auto refresh = [&] {
         provider->RefreshPexaDatastore();
@@ -118,7 +119,7 @@ TEST_F(AgentUpdates, OfTwoRefreshesTheNewerStays) {
     }
 }
 
-TEST_F(AgentUpdates, AnIncompleteReadOfTheHostIsRepeated) {
+TEST_F(AgentUpdates, RepeatsIncompleteReadsOfTheHost) {
     const auto countGroups = [&](bool refresh) {
         Ref<ConfigInfo> config;
         provider->GetConfig(config, refresh, false);
@@ -140,7 +141,7 @@ TEST_F(AgentUpdates, AnIncompleteReadOfTheHostIsRepeated) {
     Ref<ConfigInfo> config;
     ChangeHost([](SimulatedHost::Host& state) { state.mode = "Mode_Compute"; });
     provider->GetConfig(config, false, false);
-    EXPECT_NE(config->clusterInfo->nodeUuid.GetValue(), "") << "the failed answer was kept";
+    EXPECT_NE(config->clusterInfo->nodeUuid.GetValue(), "") << "the result of a failed read was cached";
 }
 
 }  // namespace

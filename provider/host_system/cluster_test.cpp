@@ -1,4 +1,5 @@
-// A host's way into clusters and out again, with everything that the provider does around it.
+// Tests how this host joins and leaves clusters, and what it does as a member: it publishes its capacity in the
+// cluster's directory, follows the changes of other hosts, and notifies the host agent.
 #include <algorithm>
 #include <set>
 
@@ -28,9 +29,10 @@ using NicConfigs = std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>;
 constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::uint64_t kGb = 1'000'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
-const std::string kOther = "0c000000-0000-0000-0000-000000000002";
+const std::string kOtherCluster = "0c000000-0000-0000-0000-000000000002";
 
-/// A host with the disk group s1: h1 h2, whose storage kernel asks for the daemon's services as scripts would see it.
+/// A host with the disk group s1: h1 h2. When the storage kernel requests to start or stop the daemon's services, this
+/// class records the request in `services` and refreshes the provider, like the daemon's scripts do.
 class ClusterTest : public ProviderHost {
 protected:
     ClusterTest() {
@@ -48,7 +50,8 @@ protected:
         }
         SimulatedClock::Settle();
     }
-    /// The fault that the operation ends with, under the provider lock.
+    /// Runs the operation while holding the provider lock. Returns its fault as text, or an empty string if it
+    /// succeeds.
     std::string Run(const std::function<void()>& operation) const {
         std::string fault;
         try {
@@ -64,7 +67,8 @@ protected:
         return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Membership>().LeaveCluster(cluster); });
     }
 
-    /// "master 800/0": this host's part in its first cluster, and the datastore's capacity in GB.
+    /// Returns this host's role in its first cluster, and the datastore's total and used capacity in GB. For example,
+    /// "master 800/0" means that the host is the directory's master, and that 0 of 800 GB are in use.
     std::string Describe() const {
         Ref<Kor::Pexa::Host::ClusterStatus> status;
         {
@@ -83,7 +87,7 @@ protected:
         }
         return text;
     }
-    /// How many of one were accepted.
+    /// Selects a network interface for this type of traffic. Returns 1 if the provider accepts this, otherwise 0.
     int Select(const std::string& nic, const std::string& trafficType) const {
         Ref<PexaSystemProvider::Nics> nics;
         try {
@@ -93,14 +97,15 @@ protected:
             return 0;
         }
     }
-    /// As scripts do, without the provider.
+    /// These two functions change the membership without the provider, as scripts can do.
     static void JoinByScript(const std::string& cluster) {
         KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->JoinCluster(SimulatedHost::ToUuid(cluster), false, 0, "", 1,
                                                                    true, false, false);
     }
     static void LeaveByScript() { KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->LeaveCluster(false); }
 
-    /// An entry of a neighbor, or of this host without a name, in kCluster.
+    /// Returns the header of a directory entry that belongs to the neighbor host `node`, or to this host if `node` is
+    /// empty.
     static QUILMEntryHeader MakeHeader(std::uint8_t type, const std::string& node = "") {
         const Host state = *World::Get().Read();
         QUILMEntryHeader header{};
@@ -126,7 +131,7 @@ protected:
     std::string services;
 };
 
-TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
+TEST_F(ClusterTest, LeavingTheLastClusterNotifiesTheHostAgentAndStopsTheServices) {
     Join(kCluster);
     EXPECT_EQ(Describe(), "master 800/0");
     EXPECT_EQ(services, "start ");
@@ -139,7 +144,7 @@ TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
     const std::vector<std::string> notices = agent->State().unmounts;
     ASSERT_EQ(notices.size(), 2U);
     EXPECT_TRUE(notices[0].starts_with("PreUnmount ") && notices[1].starts_with("FailedUnmount "));
-    EXPECT_EQ(std::ranges::count(notices[0], ' '), 1) << "there are other datastores in " << notices[0];
+    EXPECT_EQ(std::ranges::count(notices[0], ' '), 1) << "contains other datastores, too: " << notices[0];
     EXPECT_NE(notices[0].find(datastore), std::string::npos) << notices[0];
     EXPECT_EQ(services, "start stop start ");
     EXPECT_EQ(Describe(), "master 800/0");
@@ -149,10 +154,10 @@ TEST_F(ClusterTest, LeavingTheLastClusterTellsTheHostAgentAndStopsTheServices) {
     EXPECT_EQ(agent->State().unmounts.size(), 3U);
     EXPECT_EQ(services, "start stop start stop ");
     EXPECT_EQ(Describe(), "disabled -");
-    EXPECT_EQ(Leave(), "") << "there is nothing to leave";
+    EXPECT_EQ(Leave(), "") << "leaving must succeed if the host isn't in a cluster";
 }
 
-TEST_F(ClusterTest, TheServicesRunWhileTheHostIsAMember) {
+TEST_F(ClusterTest, ServicesRunWhileTheHostIsAMember) {
     const auto areRunning = [] { return World::Get().Read()->servicesRunning; };
     Join(kCluster);
     CallGate::Fail("PexaInfo.LeaveCluster", "", [] { throw std::runtime_error("busy"); });
@@ -160,17 +165,17 @@ TEST_F(ClusterTest, TheServicesRunWhileTheHostIsAMember) {
     EXPECT_EQ(Leave(), "SystemError");
     EXPECT_FALSE(areRunning());
     SimulatedClock::Advance(30 * kSecond);
-    EXPECT_TRUE(areRunning()) << "the kernel refused to start them once";
+    EXPECT_TRUE(areRunning()) << "starting the services must be repeated after the kernel has refused it";
 
     CallGate::Fail("PexaInfo.ControlServices", "", [] { LeaveByScript(); });
-    EXPECT_EQ(Leave(), "") << "a script was faster";
+    EXPECT_EQ(Leave(), "") << "a script has already left the cluster";
     EXPECT_FALSE(areRunning());
     JoinByScript(kCluster);
     SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 800/0");
 }
 
-TEST_F(ProviderHost, ADaemonStartsTheServicesThatTheLastOneStoppedToLeave) {
+TEST_F(ProviderHost, StartsTheServicesThatAnEarlierDaemonStopped) {
     ChangeHost([](Host& state) {
         SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
         state.servicesRunning = false;
@@ -181,18 +186,18 @@ TEST_F(ProviderHost, ADaemonStartsTheServicesThatTheLastOneStoppedToLeave) {
     EXPECT_TRUE(World::Get().Read()->servicesRunning);
 }
 
-TEST_F(ClusterTest, AHostThatLeavesAndJoinsAtOnceIsFollowed) {
+TEST_F(ClusterTest, HandlesLeavingAndJoiningInQuickSuccession) {
     Join(kCluster);
     LeaveByScript();
     {
         const ProviderGuard guard(provider);
-        Get<Membership>().JoinCluster(kOther, false, 0, "", 1);
+        Get<Membership>().JoinCluster(kOtherCluster, false, 0, "", 1);
     }
     SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 800/0");
 }
 
-TEST_F(ClusterTest, AClusterIsKnownByItsUuidInCapitals) {
+TEST_F(ClusterTest, AcceptsClusterUuidsInCapitals) {
     Join(kCluster);
     const std::string inCapitals = "0C000000-0000-0000-0000-000000000001";
     provider->UpdateConfigGeneration("sald", 7, 0, inCapitals);
@@ -206,7 +211,7 @@ TEST_F(ClusterTest, AClusterIsKnownByItsUuidInCapitals) {
     EXPECT_EQ(status->clusterUuid.GetValue(), kCluster);
 }
 
-TEST_F(ClusterTest, ASmallChangeIsPublishedAfterTheTimeout) {
+TEST_F(ClusterTest, DelaysThePublicationOfSmallCapacityChanges) {
     Join(kCluster);
     SimulatedClock::Advance(100 * kSecond);
     const auto use = [](std::uint64_t bytes) {
@@ -221,13 +226,14 @@ TEST_F(ClusterTest, ASmallChangeIsPublishedAfterTheTimeout) {
     EXPECT_EQ(use(100 * kGb + 2000), 1);
 }
 
-TEST_F(ClusterTest, WhoLeadsAgainPublishesAgain) {
+TEST_F(ClusterTest, PublishesTheCapacityAfterBecomingMasterAgain) {
     Join(kCluster);
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
     SimulatedClock::Advance(100 * kSecond);
     for (const bool isDeleted : {true, false}) {
         SCOPED_TRACE(isDeleted);
-        // The neighbor's entry comes, and goes or stays behind; its capability stays.
+        // The neighbor host becomes the directory's master for a short time and publishes a datastore capability. Then
+        // its entry as master is either deleted or left behind. The capability entry is never deleted.
         QUILMEntryHeader leader = MakeHeader(QUILM_TYPE_QUILM_MASTER, "b");
         Write(leader, QuilmHostCapacity{});
         QUILMEntryHeader capability = leader;
@@ -245,7 +251,7 @@ TEST_F(ClusterTest, WhoLeadsAgainPublishesAgain) {
     }
 }
 
-TEST_F(ClusterTest, WhoNoLongerLeadsPublishesNoCapability) {
+TEST_F(ClusterTest, PublishesNoCapabilityAfterLosingTheMasterRole) {
     ChangeHost([](Host& state) {
         SimulatedHost::AddNode(state, kCluster, {.name = "b"});
         SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
@@ -261,7 +267,7 @@ TEST_F(ClusterTest, WhoNoLongerLeadsPublishesNoCapability) {
     EXPECT_EQ(CountCalls("PexaUtil.PublishQuilmDsCapEntry"), 0);
 }
 
-TEST_F(ClusterTest, NewDisksWaitForTheirNumbersTogether) {
+TEST_F(ClusterTest, RefreshesTheDatastoreWhenTheFirstNewDiskHasItsCapacity) {
     Join(kCluster);
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
     SimulatedClock::Advance(200 * kSecond);
@@ -278,33 +284,34 @@ TEST_F(ClusterTest, NewDisksWaitForTheirNumbersTogether) {
     disk.typeByte = QUILM_TYPE_DISK_STATUS;
     directory.WriteEntry(SimulatedHost::ToUuid(kCluster), disk, MakePayload(QuilmDiskStatus{}));
     SimulatedClock::Advance(kSecond);
-    EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 1) << "the others hold it up";
+    EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 1)
+        << "the refresh must not wait until all disks have their capacity";
     SimulatedClock::Advance(60 * kSecond);
-    EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 2) << "those that never get theirs";
+    EXPECT_EQ(CountCalls("HostAgent.RefreshPexaDatastore"), 2) << "disks that never get a capacity need a refresh, too";
 }
 
-TEST_F(ClusterTest, LeavingOneOfTwoClustersChangesNothingElse) {
+TEST_F(ClusterTest, LeavingOneOfTwoClustersKeepsTheServicesRunning) {
     Join(kCluster, SimulatedHost::WITNESS);
-    Join(kOther, SimulatedHost::WITNESS);
-    EXPECT_EQ(Leave(kOther), "");
+    Join(kOtherCluster, SimulatedHost::WITNESS);
+    EXPECT_EQ(Leave(kOtherCluster), "");
     EXPECT_TRUE(agent->State().unmounts.empty());
     EXPECT_EQ(services, "start ");
     EXPECT_EQ(SimulatedHost::ListClusters(*World::Get().Read()).size(), 1U);
 }
 
-TEST_F(ClusterTest, AWriteForTheClusterThatWasLeftHoldsNothingBack) {
+TEST_F(ClusterTest, PublishesTheCapacityAfterAWriteForTheFormerClusterHung) {
     Join(kCluster);
     CallGate::Hold("PexaUtil.UpdateHostCapacity");
     ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
     SimulatedClock::Settle();
     EXPECT_EQ(Leave(), "");
-    Join(kOther);
+    Join(kOtherCluster);
     CallGate::Release("PexaUtil.UpdateHostCapacity");
     SimulatedClock::Settle();
     EXPECT_EQ(Describe(), "master 800/100");
 }
 
-TEST_F(ClusterTest, TheDirectoryIsFollowedAgainAfterItWasAway) {
+TEST_F(ClusterTest, SubscribesAgainAfterTheDirectoryWasUnavailable) {
     Join(kCluster);
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
@@ -317,18 +324,18 @@ TEST_F(ClusterTest, TheDirectoryIsFollowedAgainAfterItWasAway) {
     EXPECT_EQ(Describe(), "master 800/100");
 }
 
-TEST_F(ClusterTest, AWrongCapacityIsPutRightWhateverOtherClustersPublish) {
+TEST_F(ClusterTest, CorrectsTheClusterCapacityDespiteEventsOfOtherClusters) {
     Join(kCluster);
     ChangeHost([](Host& state) {
-        SimulatedHost::AddNode(state, kOther, {.name = "b", .disks = 2, .gb = 1});
-        SimulatedHost::JoinAsClient(state, kOther);
+        SimulatedHost::AddNode(state, kOtherCluster, {.name = "b", .disks = 2, .gb = 1});
+        SimulatedHost::JoinAsClient(state, kOtherCluster);
     });
     SimulatedClock::Advance(120 * kSecond);
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     ChangeHost([](Host& state) {
         QUILMEntryHeader header{};
-        PexaUuidFromText(kOther, header.uuid);
+        PexaUuidFromText(kOtherCluster, header.uuid);
         header.owner = header.uuid;
         header.typeByte = QUILM_TYPE_PEXA_CLUSTER_CAPACITY;
         SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmClusterCapacity{}), false);
@@ -341,7 +348,7 @@ TEST_F(ClusterTest, AWrongCapacityIsPutRightWhateverOtherClustersPublish) {
     EXPECT_EQ(Describe(), "master 800/0");
 }
 
-TEST_F(ClusterTest, CapacityIsRightAfterEventsAmongThoseOfOtherHostsWereLost) {
+TEST_F(ClusterTest, UpdatesTheCapacityAfterTooManyEventsOfOtherHosts) {
     Join(kCluster);
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
@@ -349,14 +356,14 @@ TEST_F(ClusterTest, CapacityIsRightAfterEventsAmongThoseOfOtherHostsWereLost) {
     QUILMEntryHeader others{};
     others.uuid = others.owner = cluster;
     others.typeByte = QUILM_TYPE_DISK;
-    for (std::size_t i = 0; i < Quilm::Subscriptions::kMaxWaiting; ++i) {
+    for (std::size_t i = 0; i < Quilm::Subscriptions::kMaxPendingEvents; ++i) {
         Quilm::Directory::Get().WriteEntry(cluster, others, MakePayload(QuilmDiskEntry{}));
     }
     SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(Describe(), "master 1200/0");
 }
 
-TEST_F(ClusterTest, AHostWhoseNewCapacityCantBeReadCountsWithItsLastOne) {
+TEST_F(ClusterTest, UsesTheLastCapacityOfAHostIfItsNewOneIsMalformed) {
     Join(kCluster);
     const auto publish = [](const std::vector<std::uint8_t>& payload) {
         ChangeHost([&](Host& state) {
@@ -379,10 +386,11 @@ TEST_F(ClusterTest, AHostWhoseNewCapacityCantBeReadCountsWithItsLastOne) {
     const auto written = CountCalls("PexaUtil.UpdateClusterCapacity");
     SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(Describe(), "master 1100/0");
-    EXPECT_EQ(CountCalls("PexaUtil.UpdateClusterCapacity"), written) << "nothing has changed";
+    EXPECT_EQ(CountCalls("PexaUtil.UpdateClusterCapacity"), written)
+        << "the capacity was published again without a change";
 }
 
-TEST_F(ClusterTest, TheHostAgentKnowsAllMembersAfterEventsWereLost) {
+TEST_F(ClusterTest, HostAgentGetsAllMembersAfterEventsWereLost) {
     Join(kCluster);
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
@@ -393,7 +401,7 @@ TEST_F(ClusterTest, TheHostAgentKnowsAllMembersAfterEventsWereLost) {
     EXPECT_EQ(dynamic_cast<Kor::Pexa::Host::PexaRuntimeInfo&>(*info).membershipList->size(), 2U);
 }
 
-TEST_F(ClusterTest, TheConfigurationHasAllDiskGroupsAfterEventsWereLost) {
+TEST_F(ClusterTest, ConfigurationContainsAllDiskGroupsAfterEventsWereLost) {
     Join(kCluster);
     const auto countGroups = [&] {
         Ref<Kor::Pexa::Host::ConfigInfo> config;
@@ -409,7 +417,8 @@ TEST_F(ClusterTest, TheConfigurationHasAllDiskGroupsAfterEventsWereLost) {
     EXPECT_EQ(countGroups(), 2U);
 }
 
-TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnTheWay) {
+TEST_F(ClusterTest, HostAgentGetsTheClusterOfEachDatastoreDespiteFailures) {
+    // Returns the number of datastores that the host agent knows, and the cluster to which they belong.
     const auto describe = [&] {
         const Ref<Ardel::Any> info = agent->State().updates.at("datastore.info");
         std::set<std::string> memberships;
@@ -425,7 +434,8 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
     const std::string first = describe();
     EXPECT_EQ(first.find("00000000-0000"), std::string::npos);
 
-    // The notice of this change is delayed. Those of the next ones are urgent and don't wait for it.
+    // The notification of this change is delayed. The notifications of the next changes are urgent, and must not wait
+    // for the first one.
     const PEXAUUID cluster = SimulatedHost::ToUuid(kCluster);
     Quilm::Directory::Get().WriteEntry(cluster, Quilm::Test::Header(QUILM_TYPE_ACCESS_GENERATION, cluster, cluster),
                                        {});
@@ -434,7 +444,7 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b"}); });
     SimulatedClock::Advance(5 * kSecond);
     const std::string second = describe();
-    EXPECT_EQ(second.find("00000000-0000"), std::string::npos) << "a failed answer was kept";
+    EXPECT_EQ(second.find("00000000-0000"), std::string::npos) << "the result of a failed read was sent";
     EXPECT_NE(second, first);
 
     QUILMEntryHeader membership = Quilm::Test::Header(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP,
@@ -442,23 +452,23 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheClusterOfEachDatastoreWhateverFailsOnThe
     membership.flags = 0;
     Quilm::Directory::Get().WriteEntry(
         SimulatedHost::ToUuid(kCluster), membership,
-        ExpressionWriter().List(3).Uuid(SimulatedHost::ToUuid(kOther)).Integer(1).List(0).Bytes());
+        ExpressionWriter().List(3).Uuid(SimulatedHost::ToUuid(kOtherCluster)).Integer(1).List(0).Bytes());
     SimulatedClock::Settle();
-    EXPECT_EQ(describe(), "1 of " + kOther) << "whoever wrote it may have gone";
+    EXPECT_EQ(describe(), "1 of " + kOtherCluster) << "the entry must be used even if the host that wrote it is gone";
 
-    // Another datastore is mounted while the agent is being told of the first, which fails.
+    // A second datastore is mounted while the host agent is being notified of the first one. This notification fails.
     CallGate::Fail("HostAgent.UpdatePexaProperty", "datastore.info", [] {
         Welmo::Clock::Sleep(kSecond);
         throw Welmo::ConnectionException("gone");
     });
     ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "c"}); });
     SimulatedClock::Settle();
-    ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, {.uuid = kOther, .name = "other"}); });
+    ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, {.uuid = kOtherCluster, .name = "other"}); });
     SimulatedClock::Advance(40 * kSecond);
     EXPECT_TRUE(describe().starts_with("2 of ")) << describe();
 }
 
-TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
+TEST_F(ClusterTest, KeepsEntriesOfAFormerMemberThatIsStillAUnicastAgent) {
     const auto countDisks = [] {
         int disks = 0;
         for (const SimulatedHost::ListedEntry& listed : SimulatedHost::ListEntries(*World::Get().Read())) {
@@ -484,7 +494,7 @@ TEST_F(ClusterTest, EntriesOfADepartedHostStayWhileAUnicastAgentNamesIt) {
     EXPECT_EQ(countDisks(), 3);
 }
 
-TEST_F(ClusterTest, WhatADepartedHostLeftIsDeletedWhateverFailsOnTheWay) {
+TEST_F(ClusterTest, DeletesEntriesOfAFormerMemberDespiteFailures) {
     Join(kCluster);
     ChangeHost([](Host& state) { state.switches["IsStaleEntryCleanupEnabled"] = true; });
     const auto count = [] {
@@ -494,7 +504,9 @@ TEST_F(ClusterTest, WhatADepartedHostLeftIsDeletedWhateverFailsOnTheWay) {
     };
     const auto depart = [] {
         ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 2, .gb = 1}); });
-        SimulatedClock::Advance(120 * kSecond);  // the pass that its coming asked for would make up for a failure
+        // Wait for the cleanup that the new host has triggered. Otherwise it could also do the work of the next
+        // cleanup, and hide that the next one failed.
+        SimulatedClock::Advance(120 * kSecond);
         ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "b"); });
         SimulatedClock::Settle();
         CallGate::Reset();
@@ -516,16 +528,17 @@ TEST_F(ClusterTest, WhatADepartedHostLeftIsDeletedWhateverFailsOnTheWay) {
     Write(MakeHeader(QUILM_TYPE_NODE_FAULT_DOMAIN, "b"), QuilmHostCapacity{});
     const auto left = count();
     SimulatedClock::Advance(240 * kSecond);
-    EXPECT_GT(count(), 1) << "of " << left << ", whose owner is back";
+    EXPECT_GT(count(), 1) << "of " << left << " entries are left, although their owner has returned";
 }
 
-TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
+TEST_F(ClusterTest, AllowsOnlyOneInterfaceForExternalClients) {
     ChangeHost([](Host& state) { state.switches["IsPexaDedicatedNicVornelEnabled"] = true; });
     EXPECT_EQ(Select("kelm1", "pexa"), 1);
     EXPECT_EQ(Select("kelm1", "pexaExternal"), 0);
     int selected[2];
     {
-        // Both have looked at the interfaces before the first is changed, unless one waits for the other.
+        // The delay makes this test fail if the threads don't wait for each other. In that case, both of them would
+        // check the existing interfaces before either of them adds one.
         CallGate::Delay("PexaInfoNetwork.AddKelmNic", "", kSecond);
         const Welmo::System::Thread one("one", [&] { selected[0] = Select("kelm2", "pexaExternal"); });
         const Welmo::System::Thread other("other", [&] { selected[1] = Select("kelm3", "pexaExternal"); });
@@ -545,13 +558,14 @@ TEST_F(ClusterTest, OneInterfaceServesExternalClients) {
     port->device = "kelm1";
     network.GetPort()->push_back(port);
     EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateNetwork(network); }), "");
-    EXPECT_EQ(World::Get().Read()->nics, nics);  // also the one that isn't named
+    // The external interface must not change, although `network` doesn't list it.
+    EXPECT_EQ(World::Get().Read()->nics, nics);
 
     EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig({}); }), "");
     EXPECT_TRUE(World::Get().Read()->nics.empty());
 }
 
-TEST_F(ClusterTest, AnInterfaceLosesOnlyTheTrafficThatIsNamed) {
+TEST_F(ClusterTest, RejectsUnknownTrafficTypesWithoutChangingInterfaces) {
     EXPECT_EQ(Select("kelm1", "pexa"), 1);
     const std::vector<SimulatedHost::KelmNic> nics = World::Get().Read()->nics;
     Ref<PexaSystemProvider::Nics> answer;
@@ -559,11 +573,12 @@ TEST_F(ClusterTest, AnInterfaceLosesOnlyTheTrafficThatIsNamed) {
         EXPECT_EQ(Select("kelm1", unknown), 0);
         EXPECT_THROW(provider->DeselectPexaKelmnic("kelm1", unknown, answer), Ardel::Fault::SystemError::Exception);
     }
-    provider->DeselectPexaKelmnic("kelm1", "pexaExternal", answer);  // which this host doesn't have
+    // This has no effect, because the interface doesn't carry external traffic.
+    provider->DeselectPexaKelmnic("kelm1", "pexaExternal", answer);
     EXPECT_EQ(World::Get().Read()->nics, nics);
 }
 
-TEST_F(ClusterTest, AMalformedAddressChangesNoInterface) {
+TEST_F(ClusterTest, RejectsAMalformedAddressBeforeChangingAnyInterface) {
     EXPECT_EQ(Select("kelm1", "pexa"), 1);
     const Host before = *World::Get().Read();
     NicConfigs configs;
@@ -578,7 +593,7 @@ TEST_F(ClusterTest, AMalformedAddressChangesNoInterface) {
     EXPECT_EQ(*World::Get().Read(), before);
 }
 
-TEST_F(ClusterTest, TheHostAgentKnowsTheInterfacesOfAChangeThatFailedHalfway) {
+TEST_F(ClusterTest, HostAgentGetsTheInterfacesAfterAPartlyFailedChange) {
     NicConfigs configs;
     Kor::Pexa::Host::ConfigInfo::NetworkInfo network;
     for (const char* name : {"kelm1", "kelm2"}) {
@@ -606,11 +621,11 @@ TEST_F(ClusterTest, TheHostAgentKnowsTheInterfacesOfAChangeThatFailedHalfway) {
     }
 }
 
-TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
+TEST_F(ClusterTest, UpdatesUnicastAgentsToMatchTheList) {
     Join(kCluster);
     ChangeHost([](Host& state) {
-        SimulatedHost::AddNode(state, kOther, {.name = "b"});
-        SimulatedHost::JoinAsClient(state, kOther);
+        SimulatedHost::AddNode(state, kOtherCluster, {.name = "b"});
+        SimulatedHost::JoinAsClient(state, kOtherCluster);
     });
     const auto update = [&](const std::vector<UnicastAgents::Record>& agents) {
         return Run([&]() NO_THREAD_SAFETY_ANALYSIS {
@@ -621,7 +636,7 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
                                      .nodeType = 3,
                                      .address = "10.0.0.2",
                                      .port = 12321,
-                                     .clusterUuid = kOther};
+                                     .clusterUuid = kOtherCluster};
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(update({good, good}), "");
         EXPECT_EQ(CountCalls("PexaInfoNetwork.AddUnicastAgent"), 1);
@@ -629,51 +644,52 @@ TEST_F(ClusterTest, UnicastAgentsFollowTheList) {
     }
     UnicastAgents::Record malformed = good;
     malformed.address = "10.0.0";
-    UnicastAgents::Record withoutPort = good;
-    withoutPort.port = 65536;
+    UnicastAgents::Record withInvalidPort = good;
+    withInvalidPort.port = 65536;
     UnicastAgents::Record own = good;
     own.clusterUuid = kCluster;
     UnicastAgents::Record ownInCapitals = good;
     ownInCapitals.clusterUuid = "0C000000-0000-0000-0000-000000000001";
-    UnicastAgents::Record ofNobody = malformed;
-    ofNobody.clusterUuid = "0c000000-0000-0000-0000-000000000009";
+    UnicastAgents::Record ofUnknownCluster = malformed;
+    ofUnknownCluster.clusterUuid = "0c000000-0000-0000-0000-000000000009";
     UnicastAgents::Record next = good;
     next.address = "10.0.0.3";
-    for (const UnicastAgents::Record& bad : {malformed, withoutPort, own, ownInCapitals}) {
+    for (const UnicastAgents::Record& bad : {malformed, withInvalidPort, own, ownInCapitals}) {
         EXPECT_EQ(update({next, bad}), "SystemError");
         EXPECT_EQ(World::Get().Read()->agents.front().address, "10.0.0.2");
     }
-    EXPECT_EQ(update({ofNobody}), "");  // it isn't to be added
+    // This agent is ignored in spite of its malformed address, because the host doesn't use that cluster.
+    EXPECT_EQ(update({ofUnknownCluster}), "");
     EXPECT_TRUE(World::Get().Read()->agents.empty());
 }
 
-TEST_F(ClusterTest, TheKernelLearnsWhatAnotherClustersDatastoreCanDo) {
+TEST_F(ClusterTest, PassesDatastoreCapabilitiesOfOtherClustersToTheKernel) {
     Join(kCluster);
     ChangeHost([](Host& state) {
-        SimulatedHost::AddNode(state, kOther, {.name = "b"});
-        SimulatedHost::JoinAsClient(state, kOther);
+        SimulatedHost::AddNode(state, kOtherCluster, {.name = "b"});
+        SimulatedHost::JoinAsClient(state, kOtherCluster);
     });
     SimulatedClock::Settle();
     CallGate::Fail("PexaUtil.GetDsCapFromQUILM", "", KELM_FAILURE);
     CallGate::Fail("PexaInfoDatastore.SetDatastoreCapabilityForCluster", "", [] { throw PexaCtlException("busy"); });
     ChangeHost([](Host& state) {
         QUILMEntryHeader header{};
-        PexaUuidFromText(kOther, header.uuid);
+        PexaUuidFromText(kOtherCluster, header.uuid);
         header.owner = header.uuid;
         header.typeByte = QUILM_TYPE_DATASTORE_CAPABILITY;
         SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmDatastoreCapability{7}), false);
     });
     SimulatedClock::Advance(120 * kSecond);
-    EXPECT_EQ(World::Get().Read()->capabilities.at(kOther), 7U);
+    EXPECT_EQ(World::Get().Read()->capabilities.at(kOtherCluster), 7U);
 }
 
-TEST_F(ClusterTest, ADisableWaiterRunsOnceWhenTheHostIsNoClientAnyMore) {
-    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kOther, {.name = "b"}); });
+TEST_F(ClusterTest, CallsTheDisableWaiterOnceWhenTheHostLeavesClientMode) {
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kOtherCluster, {.name = "b"}); });
     const auto setMode = [&](const char* mode) {
         const Ref<ConfigInfoEx> config(new ConfigInfoEx);
         config->mode = std::string(mode);
         config->clusterInfo = new Kor::Pexa::Host::ConfigInfo::ClusterInfo;
-        config->clusterInfo->uuid = kOther;
+        config->clusterInfo->uuid = kOtherCluster;
         return Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<ClientMode>().UpdateComputeClientMode(*config, {}); });
     };
     int runs = 0;
@@ -697,13 +713,14 @@ TEST_F(ClusterTest, ADisableWaiterRunsOnceWhenTheHostIsNoClientAnyMore) {
     EXPECT_EQ(runs, 2);
 }
 
-/// Every platform call that an operation leads to fails once. Whatever it answers, the host is a member or not, and in
-/// two minutes everybody knows.
+/// Runs an operation several times, and each time a different one of its platform calls fails. The operation itself may
+/// fail, too. But two minutes later, the directory, the host agent and the daemon's services must match the host's
+/// actual membership.
 class ClusterFailures : public ClusterTest {
 protected:
     using Operation = std::function<void()>;
 
-    /// What the host agent should know of the host, and what it knows.
+    /// Returns two lists of the cluster's members: the one that the host agent should know, and the one that it knows.
     std::pair<std::string, std::string> CompareAgent() const {
         const Host state = *World::Get().Read();
         const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(state);
@@ -727,14 +744,14 @@ protected:
             try {
                 operation();
             } catch (const std::exception&) {
-                // What counts is what it leaves.
+                // The operation may fail. Check() tests the resulting state.
             }
             SimulatedClock::Settle();
         };
         std::string before;
         run([&] {
             before = Describe();
-            CallGate::Reset();  // its calls are not the operation's
+            CallGate::Reset();  // forget the calls that Describe() has made
         });
         const std::vector<std::string> calls = CallGate::Calls();
         EXPECT_NE(Describe(), before);
@@ -747,7 +764,8 @@ protected:
     }
     void Check() const {
         const Host state = *World::Get().Read();
-        const std::size_t disks = state.groups.size() + 1;  // that hold data
+        // Capacity disks: the first group has two, and the second has one.
+        const std::size_t disks = state.groups.size() + 1;
         EXPECT_EQ(Describe(), SimulatedHost::GetOwnCluster(state) == nullptr
                                   ? "disabled -"
                                   : "master " + std::to_string(400 * disks) + "/0");
@@ -757,15 +775,15 @@ protected:
     }
 };
 
-TEST_F(ClusterFailures, Joining) {
+TEST_F(ClusterFailures, RecoversFromEachFailureWhileJoining) {
     FailEachCall([] {}, [&] { Join(kCluster); });
 }
 
-TEST_F(ClusterFailures, Leaving) {
+TEST_F(ClusterFailures, RecoversFromEachFailureWhileLeaving) {
     FailEachCall([&] { Join(kCluster); }, [&] { Leave(); });
 }
 
-TEST_F(ClusterFailures, AddingADiskGroup) {
+TEST_F(ClusterFailures, RecoversFromEachFailureWhileAddingADiskGroup) {
     FailEachCall([&] { Join(kCluster); },
                  [&] {
                      Ref<Ardel::Any> result;

@@ -1,4 +1,3 @@
-// The provider's components in their order.
 #pragma once
 
 #include <exception>
@@ -9,17 +8,18 @@
 
 namespace Hostsvc {
 
-/// Started and refreshed in the order in which they were added, stopped in reverse. One that fails holds no other back.
+/// The list of all components of the provider. They are started and refreshed in the order in which they were added,
+/// and stopped in reverse order. If one of them fails, the others are still started, refreshed or stopped.
 class Components {
 public:
-    /// Creates a component at the end of the list.
+    /// Creates a component of class T, and appends it to the list.
     template <class T, class... Arguments>
     Welmo::Ref<T> Add(Arguments&&... arguments) {
         const Welmo::Ref<T> component(new T(std::forward<Arguments>(arguments)...));
         _entries.push_back({component.Get(), false});
         return component;
     }
-    /// The component of this class. There is one, or else std::bad_cast.
+    /// Returns the component of class T. Throws std::bad_cast if there is none.
     template <class T>
     T& Get() const {
         for (const Entry& entry : _entries) {
@@ -28,11 +28,12 @@ public:
         throw std::bad_cast();
     }
 
-    /// From now on a refresh starts first what hasn't started.
+    /// Allows the components to start. From now on, each call of RefreshLocked() first starts all components that
+    /// haven't been started yet.
     void StartLocked() REQUIRES(theProviderLock) { _isStarting = true; }
-    /// Throws the first failure after all were tried.
+    /// Refreshes all components. If some of them fail, still refreshes the others, and then throws the first exception.
     void RefreshLocked() REQUIRES(theProviderLock);
-    /// Throws nothing.
+    /// Stops all components. Logs their exceptions and doesn't throw them.
     void Stop(const Welmo::Service::Logger& logger);
 
 private:
@@ -41,7 +42,7 @@ private:
         bool isStarted;
     };
 
-    std::vector<Entry> _entries;  // complete after the provider's constructor
+    std::vector<Entry> _entries;  // complete when the provider's constructor has ended
     bool _isStarting GUARDED_BY(theProviderLock) = false;
 };
 

@@ -1,4 +1,4 @@
-// What the provider does for disks that returned, broke or grew old.
+// Tests how this host mounts disks that have returned, rebuilds disk groups, and manages the disks of its storage pool.
 #include <algorithm>
 #include <map>
 
@@ -47,7 +47,7 @@ struct Architecture {
 };
 class ClaimingTest : public DiskCareTest, public testing::WithParamInterface<Architecture> {};
 
-TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
+TEST_P(ClaimingTest, MountsDisksAfterARebootExceptThoseUnmountedOnPurpose) {
     const auto [personality, claim, disks] = GetParam();
     const bool isKrenn = personality == 2;
     ChangeHost([&](Host& state) {
@@ -73,7 +73,8 @@ TEST_P(ClaimingTest, MountsAfterARebootWhatNobodyUnmountedOnPurpose) {
     EXPECT_EQ(log.Count("request done, doWait: 8"), 1);
     const Ref<Ardel::Any> known = agent->State().datastoreConfig;
     SimulatedClock::Advance(200 * kSecond);
-    EXPECT_NE(agent->State().datastoreConfig.Get(), known.Get()) << "the host agent hears of the disks";
+    EXPECT_NE(agent->State().datastoreConfig.Get(), known.Get())
+        << "the host agent was not notified of the mounted disks";
     const auto count = CountCalls(claim);
 
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h1"); });
@@ -93,7 +94,7 @@ INSTANTIATE_TEST_SUITE_P(Architectures, ClaimingTest,
                                          Architecture{2, "PexaInfoDisk.ClaimUnmountedSpDisk", "h1 h2 "}),
                          [](const auto& info) { return NameArchitecture(info.param.personality); });
 
-TEST_F(DiskCareTest, AClaimThatWaitedInVainForTheBackendIsTriedAgain) {
+TEST_F(DiskCareTest, RetriesMountingAfterTheBackendWasBusyForTooLong) {
     SetHost({"s1", "s2", "h1", "h2"}, {{"s1", {"h1"}}});
     Start();
     CallGate::Hold("PexaInfo.FormatDiskGroup");
@@ -105,6 +106,8 @@ TEST_F(DiskCareTest, AClaimThatWaitedInVainForTheBackendIsTriedAgain) {
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); });
     provider->HandleStorageEvent();
+    // The provider tries to mount the group 100 s after the event, and gives up after another 240 s because the storage
+    // backend is still busy.
     SimulatedClock::Advance((100 + 240 + 1) * kSecond);
     CallGate::Release("PexaInfo.FormatDiskGroup");
     SimulatedClock::Settle();
@@ -120,7 +123,9 @@ protected:
         Start();
         ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h3"); });
     }
-    /// The message key of its fault.
+    /// Rebuilds the disk group whose cache disk has the name `ssd` or the storage uuid `uuid`. Returns an empty string
+    /// if this succeeds. Otherwise returns the key of the fault's first message, and stores the text of its last
+    /// message in `lastReason`.
     std::string Rebuild(const std::string& ssd, const std::string& uuid = "", const std::string& trim = "fullDisk") {
         try {
             provider->RebuildDiskGroup("evacuateAllData", {}, ssd, uuid, trim, task.Get(), "User");
@@ -130,6 +135,7 @@ protected:
             return e.GetFault()->faultMessages->front()->key;
         }
     }
+    // Schedules a function to run after this time, while the test is waiting for a rebuild to end.
     static void Later(const std::function<void()>& function, int seconds = 10) {
         Ref<Welmo::System::ScheduledItem> item;
         Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
@@ -138,7 +144,7 @@ protected:
     void CancelLater() {
         Later([this] { task->Cancel(); });
     }
-    /// "" or the fault.
+    /// Runs the operation. Returns its fault as text, or an empty string if it succeeds.
     static std::string Try(const std::function<void()>& operation) {
         try {
             operation();
@@ -152,14 +158,14 @@ protected:
     std::string lastReason;
 };
 
-TEST_F(RebuildTest, LeavesOutWhatIsLostOnTheWay) {
+TEST_F(RebuildTest, OmitsDisksThatAreLostDuringTheRebuild) {
     ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
     Later([] { ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h1"); }); });
     EXPECT_EQ(Rebuild("s1"), "");
     EXPECT_EQ(Groups(), "s1: h2");
 }
 
-TEST_F(RebuildTest, WaitsForADiskThatIsAwayForAMoment) {
+TEST_F(RebuildTest, WaitsForDisksThatAreTemporarilyMissing) {
     for (const char* disk : {"s1", "h2"}) {
         for (const char* call : {"PexaInfoDisk.TrimDisks", "PexaInfo.FormatDiskGroup"}) {
             SCOPED_TRACE(std::string(disk) + " at " + call);
@@ -173,7 +179,7 @@ TEST_F(RebuildTest, WaitsForADiskThatIsAwayForAMoment) {
     }
 }
 
-TEST_F(RebuildTest, WaitsUntilTheBackendIsFree) {
+TEST_F(RebuildTest, WaitsWhileTheBackendIsBusy) {
     ChangeHost([](Host& state) {
         for (const char* name : {"s2", "h4", "h5"}) {
             state.disks.push_back({.name = name, .size = 400'000'000'000, .ssd = name[0] == 's'});
@@ -191,7 +197,7 @@ TEST_F(RebuildTest, WaitsUntilTheBackendIsFree) {
     EXPECT_EQ(Groups(), "s2: h5; s1: h1 h2");
 }
 
-TEST_F(RebuildTest, NobodyElseGetsTheDisksMeanwhile) {
+TEST_F(RebuildTest, OtherOperationsCannotUseTheDisksMeanwhile) {
     CallGate::Delay("PexaInfoDisk.TrimDisks", "", 20 * kSecond);
     std::vector<std::string> refusals;
     Later([&] {
@@ -219,7 +225,7 @@ TEST_F(RebuildTest, NobodyElseGetsTheDisksMeanwhile) {
     EXPECT_EQ(Try([&] { provider->InitializeDisks(mappings.Get(), {}, nullptr, result); }), "");
 }
 
-TEST_F(RebuildTest, AClaimThatWaitedForTheBackendComesTooLate) {
+TEST_F(RebuildTest, RejectsRequestsForItsDisksThatWereWaitingForTheBackend) {
     ChangeHost([](Host& state) { state.evacuationSeconds = 100; });
     const auto mappings = Pexasvc::Mappings({Pexasvc::Mapping("s1", {"h1"})});
     std::string refusal;
@@ -232,7 +238,7 @@ TEST_F(RebuildTest, AClaimThatWaitedForTheBackendComesTooLate) {
     EXPECT_EQ(Groups(), "s1: h1 h2");
 }
 
-TEST_F(RebuildTest, SaysWhichDisksAreFreeWhenThereIsNoGroupAgain) {
+TEST_F(RebuildTest, ReportsTheUnusedDisksIfTheGroupCannotBeCreatedAgain) {
     CallGate::Fail("PexaInfo.FormatDiskGroup", "", 5, 0, 100);
     EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
     EXPECT_EQ(Groups(), "");
@@ -241,7 +247,7 @@ TEST_F(RebuildTest, SaysWhichDisksAreFreeWhenThereIsNoGroupAgain) {
     EXPECT_EQ(Groups(), "");
 }
 
-TEST_F(RebuildTest, LeavesTheGroupToTheNextDaemonAtShutdown) {
+TEST_F(RebuildTest, LeavesARecordForTheNextDaemonAtShutdown) {
     CallGate::Fail("PexaInfo.FormatDiskGroup", "", 5, 0, 100);
     Later([&] { provider->Stop(); });
     EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
@@ -252,7 +258,7 @@ TEST_F(RebuildTest, LeavesTheGroupToTheNextDaemonAtShutdown) {
     EXPECT_EQ(left.front().disks.size(), 3U);
 }
 
-TEST_F(RebuildTest, KeepsTheWriteBackCacheOfAGroupThatHasGrown) {
+TEST_F(RebuildTest, KeepsTheLwbFormatOfAGroupWithAnAddedDisk) {
     const auto isEnabled = [] { return SimulatedHost::FindDisk(*World::Get().Read(), "s1")->lwb; };
     ChangeHost([](Host& state) {
         SimulatedHost::GetDisk(state, "s1").lwb = true;
@@ -266,7 +272,7 @@ TEST_F(RebuildTest, KeepsTheWriteBackCacheOfAGroupThatHasGrown) {
     EXPECT_TRUE(isEnabled());
 }
 
-TEST_F(RebuildTest, LeavesWhatIsNotAccessibleOut) {
+TEST_F(RebuildTest, OmitsDisksThatWereAlreadyMissing) {
     EXPECT_EQ(Rebuild("", Uuid("s1")), "");
     EXPECT_EQ(Groups(), "s1: h1 h2");
     Ref<Kor::TaskInfo> info;
@@ -275,13 +281,13 @@ TEST_F(RebuildTest, LeavesWhatIsNotAccessibleOut) {
     EXPECT_EQ(CountCalls("PexaInfoDisk.TrimDisks s1"), 1);
 }
 
-TEST_F(RebuildTest, AFailedTrimIsToldWhenTheGroupStandsAgain) {
+TEST_F(RebuildTest, ReportsAFailedTrimAfterCreatingTheGroupAgain) {
     CallGate::Fail("PexaInfoDisk.TrimDisks", "", 5);
     EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
     EXPECT_EQ(Groups(), "s1: h1 h2");
 }
 
-TEST_F(RebuildTest, ACancelLeavesNoGroupInPieces) {
+TEST_F(RebuildTest, CancelLeavesTheGroupUnchanged) {
     const std::string whole = Groups();
     ChangeHost([](Host& state) {
         SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
@@ -290,20 +296,20 @@ TEST_F(RebuildTest, ACancelLeavesNoGroupInPieces) {
     CancelLater();
     EXPECT_EQ(Rebuild("s1", "", ""), "orvanta.pexa.diskmgmt.msg.unexpectedError");
     EXPECT_EQ(Groups(), whole);
-    // It was cancelled before it begins.
+    // The next rebuild uses the same task, which is already canceled.
     ChangeHost([](Host& state) { state.evacuationSeconds = 0; });
     EXPECT_EQ(Rebuild("s1", "", ""), "orvanta.pexa.diskmgmt.msg.unexpectedError");
     EXPECT_EQ(Groups(), whole);
 }
 
-TEST_F(RebuildTest, ACancelThatComesTooLateHasNoEffect) {
-    ChangeHost([](Host& state) { state.evacuationSeconds = 100; });  // which nobody can stop outside a cluster
+TEST_F(RebuildTest, IgnoresACancelIfTheEvacuationCannotBeStopped) {
+    ChangeHost([](Host& state) { state.evacuationSeconds = 100; });  // can't be stopped outside a cluster
     CancelLater();
     EXPECT_EQ(Rebuild("s1", "", ""), "");
     EXPECT_EQ(Groups(), "s1: h1 h2");
 }
 
-TEST_F(RebuildTest, RefusesWhatItCanNotPutTogetherAgain) {
+TEST_F(RebuildTest, RejectsGroupsThatCannotBeCreatedAgain) {
     EXPECT_EQ(Rebuild("s2"), "orvanta.pexa.diskmgmt.msg.cannotFindDiskMapping");
     ChangeHost([](Host& state) {
         SimulatedHost::PullDisk(state, "h1");
@@ -317,7 +323,7 @@ TEST_F(RebuildTest, RefusesWhatItCanNotPutTogetherAgain) {
 
 class PoolQueryTest : public DiskCareTest {};
 
-TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
+TEST_F(PoolQueryTest, ListsAbsentDisksAndUnmountsDisksByNameOrUuid) {
     ChangeHost([](Host& state) {
         state.personality = 2;
         for (const char* name : {"h1", "h2", "h3"}) SimulatedHost::AddToPool(state, name);
@@ -355,7 +361,7 @@ TEST_F(PoolQueryTest, ListsAbsentDisksTooAndUnmountsByNameOrUuid) {
     EXPECT_EQ(SimulatedHost::FindDisk(*World::Get().Read(), "h1")->formatVersion, 3);
 }
 
-TEST_F(DiskCareTest, AScriptBesideTheDaemonEndsNoneOfItsWipes) {
+TEST_F(DiskCareTest, ScriptsOutsideTheDaemonDoNotFinishItsWipes) {
     const std::string now = Welmo::System::GetUtcDateTime().ToString();
     KelmCtl::Pexa::PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(
         {.diskName = "h1", .startTime = now, .completionTime = now});
@@ -368,9 +374,10 @@ TEST_F(DiskCareTest, AScriptBesideTheDaemonEndsNoneOfItsWipes) {
     }
 }
 
-/// Each platform call that an operation makes fails once. Every disk is then in its old or its new state, and the next
-/// try does the rest.
-class CareFailures : public DiskCareTest {
+/// Runs an operation several times, and each time a different one of its platform calls fails. After each run, all
+/// disks must be in their old state or all in their new state. If they are in their old state, repeating the operation
+/// must succeed.
+class DiskCareFailures : public DiskCareTest {
 protected:
     using Operation = std::function<void()>;
 
@@ -389,7 +396,7 @@ protected:
         try {
             operation();
         } catch (const std::exception&) {
-            // What counts is what it leaves.
+            // The operation may fail. The caller checks the resulting state of the disks.
         }
         SimulatedClock::Advance(300 * kSecond);
     }
@@ -425,7 +432,7 @@ protected:
     }
 };
 
-TEST_F(CareFailures, UnmountingFromThePool) {
+TEST_F(DiskCareFailures, RecoversFromEachFailureWhileUnmountingAPoolDisk) {
     FailEachCall(
         [](Host& state) {
             state.personality = 2;
@@ -437,7 +444,7 @@ TEST_F(CareFailures, UnmountingFromThePool) {
         });
 }
 
-TEST_F(CareFailures, Claiming) {
+TEST_F(DiskCareFailures, RecoversFromEachFailureWhileMountingAReturnedDisk) {
     FailEachCall(
         [](Host& state) {
             state.personality = 2;
@@ -448,7 +455,7 @@ TEST_F(CareFailures, Claiming) {
         [&] { provider->HandleStorageEvent(); });
 }
 
-TEST_F(CareFailures, Rebuilding) {
+TEST_F(DiskCareFailures, RecoversFromEachFailureWhileRebuildingADiskGroup) {
     FailEachCall(
         [](Host& state) {
             SimulatedHost::FormatGroup(state, "s1", {"h1", "h2", "h3"});

@@ -1,4 +1,5 @@
-// Encrypted disks come back after a reboot, whatever happened before.
+// Tests that encrypted disks are mounted after a reboot, even if key servers were unreachable or a change of the keys
+// failed.
 
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/simulated_host/clusters.h"
@@ -33,7 +34,8 @@ protected:
     static void SetReachable(const std::string& cluster, bool isReachable) {
         ChangeHost([&](Host& state) { state.keyServers[cluster] = isReachable; });
     }
-    /// "s1 kms-a/k1; h1 unmounted; ", of the disks in use.
+    /// Returns the disks that the host uses, each with the id of its key or "unmounted". For example, "s1 kms-a/k1; h1
+    /// unmounted; " means that s1 is mounted and uses the key k1 of the key servers kms-a.
     static std::string ListDisks() {
         std::string text;
         for (const auto state = World::Get().Read(); const SimulatedHost::Disk& disk : state->disks) {
@@ -42,7 +44,8 @@ protected:
         return text;
     }
 
-    /// The disk groups that the host's configuration shows as mounted, and those that the host agent knows as such.
+    /// Returns how many disk groups are mounted. The first number is from the host's configuration, and the second is
+    /// from the configuration that the host agent has received.
     std::pair<int, int> CountMounted() const {
         const auto count = [](const Kor::Pexa::Host::ConfigInfo& config) {
             int mounted = 0;
@@ -61,13 +64,15 @@ protected:
         wanted.hostKeyId = "host-" + kekId;
         return wanted;
     }
-    /// What an administrator's new KEK means for a host with disk groups.
+    /// Changes the key-encryption key (KEK) of a host with disk groups, in the same steps as an update of the
+    /// configuration.
     void UseKek(const std::string& cluster, const std::string& kekId) const {
         const auto claim = Pexasvc::GetPexaManagerImpl()->UpdateEncryption(MakeRequest(cluster, kekId));
         Get<HostKey>().EnsureHostCryptoState();
         Get<Claims>().ClaimUnmountedDiskGroup(claim);
     }
-    /// Under KEK k1 of kms-a, the storage pool with data key d1.
+    /// Enables encryption. The key-encryption key (KEK) is k1, from the key servers kms-a. Disks of a storage pool use
+    /// the data key d1.
     static void Encrypt() {
         const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
         const PexaInfoEncrypt& encrypt = kernel->GetInfoEncrypt();
@@ -92,9 +97,9 @@ struct Architecture {
     uint32_t personality;
     const char* disks;
 };
-class KeyServersAway : public EncryptedDisks, public testing::WithParamInterface<Architecture> {};
+class UnreachableKeyServers : public EncryptedDisks, public testing::WithParamInterface<Architecture> {};
 
-TEST_P(KeyServersAway, DisksWaitForThemAndMountByThemselves) {
+TEST_P(UnreachableKeyServers, DelayMountingUntilTheyAreReachableAgain) {
     const auto [personality, disks] = GetParam();
     Join(personality);
     Encrypt();
@@ -114,17 +119,17 @@ TEST_P(KeyServersAway, DisksWaitForThemAndMountByThemselves) {
     EXPECT_EQ(ListDisks(), disks);
     EXPECT_EQ(HostAgent::GetHostInventory().GetCrypto().keyId, "h1");
 }
-INSTANTIATE_TEST_SUITE_P(Architectures, KeyServersAway,
+INSTANTIATE_TEST_SUITE_P(Architectures, UnreachableKeyServers,
                          testing::Values(Architecture{1, "s1 kms-a/k1; h1 kms-a/k1; h2 kms-a/k1; "},
                                          Architecture{2, "h1 d1; h2 d1; "}),
                          [](const auto& info) { return NameArchitecture(info.param.personality); });
 
-TEST_F(EncryptedDisks, ARebuildThatADaemonLeftWaitsForTheKeyServers) {
+TEST_F(EncryptedDisks, FinishesAnEarlierRebuildWhenTheKeyServersAreReachable) {
     Join(1);
     Encrypt();
     RebuiltGroup group{.disks = {{"s1", ""}, {"h1", ""}, {"h2", ""}}};
     const Ref<RebuildRecords> earlier(new RebuildRecords(Welmo::Service::Logger::sDefaultLogger));
-    earlier->Add(group);  // and its disks are free
+    earlier->Add(group);  // the group itself doesn't exist, so its disks are unused
     SetReachable("kms-a", false);
     ChangeHost(SimulatedHost::Reboot);
     Start();
@@ -140,7 +145,7 @@ TEST_F(EncryptedDisks, ARebuildThatADaemonLeftWaitsForTheKeyServers) {
     EXPECT_TRUE(later->ReadEarlier().empty());
 }
 
-TEST_F(EncryptedDisks, AGroupThatCannotBeFormedAgainIsNotTakenApart) {
+TEST_F(EncryptedDisks, RebuildKeepsTheGroupIfTheKeysToCreateItAreUnavailable) {
     Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
     Join(1);
     Encrypt();
@@ -162,15 +167,15 @@ TEST_F(EncryptedDisks, AGroupThatCannotBeFormedAgainIsNotTakenApart) {
         }
         EXPECT_EQ(ListDisks(), "s1 unmounted; h1 unmounted; ");
     };
-    expectRefusal("the host's own key is missing");
+    expectRefusal("the host key is unavailable");
     ChangeHost([](Host& state) { state.cldx = true; });
-    expectRefusal("the host needs no key of its own");
+    expectRefusal("the host needs no host key, but the KEK is unavailable");
     ChangeHost([](Host& state) { state.cldx = false; });
     SetReachable("kms-a", true);
     CallGate::Fail("PexaInfoEncrypt.CheckAndLoadKeys", "", [] { SetReachable("kms-a", false); });
-    expectRefusal("the key servers went away once the host had its own");
+    expectRefusal("the key servers became unreachable after the host key was loaded");
     ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); });
-    expectRefusal("the host is in no cluster");
+    expectRefusal("the host is outside any cluster");
 
     SetReachable("kms-a", true);
     ChangeHost([](Host& state) {
@@ -180,8 +185,9 @@ TEST_F(EncryptedDisks, AGroupThatCannotBeFormedAgainIsNotTakenApart) {
     EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; ");
 }
 
-// Each platform call of a change fails once. The groups mount after a reboot, and the same request does the rest.
-TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
+// Changes the key-encryption key (KEK) several times, and each time a different one of the platform calls fails. After
+// each failure, all disk groups must be mounted after a reboot, and repeating the change must complete it.
+TEST_F(EncryptedDisks, MountsAllGroupsAfterAFailedChangeOfTheKek) {
     Join(1);
     Start();
     UseKek("kms-a", "k1");
@@ -192,7 +198,7 @@ TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
         try {
             UseKek("kms-b", "k2");
         } catch (const std::exception&) {
-            // What counts is what it leaves.
+            // The change may fail. The test checks the resulting state of the disks.
         }
         SimulatedClock::Advance(30 * kSecond);
     };
@@ -224,7 +230,7 @@ TEST_F(EncryptedDisks, AFailedChangeOfTheKekLosesNoGroup) {
     });
 }
 
-TEST_F(EncryptedDisks, PlainDisksCountWhileTheClusterIsNotEncrypted) {
+TEST_F(EncryptedDisks, CapacityIncludesUnencryptedDisksOnlyInAnUnencryptedCluster) {
     Join(1);
     ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });
     Encrypt();
@@ -251,7 +257,8 @@ TEST_F(EncryptedDisks, PlainDisksCountWhileTheClusterIsNotEncrypted) {
     SimulatedClock::Settle();
     EXPECT_GT(getCapacity(), 0U);
 
-    // The kernel may say so long after this host's own part.
+    // The storage kernel may report that the cluster is now encrypted or unencrypted long after this host was updated.
+    // The capacity must change then, too.
     setEncrypted(true);
     SimulatedClock::Advance(300 * kSecond);
     EXPECT_EQ(getCapacity(), 0U);
@@ -260,8 +267,9 @@ TEST_F(EncryptedDisks, PlainDisksCountWhileTheClusterIsNotEncrypted) {
     EXPECT_GT(getCapacity(), 0U);
 }
 
-// s2 was away when the KEK changed, and came back when the old key servers were gone.
-TEST_F(EncryptedDisks, AGroupWithoutItsKeyHoldsNoOtherBack) {
+// The disk s2 is missing while the key-encryption key (KEK) changes. When s2 returns, its disk group still needs the
+// old KEK, but the old key servers are unreachable.
+TEST_F(EncryptedDisks, MountsOtherGroupsIfTheKeyOfOneIsUnavailable) {
     Join(1);
     (void)backend->UpdateEncryption(MakeRequest("kms-a", "k1"));
     ChangeHost([](Host& state) {
@@ -287,8 +295,9 @@ TEST_F(EncryptedDisks, AGroupWithoutItsKeyHoldsNoOtherBack) {
     EXPECT_EQ(CountMounted(), std::pair(2, 2));
 }
 
-// The daemon ended when the new KEK was set, and before the groups were wrapped with it.
-TEST_F(EncryptedDisks, TheNextStartWrapsWhatIsUnderAnOldKek) {
+// An earlier daemon has set a new key-encryption key (KEK), but exited before it encrypted the keys of the disk groups
+// with the new KEK.
+TEST_F(EncryptedDisks, FinishesAnInterruptedChangeOfTheKekAtStartup) {
     Join(1);
     (void)backend->UpdateEncryption(MakeRequest("kms-a", "k1"));
     ChangeHost([](Host& state) { SimulatedHost::FormatGroup(state, "s1", {"h1"}); });

@@ -27,7 +27,8 @@ namespace {
 
 constexpr int kOpenDeviceTimeoutMillis = 20000;
 
-/// Runs the kernel's own disk jobs, each under the operation id of the thread that queued it.
+/// Returns a function that queues disk jobs of the storage kernel. Each job runs under the operation id of the thread
+/// that queued it.
 std::function<void(std::function<void()>)> MakeDiskOpEnqueuer() {
     const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"DiskOpJobQueue", 16, 2});
     return [queue](const std::function<void()>& job) { queue->Post(Pexa::PyPexaCommonUtil::WithOpId(job)); };
@@ -66,6 +67,7 @@ PexaSystemKelmProvider::Hooks::~Hooks() {
     KelmCtl::Pexa::PexaInfoBase::syncConfigurationCallback = nullptr;
     HostCtl::Pexa::PexaInfo::serviceControlCallback = nullptr;
     HostCtl::Pexa::PexaInfo::getOpIdCallback = nullptr;
+    // A destructor must not throw exceptions. OnExit only logs them.
     const Welmo::OnExit last([this] { _pexaInfo->GetInfoDisk().SetDiskOpEnqueuer(nullptr); });
     const Welmo::OnExit second([this] { _pexaInfo->GetInfoDisk().SetWipeStoragePoolDisksCallback(nullptr); });
 }
@@ -167,7 +169,7 @@ Ref<Membership> PexaSystemKelmProvider::AddClusterComponents() {
     const auto fitness = _components.Add<NodeFitness>(_pexaInfo, _logger);
     const auto subscriptions = _components.Add<DirectorySubscriptions>(
         _lock, _pexaInfo, _state, _decommissioning, _announcements, capacityEvents, _capacity, capability,
-        DirectorySubscriptions::Followers{
+        DirectorySubscriptions::Handlers{
             .nodeDecommission =
                 [host = _hostDecommission](const EntryEvent& event) { host->PostNodeDecommEntryUpdate(event); },
             .clusterShape =
@@ -218,7 +220,7 @@ PexaSystemKelmProvider::~PexaSystemKelmProvider() {
 
 void PexaSystemKelmProvider::Stop() {
     {
-        const ProviderGuard guard(_lock);  // a refresh under way ends first
+        const ProviderGuard guard(_lock);  // waits for a refresh that is still running
         _nextRefresh.Stop();
     }
     _components.Stop(*_logger);

@@ -29,8 +29,8 @@
 
 namespace Hostsvc {
 
-/// The provider on the storage kernel of this host. It creates the components, one for each concern, and forwards to
-/// them. A refresh that fails is repeated until one succeeds.
+/// Implements the provider on this host's storage kernel. Creates one component for each area, such as disks or the
+/// network, and forwards each call to one of them. A failed refresh is repeated every 30 s until it succeeds.
 class PexaSystemKelmProvider : public PexaSystemProvider, public Welmo::ObjectImpl {
 public:
     PexaSystemKelmProvider(const Welmo::Ref<Welmo::Service::Logger>& logger, int accessUpdatePeriod,
@@ -222,13 +222,15 @@ public:
         _metadataObjects->TriggerMetadataObjectReconfigure(checkWitness);
     }
 
-    /// How often access times are written, as the host agent's option names it.
+    /// Sets `option` to the host agent's option "PEXA.AccessUpdatePeriod". Its value is the number of seconds that was
+    /// passed to the constructor.
     void GetAccessUpdatePeriodOption(Welmo::Ref<Kor::Option::OptionValue>& option) const;
 
     const Components& GetComponents() const { return _components; }
 
 private:
-    /// The functions by which the kernel calls back, given back at the end.
+    /// Registers the callbacks through which the storage kernel calls the provider. The destructor removes them, and
+    /// also the two that the provider's constructor has registered before.
     class Hooks {
     public:
         Hooks(const PexaSystemKelmProvider& provider,
@@ -241,10 +243,12 @@ private:
         const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     };
 
-    /// Sets what the kernel may refuse, and only then makes the storage backend, of which there is one in the process:
-    /// so the start may be tried again.
+    /// Creates the storage backend, of which there is only one in the process. Before that, registers a callback with
+    /// the kernel, because the kernel may refuse it. In this case no backend exists yet, and the provider can be
+    /// created again later.
     Welmo::Ref<Pexasvc::PexaManagerImpl> MakeBackend() const;
-    /// For those who change this host's disks.
+    /// Returns the object through which components change this host's disks. After each change, it also does the work
+    /// that must follow, such as updating caches.
     DiskChanges MakeDiskChanges() const;
     Welmo::Ref<Membership> AddClusterComponents();
     Settings AddSettings();
@@ -254,7 +258,8 @@ private:
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const int _accessUpdatePeriod;
-    /// Made first and shared with the components whose state it guards: they may outlive the provider.
+    /// The provider lock. It is created first, and shared with the components whose state it guards, because they may
+    /// exist longer than the provider.
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     Components _components;

@@ -1,5 +1,5 @@
-// A host's way into maintenance and back, in a cluster whose kernel, neighbours and directory behave, and when they
-// don't.
+// Tests how this host enters and leaves maintenance mode, and what happens if the storage kernel, other hosts or the
+// cluster's directory fail meanwhile.
 #include <gmock/gmock.h>
 
 #include "platform/kernel_control/cluster_entries.h"
@@ -27,8 +27,8 @@ constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kOtherCluster = "0c000000-0000-0000-0000-000000000002";
 
-/// Host A with the disk group s1: h1, in a cluster with the data nodes b and d. Ten objects of 1 GiB have data on h1,
-/// two of them nowhere else. Moving data off takes 100 s.
+/// This host has the disk group s1: h1, and is in a cluster with the data nodes b and d. Ten objects of 1 GiB each have
+/// a copy on h1, and two of them have no other copy. Evacuating this host takes 100 s.
 class MaintenanceHost : public Pexasvc::BackendTest {
 protected:
     using Operation = std::function<void(Kor::Task* task)>;
@@ -57,7 +57,7 @@ protected:
         SimulatedClock::Settle();
     }
 
-    /// Of two clusters, instead of a data node.
+    /// Makes this host a witness of two clusters, instead of a data node of one.
     static void BecomeWitness() {
         ChangeHost([](Host& state) {
             SimulatedHost::LeaveCluster(state, kCluster);
@@ -70,14 +70,14 @@ protected:
         CreatePexaSystemKelmProvider(
             Welmo::Service::Logger::sDefaultLogger, 60, 30, true, {},
             [this](const std::string& event) {
-                return [this, event](const std::string&, std::uint64_t) { phoned += event + " "; };
+                return [this, event](const std::string&, std::uint64_t) { phonehomeEvents += event + " "; };
             },
             provider);
         provider->Initialize();
         SimulatedClock::Advance(kSecond);
     }
 
-    /// Begins the operation on a thread of its own.
+    /// Starts the operation on another thread, and returns its task.
     Ref<Kor::Task> Begin(const Operation& operation, const std::string& taskName = "pexaEnterMaintenanceMode") const {
         const Ref<Kor::Task> task = NewTask("kor.host.PexaSystemEx." + taskName);
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([operation, task] { operation(task.Get()); });
@@ -111,12 +111,14 @@ protected:
         task->GetInfo(info);
         return info;
     }
-    /// What stands beside the key.
+    /// Returns the text of the message, without its key.
     static std::string GetMessage(const Ref<Ardel::LocalizableMessage>& message) {
         return message->message.GetValueOr("");
     }
     static std::string Describe(const Ref<Kor::Task>& task) { return Pexasvc::Describe(task); }
-    /// What the persisted configuration and the directory agree on: "in service" or "in maintenance 3", with the mode.
+    /// Returns the state of this host as text: "in service", or for example "in maintenance 3", where 3 is the
+    /// evacuation mode. The state is stored in the host's configuration and in its directory entry. If the two
+    /// disagree, the text describes both.
     static std::string Describe() {
         const SimulatedHost::Decommission persisted = World::Get().Read()->decommission;
         QuilmFullEntry entry;
@@ -134,7 +136,8 @@ protected:
         return "persisted " + std::to_string(persisted.state) + " " + mode + ", entry " +
                std::to_string(record->decomState) + " " + std::to_string(record->decomJobType);
     }
-    /// The entry of a neighbor, or of this host without a name, as its daemon and kernel would write it.
+    /// Writes the directory entry with the maintenance state of the neighbor host `node`, or of this host if `node` is
+    /// empty. In a real cluster, the daemon and the kernel of that host write this entry.
     static void SetEntry(const std::string& node, std::uint32_t phase, const std::string& clusterUuid = kCluster,
                          HostDecommissionMode mode = HostDecommissionMode::NoAction) {
         ChangeHost([&](Host& state) {
@@ -154,7 +157,7 @@ protected:
     }
 
     Ref<PexaSystemProvider> provider;
-    std::string phoned;
+    std::string phonehomeEvents;
 };
 
 class MaintenanceTest : public MaintenanceHost {
@@ -162,7 +165,7 @@ protected:
     MaintenanceTest() { Start(); }
 };
 
-TEST_F(MaintenanceTest, AHostGoesIntoMaintenanceAndComesBack) {
+TEST_F(MaintenanceTest, EntersAndLeavesMaintenanceMode) {
     EXPECT_EQ(Describe(), "in service");
     const Ref<Kor::Task> entering = Enter();
     SimulatedClock::Advance(40 * kSecond);
@@ -172,16 +175,16 @@ TEST_F(MaintenanceTest, AHostGoesIntoMaintenanceAndComesBack) {
     SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(entering), "success");
     EXPECT_EQ(Describe(), "in maintenance 3");
-    EXPECT_EQ(phoned, "EMMCompleted ");
+    EXPECT_EQ(phonehomeEvents, "EMMCompleted ");
     EXPECT_TRUE(agent->State().updates.contains("config"));
 
-    EXPECT_EQ(Describe(Enter()), "success") << "it is there already";
+    EXPECT_EQ(Describe(Enter()), "success") << "the host is already in maintenance mode";
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
     EXPECT_EQ(Describe(Exit()), "success");
 }
 
-TEST_F(MaintenanceTest, OnlyAHostOutOfServiceHasNoCapacity) {
+TEST_F(MaintenanceTest, CapacityExcludesThisHostOnlyInMaintenanceMode) {
     const auto getCapacity = [] {
         std::uint64_t total = 0;
         std::uint64_t unused[4];
@@ -192,9 +195,9 @@ TEST_F(MaintenanceTest, OnlyAHostOutOfServiceHasNoCapacity) {
     const std::uint64_t whole = getCapacity();
     EXPECT_GT(whole, 0U);
     SetEntry("b", DECOM_DONE);
-    EXPECT_EQ(getCapacity(), whole) << "another host's maintenance";
+    EXPECT_EQ(getCapacity(), whole) << "another host's maintenance must not change the capacity";
     SetEntry("", DECOM_FAILED);
-    EXPECT_EQ(getCapacity(), whole) << "its own, which was cancelled";
+    EXPECT_EQ(getCapacity(), whole) << "a canceled request of this host must not change the capacity";
     const Ref<Kor::Task> entering = Enter("noAction");
     SimulatedClock::Advance(100 * kSecond);
     EXPECT_EQ(Describe(entering), "success");
@@ -203,7 +206,7 @@ TEST_F(MaintenanceTest, OnlyAHostOutOfServiceHasNoCapacity) {
     EXPECT_EQ(getCapacity(), whole);
 }
 
-TEST_F(MaintenanceTest, ARefusedRequestSaysWhy) {
+TEST_F(MaintenanceTest, RejectedRequestsReportTheReasonAndChangeNothing) {
     ChangeHost([](Host& state) { state.missingHosts = 1, state.missingGb = 500; });
     const Ref<Kor::Task> entering = Enter();
     SimulatedClock::Advance(kSecond);
@@ -227,11 +230,11 @@ TEST_F(MaintenanceTest, ARefusedRequestSaysWhy) {
         if (std::string(disturbance) == "cancel") more->Cancel();
         SimulatedClock::Advance(kSecond);
         EXPECT_EQ(Describe(more).find("running"), std::string::npos) << Describe(more);
-        EXPECT_EQ(Describe(), "in maintenance 2") << "it stays where it was";
+        EXPECT_EQ(Describe(), "in maintenance 2") << "a failed request must not change the state";
     }
 }
 
-TEST_F(MaintenanceTest, ACancelStopsItsOwnRequest) {
+TEST_F(MaintenanceTest, CancelStopsOnlyItsOwnRequest) {
     const Ref<Kor::Task> entering = Enter();
     SimulatedClock::Advance(40 * kSecond);
     const Ref<Kor::Task> second = Enter();
@@ -242,13 +245,13 @@ TEST_F(MaintenanceTest, ACancelStopsItsOwnRequest) {
     SimulatedClock::Settle();
     EXPECT_EQ(Describe(entering), "RequestCanceled");
     const Ref<Kor::Task> next = Enter();
-    EXPECT_EQ(Describe(next), "running 0") << "the kernel still cleans up";
+    EXPECT_EQ(Describe(next), "running 0") << "the kernel is still cleaning up after the cancel";
     SimulatedClock::Advance(111 * kSecond);
     EXPECT_EQ(Describe(next), "success");
     EXPECT_EQ(Describe(), "in maintenance 3");
 }
 
-TEST_F(MaintenanceTest, ATaskThatOthersFailTakesBackOnlyWhatItDid) {
+TEST_F(MaintenanceTest, UndoesOnlyItsOwnChangeIfAnotherClientFailsTheTask) {
     for (const char* before : {"in service", "in maintenance 2"}) {
         SCOPED_TRACE(before);
         const Ref<Kor::Task> entering = Enter();
@@ -264,7 +267,7 @@ TEST_F(MaintenanceTest, ATaskThatOthersFailTakesBackOnlyWhatItDid) {
     }
 }
 
-TEST_F(MaintenanceTest, WhereNobodyKnowsOfACancelTheEntryIsReset) {
+TEST_F(MaintenanceTest, ResetsTheEntryIfTheClusterDoesNotSupportCanceling) {
     for (const char* reason : {"the phase", "the cluster's version"}) {
         SCOPED_TRACE(reason);
         const Ref<Kor::Task> entering = Enter();
@@ -281,13 +284,13 @@ TEST_F(MaintenanceTest, WhereNobodyKnowsOfACancelTheEntryIsReset) {
     }
 }
 
-TEST_F(MaintenanceTest, ACancelThatTheKernelNeverAnswersIsGivenUp) {
+TEST_F(MaintenanceTest, StopsWaitingIfTheKernelNeverFinishesACancel) {
     ChangeHost([](Host& state) { state.cleanupSeconds = 100'000; });
     const Ref<Kor::Task> entering = Enter();
     SimulatedClock::Advance(10 * kSecond);
     entering->Cancel();
     SimulatedClock::Advance(10 * kSecond);
-    EXPECT_EQ(Describe(Exit()), "success") << "a host in service has nothing to leave";
+    EXPECT_EQ(Describe(Exit()), "success") << "leaving must succeed if the host isn't in maintenance mode";
     const Ref<Kor::Task> next = Enter("noAction");
     SimulatedClock::Advance(1780 * kSecond);
     EXPECT_EQ(Describe(next), "running 0");
@@ -299,10 +302,10 @@ TEST_F(MaintenanceTest, ACancelThatTheKernelNeverAnswersIsGivenUp) {
     const Ref<Kor::Task> last = Enter();
     last->Cancel();
     SimulatedClock::Advance(1830 * kSecond);
-    EXPECT_EQ(Describe(), "in service") << "other hosts would wait for it";
+    EXPECT_EQ(Describe(), "in service") << "an unfinished cancel in the entry would block other hosts";
 }
 
-TEST_F(MaintenanceTest, WhoInsistsOnAnotherEntryIsAnswered) {
+TEST_F(MaintenanceTest, RestoresItsEntryAfterAnotherClientChangedIt) {
     CallGate::Hold("PexaInfoCluster.SetHostDecommissionConfig");
     const Ref<Kor::Task> entering = Enter("noAction");
     SetEntry("", DECOM_NONE);
@@ -310,7 +313,7 @@ TEST_F(MaintenanceTest, WhoInsistsOnAnotherEntryIsAnswered) {
     CallGate::Release("PexaInfoCluster.SetHostDecommissionConfig");
     SimulatedClock::Advance(kSecond);
     EXPECT_EQ(Describe(entering), "success");
-    EXPECT_EQ(Describe(), "in maintenance 1") << "put back before that was written down";
+    EXPECT_EQ(Describe(), "in maintenance 1") << "the entry was reset before the configuration was saved";
 
     SimulatedClock::Advance(10 * kSecond);
     SetEntry("", DECOM_NONE);
@@ -325,14 +328,15 @@ TEST_F(MaintenanceTest, WhoInsistsOnAnotherEntryIsAnswered) {
     CallGate::Reset();
     SetEntry("b", DECOM_MOVING_DATA);
     SimulatedClock::Advance(10 * kSecond);
-    EXPECT_THAT(CallGate::Calls(), Not(Contains("PexaInfoCluster.GetHostDecommissionConfig"))) << "it isn't ours";
+    EXPECT_THAT(CallGate::Calls(), Not(Contains("PexaInfoCluster.GetHostDecommissionConfig")))
+        << "changes of another host's entry must be ignored";
     ChangeHost([](Host& state) { state.switches["IsAutoRestoreDecomStateDisabled"] = true; });
     SetEntry("", DECOM_NONE);
     SimulatedClock::Advance(60 * kSecond);
     EXPECT_EQ(Describe(), "persisted 1 1, entry 0 0");
 }
 
-TEST_F(MaintenanceTest, ASilentDirectoryEndsIt) {
+TEST_F(MaintenanceTest, FailsIfTheDirectoryDoesNotRespondForAMinute) {
     for (const char* outcome : {"PexaFault: kor.quayd.pexaDecommissioning.generalError", "RequestCanceled"}) {
         CallGate::Fail("QUILM_UpdateEntry.answer", "", KELM_FAILURE);
         const Ref<Kor::Task> entering = Enter();
@@ -346,7 +350,7 @@ TEST_F(MaintenanceTest, ASilentDirectoryEndsIt) {
     }
 }
 
-TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
+TEST_F(MaintenanceHost, WitnessDoesNotWaitForTheKernel) {
     BecomeWitness();
     Start();
     CallGate::Fail("PexaUtil.WitnessUpdateDecomState", "", KELM_TIMEOUT);
@@ -355,18 +359,19 @@ TEST_F(MaintenanceHost, AWitnessLeavesNoCancelToOthers) {
     Ref<Kor::TaskInfo> info;
     refused->GetInfo(info);
     EXPECT_EQ(info->error->faultMessages->front()->message.GetValueOr(""), "Timeout");
-    EXPECT_EQ(Describe(), "in service") << "no kernel carries out a cancel here";
-    SetEntry("", DECOM_CANCEL_REQUESTED);  // as another host may have asked for one
+    EXPECT_EQ(Describe(), "in service") << "the kernel of a witness never finishes a cancel";
+    SetEntry("", DECOM_CANCEL_REQUESTED);  // as if another host had requested a cancel
     EXPECT_EQ(Describe(Enter("noAction")), "success");
     EXPECT_EQ(Describe(), "in maintenance 1");
     SetEntry("", DECOM_CANCEL_REQUESTED);
     EXPECT_EQ(Describe(Exit()), "success");
     EXPECT_EQ(Describe(), "in service");
     SetEntry("", DECOM_MOVING_DATA);
-    EXPECT_EQ(Describe(Enter("noAction")), "success") << "no kernel would finish that evacuation";
+    EXPECT_EQ(Describe(Enter("noAction")), "success")
+        << "the kernel of a witness never finishes the evacuation in the entry";
 }
 
-TEST_F(MaintenanceHost, AWitnessEntersAndLeavesInAllItsClusters) {
+TEST_F(MaintenanceHost, WitnessEntersAndLeavesMaintenanceModeInAllItsClusters) {
     BecomeWitness();
     Start();
     const auto listPhases = [] {
@@ -393,7 +398,7 @@ TEST_F(MaintenanceHost, AWitnessEntersAndLeavesInAllItsClusters) {
     }
 }
 
-TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
+TEST_F(MaintenanceTest, CancelWorksEvenBeforeTheEvacuationStarts) {
     CallGate::Reset();
     CallGate::Hold("PexaInfo.GetNodeType");
     const Ref<Kor::Task> entering = Enter();
@@ -409,12 +414,12 @@ TEST_F(MaintenanceTest, ACancelBeforeTheStartIsNotForgotten) {
     SimulatedClock::Settle();
     EXPECT_EQ(Describe(waiting), "RequestCanceled");
     for (const std::string& call : CallGate::Calls()) {
-        EXPECT_FALSE(call.starts_with("QUILM_UpdateEntry")) << "a request was written";
+        EXPECT_FALSE(call.starts_with("QUILM_UpdateEntry")) << "a request was written to the directory";
     }
     EXPECT_EQ(Describe(), "in service");
 }
 
-TEST_F(MaintenanceTest, ASilentKernelEndsIt) {
+TEST_F(MaintenanceTest, TimesOutIfTheKernelMakesNoProgress) {
     ChangeHost([](Host& state) { state.evacuationSeconds = 30'000; });
     const Ref<Kor::Task> entering = Enter();
     SimulatedClock::Advance(1809 * kSecond);
@@ -433,7 +438,7 @@ TEST_F(MaintenanceTest, ASilentKernelEndsIt) {
     EXPECT_EQ(Describe(slow), "success");
 }
 
-TEST_F(MaintenanceTest, AnotherHostsCancelIsWaitedFor) {
+TEST_F(MaintenanceTest, WaitsUntilTheCancelOfAnotherHostIsFinished) {
     SetEntry("b", DECOM_CANCEL_REQUESTED);
     const Ref<Kor::Task> entering = Enter("noAction");
     SimulatedClock::Advance(100 * kSecond);
@@ -451,10 +456,10 @@ TEST_F(MaintenanceTest, AnotherHostsCancelIsWaitedFor) {
     ChangeHost([](Host& state) {
         SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
     });
-    EXPECT_EQ(Describe(Enter("noAction")), "success") << "nobody ends what a dead host has begun";
+    EXPECT_EQ(Describe(Enter("noAction")), "success") << "a dead host never finishes its cancel, so don't wait for it";
 }
 
-TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
+TEST_F(MaintenanceTest, FailsIfTheHostLeavesItsClusterMeanwhile) {
     const Ref<Kor::Task> entering = Enter();
     SimulatedClock::Advance(20 * kSecond);
     ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
@@ -463,7 +468,7 @@ TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
     EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
 
     for (const std::uint32_t phaseOfB : {DECOM_CLEANING_UP, DECOM_NONE}) {
-        SCOPED_TRACE(phaseOfB == DECOM_NONE ? "moves data" : "waits");
+        SCOPED_TRACE(phaseOfB == DECOM_NONE ? "while data is moved" : "while waiting for host b");
         ChangeHost([](Host& state) { SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1); });
         SetEntry("b", phaseOfB);
         const Ref<Kor::Task> moving = Enter();
@@ -471,7 +476,8 @@ TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
             SimulatedHost::LeaveCluster(state, kCluster);
             SimulatedHost::JoinCluster(state, kOtherCluster, SimulatedHost::DATA_NODE, "", 1);
         });
-        SetEntry("", DECOM_DONE, kOtherCluster, HostDecommissionMode::EvacuateAllData);  // from an earlier stay there
+        // This entry is left from an earlier membership in the other cluster.
+        SetEntry("", DECOM_DONE, kOtherCluster, HostDecommissionMode::EvacuateAllData);
         SimulatedClock::Advance(10 * kSecond);
         EXPECT_EQ(Describe(moving), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
         EXPECT_THAT(GetMessage(GetInfo(moving)->error->faultMessages->front()), HasSubstr(kCluster));
@@ -480,10 +486,12 @@ TEST_F(MaintenanceTest, AHostThatLeavesItsClusterStopsEntering) {
     }
 }
 
-/// The directory still has the entry of an earlier evacuation in the same cluster.
-TEST_F(MaintenanceTest, MovesDataAgainAfterTheHostJoinedAgain) {
+/// The host has left its cluster and joins it again. The directory still has the entry of an earlier evacuation, but
+/// the host may have new data since then.
+TEST_F(MaintenanceTest, MovesDataAgainAfterTheHostRejoinedItsCluster) {
     const auto join = [&] {
-        CallGate::Fail("QUILM_UpdateEntry", "NODE_DECOM_STATE", KELM_TIMEOUT);  // the entry isn't rewritten at once
+        // Prevent the provider from updating the old entry at once.
+        CallGate::Fail("QUILM_UpdateEntry", "NODE_DECOM_STATE", KELM_TIMEOUT);
         const ProviderGuard guard(provider);
         dynamic_cast<PexaSystemKelmProvider&>(*provider).GetComponents().Get<Membership>().JoinCluster(
             kCluster, false, SimulatedHost::DATA_NODE, "", 1);
@@ -511,13 +519,13 @@ TEST_F(MaintenanceTest, MovesDataAgainAfterTheHostJoinedAgain) {
     check(joinByScript, [&] { return Evacuate(); });
 }
 
-TEST_F(MaintenanceTest, AcceptsThatAnotherToolHasMovedTheData) {
+TEST_F(MaintenanceTest, AcceptsAnEvacuationByAnotherTool) {
     SetEntry("", DECOM_DONE, kCluster, HostDecommissionMode::EvacuateAllData);
     EXPECT_EQ(Describe(Enter()), "success");
     EXPECT_EQ(Describe(), "in maintenance 3");
 }
 
-TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
+TEST_F(MaintenanceTest, EvacuateNodeChecksItsTimeoutAndTheHostsState) {
     const Ref<Kor::Task> short_ = Evacuate(5);
     SimulatedClock::Advance(5 * kSecond);
     EXPECT_EQ(Describe(short_), "Timedout");
@@ -536,7 +544,7 @@ TEST_F(MaintenanceTest, EvacuatingANodeMindsItsTimeOutAndState) {
     EXPECT_THROW(provider->RecommissionNode(nullptr), Ardel::Fault::InvalidArgument::Exception);
 }
 
-TEST_F(MaintenanceHost, WhatAKilledDaemonBeganIsTakenBack) {
+TEST_F(MaintenanceHost, UndoesTheUnfinishedRequestOfAKilledDaemon) {
     SetEntry("", 3);
     Start();
     EXPECT_EQ(Describe(), "in service");
@@ -545,7 +553,7 @@ TEST_F(MaintenanceHost, WhatAKilledDaemonBeganIsTakenBack) {
     EXPECT_EQ(Describe(entering), "success");
 }
 
-TEST_F(MaintenanceHost, AfterARebootItIsInMaintenanceAgain) {
+TEST_F(MaintenanceHost, RestoresMaintenanceModeAfterAReboot) {
     ChangeHost([](Host& state) { state.decommission = {.state = 1, .mode = 3, .version = 1}; });
     CallGate::Fail("QUILM_UpdateEntry", "", KELM_TIMEOUT);
     Start();
@@ -555,7 +563,7 @@ TEST_F(MaintenanceHost, AfterARebootItIsInMaintenanceAgain) {
     EXPECT_EQ(Describe(), "in service");
 }
 
-TEST_F(MaintenanceHost, ARestartInMaintenanceMovesNoDataAgain) {
+TEST_F(MaintenanceHost, MovesNoDataAgainAfterARestartInMaintenanceMode) {
     ChangeHost([](Host& state) {
         state.decommission = {.state = 1, .mode = 3, .version = 1};
         state.switches["IsAutoRestoreDecomStateDisabled"] = true;
@@ -567,7 +575,7 @@ TEST_F(MaintenanceHost, ARestartInMaintenanceMovesNoDataAgain) {
     EXPECT_EQ(Describe(Evacuate()), "InvalidArgument");
 }
 
-TEST_F(MaintenanceHost, AStateThatTheEntryCantExpressIsWrittenOnce) {
+TEST_F(MaintenanceHost, WritesItsEntryOnlyOnceIfTheModeIsUnknown) {
     Start();
     for (const std::uint32_t mode : {0U, 7U}) {
         ChangeHost([&](Host& state) { state.decommission = {.state = 1, .mode = mode, .version = 0}; });
@@ -578,22 +586,23 @@ TEST_F(MaintenanceHost, AStateThatTheEntryCantExpressIsWrittenOnce) {
     }
 }
 
-/// Every platform call of an operation fails once, or never answers. Its task ends; success means the new state and a
-/// fault the old one; 10 s later everybody agrees, and the next request works.
+/// Runs an operation several times, and each time a different one of its platform calls fails. After each run, the task
+/// must have ended. The host must be in its new state if the task succeeded, and otherwise in its old state. The next
+/// request must work, too.
 class MaintenanceFailures : public MaintenanceTest {
 protected:
     MaintenanceFailures() {
         ChangeHost([](Host& state) { state.evacuationSeconds = 10; });
     }
 
-    static constexpr std::int64_t kLong = 31 * kSecond;
+    static constexpr std::int64_t kMaxDuration = 31 * kSecond;
 
     void FailEachCall(const std::string& before, const std::string& after, const std::function<Ref<Kor::Task>()>& begin,
                       int cancelAfter = 0) {
         const auto prepare = [&] {
             CallGate::Reset();
             const Ref<Kor::Task> task = before == "in service" ? Exit() : Enter();
-            SimulatedClock::Advance(kLong);
+            SimulatedClock::Advance(kMaxDuration);
             ASSERT_EQ(Describe(task), "success");
             ASSERT_EQ(Describe(), before);
             CallGate::Reset();
@@ -604,8 +613,9 @@ protected:
                 SimulatedClock::Advance(cancelAfter * kSecond);
                 task->Cancel();
             }
-            SimulatedClock::Advance(kLong);
-            // The directory may be silent, for a minute. A cancel comes too late then.
+            SimulatedClock::Advance(kMaxDuration);
+            // If the directory doesn't respond, the operation waits for a minute. Canceling it doesn't shorten this
+            // time.
             if (Describe(task).starts_with("running")) SimulatedClock::Advance(60 * kSecond);
             return Describe(task);
         };
@@ -617,22 +627,22 @@ protected:
             prepare();
             inject();
             const std::string outcome = run();
-            CallGate::Reset();  // this time, the call may not have come
+            CallGate::Reset();  // if this run didn't make the call, the next one must not fail
             EXPECT_EQ(outcome.find("running"), std::string::npos) << outcome;
             EXPECT_EQ(Describe(), outcome == "success" ? after : before) << outcome;
         });
     }
 };
 
-TEST_F(MaintenanceFailures, Entering) {
+TEST_F(MaintenanceFailures, RecoversFromEachFailureWhileEntering) {
     FailEachCall("in service", "in maintenance 3", [&] { return Enter(); });
 }
 
-TEST_F(MaintenanceFailures, EnteringAndCancelling) {
+TEST_F(MaintenanceFailures, RecoversFromEachFailureWhileCanceling) {
     FailEachCall("in service", "in maintenance 3", [&] { return Enter(); }, 5);
 }
 
-TEST_F(MaintenanceFailures, Leaving) {
+TEST_F(MaintenanceFailures, RecoversFromEachFailureWhileLeaving) {
     FailEachCall("in maintenance 3", "in service", [&] { return Exit(); });
 }
 

@@ -1,4 +1,5 @@
-// What a host does for its cluster's objects, undisturbed and with each platform call failing once.
+// Tests what this host does for the objects of its cluster. Most tests run an operation several times, and each time a
+// different one of its platform calls fails.
 #include <algorithm>
 
 #include "platform/kernel_control/object_library.h"
@@ -29,7 +30,8 @@ constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kObject = "0e000000-0000-0000-0000-000000000001";
 
-/// Host A with the disk group s1: h1, h2 on site-a, b and d on site-b, and a witness.
+/// A stretched cluster: this host with the disk group s1: h1 h2 is in site-a, the neighbor hosts b and d are in site-b,
+/// and there is a witness host.
 class ObjectServices : public ProviderHost {
 protected:
     ObjectServices() {
@@ -52,7 +54,7 @@ protected:
     static void AddObject(const std::string& uuid, const std::string& on, const std::string& name = "") {
         ChangeHost([&](Host& state) { SimulatedHost::AddObject(state, {.uuid = uuid, .name = name}, on); });
     }
-    /// The copy on this node lacks so many bytes of kObject.
+    /// Sets how many bytes of kObject still have to be copied to the node or disk `on`.
     static void SetBytesToSync(const std::string& on, std::uint64_t bytes) {
         ChangeHost([&](Host& state) {
             SimulatedHost::GetCopy(state, SimulatedHost::GetObject(state, kObject), on).bytesToSync = bytes;
@@ -60,7 +62,7 @@ protected:
     }
 };
 
-TEST_F(ObjectServices, TheSummaryIsWholeOrAFault) {
+TEST_F(ObjectServices, ResyncSummaryIsCompleteOrThrowsAFault) {
     AddObject(kObject, "b h1");
     AddObject("0e000000-0000-0000-0000-000000000002", "b h2");
     ChangeHost([](Host& state) {
@@ -76,8 +78,8 @@ TEST_F(ObjectServices, TheSummaryIsWholeOrAFault) {
                      } catch (const Ardel::Fault::SystemError::Exception&) {
                      }
                  },
-                 [&](bool isDisturbed) {
-                     if (!result && isDisturbed) return;
+                 [&](bool hasFailure) {
+                     if (!result && hasFailure) return;
                      ASSERT_TRUE(result);
                      EXPECT_EQ(result->GetObjects()->size(), 2U);
                      EXPECT_EQ(result->totalObjectsToSync, 2);
@@ -85,7 +87,7 @@ TEST_F(ObjectServices, TheSummaryIsWholeOrAFault) {
                  });
 }
 
-TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
+TEST_F(ObjectServices, UpdatesThePoliciesOfMetadataObjectsDespiteFailures) {
     const std::string old = "((\"stripeWidth\" i2))";
     ASSERT_EQ(ObjLib_Init(), 0);
     AddObject(kObject, "b h1", "fcd");
@@ -110,14 +112,15 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
                 });
             },
             run,
-            [&, expected = expected](bool isDisturbed) {
-                EXPECT_EQ(count(expected) + (isDisturbed ? count(old) : 0), 2);
+            [&, expected = expected](bool hasFailure) {
+                EXPECT_EQ(count(expected) + (hasFailure ? count(old) : 0), 2);
                 SimulatedClock::Advance(5 * kSecond);
-                EXPECT_EQ(count(expected), 2) << "it is tried again";
+                EXPECT_EQ(count(expected), 2) << "a failed update must be repeated";
             });
     }
 
-    // While the directory comes up, the cluster looks smaller than it is.
+    // While the directory is loading, the cluster seems to have fewer nodes than it really has. The policies must not
+    // change then.
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     const auto restore = [&] {
@@ -139,7 +142,7 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
         ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
     });
     run();
-    EXPECT_EQ(count(old), 2) << "their owner has died, and nobody answers for them yet";
+    EXPECT_EQ(count(old), 2) << "the owner has died, and no other node has taken over the objects yet";
     SimulatedClock::Advance(20 * kSecond);
     EXPECT_EQ(count(old), 0);
 
@@ -149,15 +152,15 @@ TEST_F(ObjectServices, MetadataObjectsHaveTheOldOrTheNewPolicy) {
             for (SimulatedHost::Object& object : state.objects) MoveObject(state, object, node);
         });
     };
-    setOwner(SimulatedHost::kNobody);
+    setOwner(SimulatedHost::kNoOwner);
     run();
-    EXPECT_EQ(count(old), 2) << "they are between two owners";
+    EXPECT_EQ(count(old), 2) << "the objects have no owner at the moment";
     setOwner(World::Get().Read()->nodeUuid);
     SimulatedClock::Advance(26 * kSecond);
     EXPECT_EQ(count(old), 0);
 }
 
-TEST_F(ObjectServices, HostsInMaintenanceAreNoFaultDomainsAndChangeNoPolicies) {
+TEST_F(ObjectServices, PoliciesTakeHostsInMaintenanceModeIntoAccount) {
     ASSERT_EQ(ObjLib_Init(), 0);
     AddObject(kObject, "b h1", "fcd");
     ChangeHost([](Host& state) {
@@ -172,7 +175,7 @@ TEST_F(ObjectServices, HostsInMaintenanceAreNoFaultDomainsAndChangeNoPolicies) {
                                            Quilm::Test::Header(QUILM_TYPE_NODE_DECOM_STATE, uuid, uuid),
                                            MakePayload(record));
     };
-    /// How many failures the object may bear.
+    /// Updates the policy, and returns how many host failures the object tolerates now.
     const auto run = [&] {
         provider->TriggerMetadataObjectReconfigure(false);
         SimulatedClock::Advance(6 * kSecond);
@@ -189,6 +192,7 @@ TEST_F(ObjectServices, HostsInMaintenanceAreNoFaultDomainsAndChangeNoPolicies) {
     EXPECT_EQ(run(), "1");
     setNeighbors(DECOM_NONE);
     const SimulatedHost::Decommission withoutAction = {.state = 1, .mode = 1};
+    // While this host is in maintenance mode, it doesn't change any policies.
     for (const bool isIn : {true, false}) {
         ChangeHost([&](Host& host) { host.decommission = isIn ? withoutAction : SimulatedHost::Decommission{}; });
         setPhase(state->nodeUuid, isIn ? DECOM_DONE : DECOM_NONE);
@@ -196,7 +200,7 @@ TEST_F(ObjectServices, HostsInMaintenanceAreNoFaultDomainsAndChangeNoPolicies) {
     }
 }
 
-TEST_F(ObjectServices, AnObjectHasTheOldOrTheNewPolicy) {
+TEST_F(ObjectServices, SetObjectPolicyReportsWhetherThePolicyWasChanged) {
     const std::string policy = "((\"hostFailuresToTolerate\" i1))";
     ASSERT_EQ(ObjLib_Init(), 0);
     AddObject(kObject, "b h1");
@@ -204,13 +208,13 @@ TEST_F(ObjectServices, AnObjectHasTheOldOrTheNewPolicy) {
     std::string reason;
     FailEachCall([] { ChangeHost([](Host& state) { state.objects.front().policy.clear(); }); },
                  [&] { isDone = SetObjectPolicy(kObject, policy, reason); },
-                 [&](bool isDisturbed) {
-                     EXPECT_TRUE(isDone || isDisturbed);
+                 [&](bool hasFailure) {
+                     EXPECT_TRUE(isDone || hasFailure);
                      EXPECT_EQ(World::Get().Read()->objects.front().policy, isDone ? policy : "");
                  });
 }
 
-TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
+TEST_F(ObjectServices, EnablesAutoUnmapForTheTopTenNamespacesDespiteFailures) {
     ChangeHost([](Host& state) {
         for (int i = 0; i < 12; ++i) {
             state.namespaces.push_back({.datastore = "0c00000000000000-0000000000000001",
@@ -225,7 +229,8 @@ TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
             return known.autoUnmap == (known.reclaimable > 101);
         });
     };
-    ChangeHost([](Host& state) { state.namespaces.front().autoUnmap = true; });  // by an earlier daemon
+    // An earlier daemon may have left automatic unmapping on.
+    ChangeHost([](Host& state) { state.namespaces.front().autoUnmap = true; });
     SimulatedClock::Advance(300 * kSecond);
     EXPECT_TRUE(isRight());
     const auto change = [] {
@@ -236,18 +241,18 @@ TEST_F(ObjectServices, NamespacesAreRightAfterTheNextPoll) {
         });
     };
     const auto poll = [] { SimulatedClock::Advance(300 * kSecond); };
-    FailEachCall(change, poll, [&](bool isDisturbed) {
-        if (isDisturbed) poll();
+    FailEachCall(change, poll, [&](bool hasFailure) {
+        if (hasFailure) poll();
         EXPECT_TRUE(isRight());
         change();
         poll();
-        EXPECT_TRUE(isRight()) << "it goes on";
+        EXPECT_TRUE(isRight()) << "later polls must work, too";
     });
 }
 
-TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
+TEST_F(ObjectServices, PublishesTheNodeFitnessDespiteFailures) {
     AddObject(kObject, "h1 b d");
-    ChangeHost([](Host& state) {  // nothing but the test changes it
+    ChangeHost([](Host& state) {  // suspended copies aren't resynchronized, so that only the test changes them
         SimulatedHost::Object& object = SimulatedHost::GetObject(state, kObject);
         for (SimulatedHost::Copy& copy : object.copies) copy.status = "suspended";
     });
@@ -272,8 +277,8 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
                 if (areEventsLost) Get<NodeFitness>().PostLocalObjectUpdate({nullptr, {}, KELM_EOVERFLOW});
                 SimulatedClock::Advance(3 * kSecond);
             },
-            [&](bool isDisturbed) {
-                if (isDisturbed) SimulatedClock::Advance(5 * kSecond);
+            [&](bool hasFailure) {
+                if (hasFailure) SimulatedClock::Advance(5 * kSecond);
                 EXPECT_EQ(fitness(), 1U);
             });
     }
@@ -283,7 +288,7 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
         SimulatedHost::ToUuid(kCluster),
         Quilm::Test::Header(QUILM_TYPE_DOBM_OBJECT, SimulatedHost::ToUuid(kObject), self), {1, 2, 3});
     SimulatedClock::Advance(3 * kSecond);
-    EXPECT_EQ(fitness(), 1U) << "a damaged object keeps its place";
+    EXPECT_EQ(fitness(), 1U) << "a damaged object must keep its last result";
     Quilm::Directory::Get().LoseEvents(SimulatedHost::ToUuid(kCluster));
     SimulatedClock::Advance(3 * kSecond);
     ChangeHost([](Host& state) {
@@ -292,13 +297,13 @@ TEST_F(ObjectServices, FitnessIsRightAfterTheNextScan) {
         state.objects.push_back(other);
     });
     SimulatedClock::Advance(3 * kSecond);
-    EXPECT_EQ(fitness(), 2U) << "others are counted beside it";
+    EXPECT_EQ(fitness(), 2U) << "other objects must still be evaluated";
     ChangeHost([](Host& state) { RemoveObject(state, kObject); });
     SimulatedClock::Advance(3 * kSecond);
     EXPECT_EQ(fitness(), 1U);
 }
 
-TEST_F(ObjectServices, MachinesHaveTheOldOrTheNewNotes) {
+TEST_F(ObjectServices, UpdatesMachineMetadataOrReportsTheFailure) {
     using namespace Pexa::PyQuilmUtil;
     ASSERT_EQ(ObjLib_Init(), 0);
     const std::vector<std::string> objects = {kObject, "0e000000-0000-0000-0000-000000000002"};
@@ -326,13 +331,13 @@ TEST_F(ObjectServices, MachinesHaveTheOldOrTheNewNotes) {
             operation(results);
             isDone = results->size() == objects.size() &&
                      std::ranges::none_of(*results, [](const auto* one) { return bool(one->error); });
-        } catch (const std::exception&) {  // for the caller
+        } catch (const std::exception&) {  // an exception reports the failure, too
             isDone = false;
         }
     };
     const auto check = [&](const std::string& expected) {
-        return [&, expected](bool isDisturbed) {
-            EXPECT_TRUE(isDone || isDisturbed);
+        return [&, expected](bool hasFailure) {
+            EXPECT_TRUE(isDone || hasFailure);
             const World::Snapshot state = World::Get().Read();
             for (const SimulatedHost::Object& object : state->objects) {
                 const std::string text = object.haMetadata.substr(object.haMetadata.find(';') + 1);
@@ -346,7 +351,7 @@ TEST_F(ObjectServices, MachinesHaveTheOldOrTheNewNotes) {
     FailEachCall(prepare, [&] { change([](auto& results) { ClearMetadata(GetLogger(), 1000, results); }); }, check(""));
 }
 
-TEST_F(ObjectServices, AWatchedStateIsRightAfterTheNextNotice) {
+TEST_F(ObjectServices, ReportsTheStateOfWatchedObjectsDespiteFailures) {
     PEXAUUID cluster{};
     PEXAUUID object{};
     PexaUuidFromText(kCluster, cluster);
@@ -376,13 +381,13 @@ TEST_F(ObjectServices, AWatchedStateIsRightAfterTheNextNotice) {
             writeState(0x20);
             SimulatedClock::Advance(5 * kSecond);
         },
-        [&](bool isDisturbed) {
-            if (isDisturbed) SimulatedClock::Advance(5 * kSecond);
+        [&](bool hasFailure) {
+            if (hasFailure) SimulatedClock::Advance(5 * kSecond);
             EXPECT_FALSE(isAccessible());
         });
 }
 
-TEST_F(ObjectServices, AReplicatedFileIsTheOldOrTheNewOne) {
+TEST_F(ObjectServices, ReplicatedFilesAreNeverIncomplete) {
     const std::string snapshot = "5a000000-0000-0000-0000-000000000001";
     const std::string target = "/bvfs/volumes/replicas";
     Get<PexaService::SnapSvcDltTransport>().Create();
@@ -402,11 +407,11 @@ TEST_F(ObjectServices, AReplicatedFileIsTheOldOrTheNewOne) {
             ASSERT_EQ(SimulatedHost::ListFinishedSyncs().back().status, 0U);
         },
         [&] { sync("newer"); },
-        [&](bool isDisturbed) {
+        [&](bool hasFailure) {
             const std::vector<SimulatedHost::FinishedSync> ended = SimulatedHost::ListFinishedSyncs();
             ASSERT_EQ(ended.size(), ++count);
             const bool isDone = ended.back().status == 0;
-            EXPECT_TRUE(isDone || isDisturbed);
+            EXPECT_TRUE(isDone || hasFailure);
             for (const char* name : {"/vm1.zelt", "/vm1.nvram"}) {
                 const std::string text =
                     Welmo::System::ReadFile(std::string(target).append("/").append(snapshot).append(name));
@@ -415,7 +420,8 @@ TEST_F(ObjectServices, AReplicatedFileIsTheOldOrTheNewOne) {
         });
 }
 
-/// A host whose disk h1 stands alone and has copies of objects, after the monitor has begun to wait.
+/// A host with a storage pool that consists of the disk h1. This disk has a copy of an object. The provider is already
+/// waiting for copies that need to be resynchronized.
 class ResyncStatistics : public ProviderHost {
 protected:
     ResyncStatistics() {
@@ -433,50 +439,50 @@ protected:
         Start();
         SimulatedClock::Advance(130 * kSecond);
     }
-    static void BeginToSync(std::uint64_t bytes = 1'000'000) {
+    static void SetBytesToSync(std::uint64_t bytes = 1'000'000) {
         ChangeHost([=](Host& state) { state.objects.front().copies.back().bytesToSync = bytes; });
         SimulatedClock::Settle();
     }
-    static bool IsWritten() { return !World::Get().Read()->resyncStats.disks.empty(); }
+    static bool AreStatisticsWritten() { return !World::Get().Read()->resyncStats.disks.empty(); }
 };
 
-TEST_F(ResyncStatistics, ComeAlsoAfterTheDirectoryWasAway) {
+TEST_F(ResyncStatistics, AreWrittenAgainAfterTheDirectoryWasUnavailable) {
     PEXAUUID cluster{};
     ASSERT_TRUE(PexaUuidFromText(kCluster, cluster));
     Quilm::Directory::Get().SetClusterReady(cluster, false);
     SimulatedClock::Advance(60 * kSecond);
     Quilm::Directory::Get().SetClusterReady(cluster, true);
     SimulatedClock::Advance(5 * kSecond);
-    BeginToSync();
-    EXPECT_TRUE(IsWritten());
+    SetBytesToSync();
+    EXPECT_TRUE(AreStatisticsWritten());
 }
 
-TEST_F(ResyncStatistics, EndAfterThreeIdlePassesInARow) {
-    BeginToSync();
-    BeginToSync(0);
+TEST_F(ResyncStatistics, StopAfterThreeIdlePassesInARow) {
+    SetBytesToSync();
+    SetBytesToSync(0);
     std::string passes;
     for (const std::uint64_t bytes : {0, 0, 1'000'000, 0, 0, 0, 0, 0}) {
         CallGate::Reset();
         SimulatedClock::Advance(290 * kSecond);
-        BeginToSync(bytes);
+        SetBytesToSync(bytes);
         SimulatedClock::Advance(10 * kSecond);
-        BeginToSync(0);
+        SetBytesToSync(0);
         passes += std::to_string(std::ranges::count(CallGate::Calls(), "PexaUtil.SetResyncEtaClusterStats"));
     }
     EXPECT_EQ(passes, "11111100");
 }
 
-TEST_F(ResyncStatistics, ThatCannotBeReadAreTriedAgainLater) {
+TEST_F(ResyncStatistics, AreRetriedLaterIfTheObjectsCannotBeRead) {
     CallGate::Reset();
     CallGate::Fail("QUILM_FindFullEntryByQuery", "DOBM_OBJECT", KELM_TIMEOUT, 0, 1000);
-    BeginToSync();
+    SetBytesToSync();
     SimulatedClock::Advance(60 * kSecond);
     const std::vector<std::string> calls = CallGate::Calls();
     EXPECT_LE(std::ranges::count(calls, "QUILM_FindFullEntryByQuery DOBM_OBJECT"), 60);
-    EXPECT_FALSE(IsWritten());
+    EXPECT_FALSE(AreStatisticsWritten());
     CallGate::Reset();
     SimulatedClock::Advance(5 * kSecond);
-    EXPECT_TRUE(IsWritten());
+    EXPECT_TRUE(AreStatisticsWritten());
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Which hosts suit a machine in a cluster of two sites, while its object changes.
+// Tests which hosts are suitable for a virtual machine in a stretched cluster, which has two sites. This depends on the
+// site from which the machine's object is read.
 #include <algorithm>
 
 #include "platform/directory/quilm.h"
@@ -20,7 +21,8 @@ const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kVm = "0a000000-0000-0000-0000-000000000001";
 const std::string kObject = "0e000000-0000-0000-0000-000000000001";
 
-/// This host is in site-a, b in site-b, and a witness makes theirs a stretched cluster. One object has a copy on each.
+/// A stretched cluster: this host is in site-a, the neighbor host b is in site-b, and there is a witness host. The
+/// cluster has one object, with a copy on each of the first two hosts.
 class PlacementTest : public ProviderHost {
 protected:
     PlacementTest() {
@@ -36,8 +38,10 @@ protected:
         Start();
         PexaUuidFromText(kObject, object);
     }
-    /// "a", "b", "ab" or "": the hosts that suit a machine with this object, and "*" when its entry was read for that.
-    std::string Suitable() const {
+    /// Returns the hosts that are suitable for a virtual machine with this object: "a" for this host, "b" for its
+    /// neighbor, "ab" for both, or "" for none. Appends "*" if the query had to read the object's entry in the
+    /// directory.
+    std::string FindSuitableHosts() const {
         const auto countReads = [] {
             return std::ranges::count(CallGate::Calls(), "QUILM_FindFullEntryByQuery CONFIG_STATUS");
         };
@@ -62,7 +66,7 @@ protected:
         if (record.back() != 0) suitable += "b";
         return suitable + (countReads() > before ? "*" : "");
     }
-    static void ReadFrom(const std::string& site) {
+    static void SetLocality(const std::string& site) {
         ChangeHost([&](Host& state) { SimulatedHost::GetObject(state, kObject).locality = site; });
         SimulatedClock::Settle();
     }
@@ -71,36 +75,36 @@ protected:
     PEXAUUID object{};
 };
 
-TEST_F(PlacementTest, AnObjectThatNobodyWatchesIsReadEachTime) {
-    EXPECT_EQ(Suitable(), "a*");
-    EXPECT_EQ(Suitable(), "a*");
-    ReadFrom("site-b");
-    EXPECT_EQ(Suitable(), "b*");
+TEST_F(PlacementTest, ReadsUnwatchedObjectsForEachQuery) {
+    EXPECT_EQ(FindSuitableHosts(), "a*");
+    EXPECT_EQ(FindSuitableHosts(), "a*");
+    SetLocality("site-b");
+    EXPECT_EQ(FindSuitableHosts(), "b*");
 }
 
-TEST_F(PlacementTest, WatchedObjectsAreReadOnceForEachChange) {
+TEST_F(PlacementTest, ReadsWatchedObjectsOncePerChange) {
     PexaObjectStateMonitor& monitor = *PexaObjectStateMonitor::GetInstance();
     monitor.WatchObject({}, object);
     SimulatedClock::Advance(5 * kSecond);
-    EXPECT_EQ(Suitable(), "a") << "it was read before";
-    ReadFrom("site-b");
-    EXPECT_EQ(Suitable(), "b*");
-    EXPECT_EQ(Suitable(), "b");
+    EXPECT_EQ(FindSuitableHosts(), "a") << "the state was already cached";
+    SetLocality("site-b");
+    EXPECT_EQ(FindSuitableHosts(), "b*");
+    EXPECT_EQ(FindSuitableHosts(), "b");
 
-    // The state is another one, seen from another site.
+    // The result depends on the site of this host. If the site changes, the object must be read again.
     ChangeHost([](Host& state) { state.faultDomain = "site-b"; });
-    EXPECT_EQ(Suitable(), "ab*");
-    EXPECT_EQ(Suitable(), "ab");
+    EXPECT_EQ(FindSuitableHosts(), "ab*");
+    EXPECT_EQ(FindSuitableHosts(), "ab");
     ChangeHost([](Host& state) { state.faultDomain = "site-a"; });
-    EXPECT_EQ(Suitable(), "b*");
+    EXPECT_EQ(FindSuitableHosts(), "b*");
 
     monitor.UnwatchObject({}, object);
-    ReadFrom("");
-    EXPECT_EQ(Suitable(), "ab*");
-    EXPECT_EQ(Suitable(), "ab*");
+    SetLocality("");
+    EXPECT_EQ(FindSuitableHosts(), "ab*");
+    EXPECT_EQ(FindSuitableHosts(), "ab*");
 }
 
-TEST_F(PlacementTest, AClusterThatIsNotStretchedAnyMoreRemembersNothing) {
+TEST_F(PlacementTest, DiscardsCachedStatesWhenTheClusterIsNoLongerStretched) {
     PexaObjectStateMonitor::GetInstance()->WatchObject({}, object);
     const auto change = [&](const SimulatedHost::World::Change& nodes) {
         ChangeHost(nodes);
@@ -108,11 +112,11 @@ TEST_F(PlacementTest, AClusterThatIsNotStretchedAnyMoreRemembersNothing) {
         provider->Refresh();
     };
     change([](Host& state) { SimulatedHost::RemoveNode(state, "w"); });
-    ReadFrom("site-b");
-    EXPECT_EQ(Suitable(), "ab");
+    SetLocality("site-b");
+    EXPECT_EQ(FindSuitableHosts(), "ab");
     change([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "w", .type = SimulatedHost::WITNESS}); });
     SimulatedClock::Advance(5 * kSecond);
-    EXPECT_EQ(Suitable(), "b") << "it was watched all the time";
+    EXPECT_EQ(FindSuitableHosts(), "b") << "the object is still watched, so its state is read without a query";
 }
 
 }  // namespace

@@ -64,8 +64,9 @@ protected:
     Ref<PexaSystemProvider> provider;
 };
 
-/// Disks are claimed and given back, and every removal is cancelled at some moment, while others ask and are told.
-TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
+/// One thread adds and removes a disk group repeatedly, and cancels each removal at a random moment. Meanwhile, other
+/// threads query the disks, refresh the provider and send notifications.
+TEST_F(ProviderRace, ChangesDisksDuringQueriesAndNotifications) {
     SimulatedHost::World::Get().Apply([](SimulatedHost::Host& state) {
         SimulatedHost::JoinCluster(state, "0c000000-0000-0000-0000-000000000001", 0, "", 1);
         state.cleanupSeconds = 0;
@@ -77,7 +78,7 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
             Ref<Ardel::Any> result;
             provider->InitializeDisks(mappings.Get(), {}, NewTask().Get(), result);
             const Ref<Kor::Task> task = NewTask();
-            const Welmo::System::Thread cancelling("cancelling", [&] { task->Cancel(); });
+            const Welmo::System::Thread canceling("canceling", [&] { task->Cancel(); });
             try {
                 provider->RemoveDiskMapping(mappings.Get(), evacuation.Get(), {}, "User", 1, task.Get(), result);
             } catch (const Ardel::Fault::RequestCanceled::Exception&) {
@@ -85,7 +86,7 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
             }
         }
     });
-    const Welmo::System::Thread asking("asking", [&] {
+    const Welmo::System::Thread querying("querying", [&] {
         for (int i = 0; i < 100; i++) {
             Ref<Pexasvc::DiskResults> disks;
             provider->QueryDisksForPexa(nullptr, disks);
@@ -101,8 +102,9 @@ TEST_F(ProviderRace, ChangesQueriesAndNoticesMeet) {
     }
 }
 
-/// The host joins and leaves while its disks change and a neighbor dies and returns. In the end the capacity is right.
-TEST_F(ProviderRace, MembershipsDisksAndNeighboursChangeAtOnce) {
+/// The host joins and leaves a cluster repeatedly. Meanwhile, its disks change, and a neighbor host dies and returns.
+/// At the end, the directory must contain the cluster's correct capacity.
+TEST_F(ProviderRace, PublishesTheRightCapacityAfterConcurrentChanges) {
     const std::string cluster = "0c000000-0000-0000-0000-000000000001";
     const auto change = [](const SimulatedHost::World::Change& change) { SimulatedHost::World::Get().Apply(change); };
     change([&](SimulatedHost::Host& state) {

@@ -27,7 +27,7 @@ using Welmo::Ref;
 
 constexpr std::int64_t kSecond = 1'000'000;
 
-/// The provider on a simulated host with the disk group s1: h1 h2 h3, whose data takes 100 s to move off a disk.
+/// A provider on a simulated host with the disk group s1: h1 h2 h3. Evacuating the data of one disk takes 100 s.
 class ProviderTest : public Pexasvc::BackendTest {
 protected:
     ProviderTest() {
@@ -45,7 +45,7 @@ protected:
         task.GetInfo(info);
         return info;
     }
-    /// The fault that the operation throws, in words.
+    /// Runs the operation. Returns its fault as text, or an empty string if it succeeds.
     static std::string Run(const std::function<void()>& operation) {
         try {
             operation();
@@ -59,8 +59,8 @@ protected:
             provider->RemoveDisk(Disks(names).Get(), evacuateAll.Get(), {}, timeoutSeconds, task.Get(), result);
         });
     }
-    /// Something that happens while the test waits in an operation.
-    void After(std::int64_t micros, const std::function<void()>& function) {
+    /// Schedules a function to run after this time, while the test is waiting for an operation to end.
+    void RunAfter(std::int64_t micros, const std::function<void()>& function) {
         Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
             [function](Welmo::System::ScheduledItem*) { function(); }, micros, scheduled);
     }
@@ -72,13 +72,14 @@ protected:
     Ref<Welmo::System::ScheduledItem> scheduled;
 };
 
-TEST_F(ProviderTest, ACancelStopsARemovalBetweenItsDisks) {
-    After(10 * kSecond, [&] { task->Cancel(); });
+TEST_F(ProviderTest, CancelStopsARemovalAfterTheCurrentDisk) {
+    RunAfter(10 * kSecond, [&] { task->Cancel(); });
     EXPECT_EQ(RemoveDisks({"h1", "h2"}), "RequestCanceled");
     EXPECT_EQ(Groups(), "s1: h2 h3");
     EXPECT_FALSE(result);
 
-    // Neither the cancel nor a time-out that comes late reaches the next operation.
+    // The cancel must not affect the next operation. That operation ends 1 s before its timeout, and this timeout must
+    // not affect the operation after it.
     task = NewTask();
     EXPECT_EQ(RemoveDisks({"h2"}, 101), "");
     EXPECT_EQ(Groups(), "s1: h3");
@@ -87,7 +88,7 @@ TEST_F(ProviderTest, ACancelStopsARemovalBetweenItsDisks) {
     EXPECT_EQ(RemoveDisks({"h1"}), "");
 }
 
-TEST_F(ProviderTest, ACancelCountsWhileARemovalWaitsForItsTurn) {
+TEST_F(ProviderTest, CancelStopsARemovalThatWaitsForAnotherOperation) {
     ChangeHost([](Host& state) {
         for (const char* name : {"s2", "h4"}) {
             state.disks.push_back({.name = name, .size = 400'000'000'000, .ssd = name[0] == 's'});
@@ -102,25 +103,25 @@ TEST_F(ProviderTest, ACancelCountsWhileARemovalWaitsForItsTurn) {
         },
         0, adding);
     Welmo::Clock::Sleep(kSecond);
-    After(10 * kSecond, [&] { task->Cancel(); });
+    RunAfter(10 * kSecond, [&] { task->Cancel(); });
     EXPECT_EQ(RemoveDisks({"h1"}), "RequestCanceled");
     EXPECT_EQ(Groups(), "s1: h1 h2 h3; s2: h4");
 }
 
-TEST_F(ProviderTest, ATaskThatWasCancelledBeforeStartsNothing) {
+TEST_F(ProviderTest, RemovesNothingIfTheTaskIsAlreadyCanceled) {
     task->Cancel();
     EXPECT_EQ(RemoveDisks({"h1"}), "RequestCanceled");
     EXPECT_EQ(Groups(), "s1: h1 h2 h3");
 }
 
-TEST_F(ProviderTest, ATimeOutStopsARemovalBetweenItsDisks) {
+TEST_F(ProviderTest, TimeoutStopsARemovalAfterTheCurrentDisk) {
     EXPECT_EQ(RemoveDisks({"h1", "h2"}, 20), "Timedout");
     EXPECT_EQ(Groups(), "s1: h2 h3");
 }
 
-TEST_F(ProviderTest, OneOperationAtATimeMovesData) {
+TEST_F(ProviderTest, RejectsASecondEvacuationAtTheSameTime) {
     std::string second;
-    After(10 * kSecond, [&] {
+    RunAfter(10 * kSecond, [&] {
         second = Run([&] {
             Ref<Ardel::Any> none;
             provider->RemoveDiskMapping(Mappings({Mapping("s1", {"h1"})}).Get(), evacuateAll.Get(), {}, "User", 0,
@@ -132,7 +133,7 @@ TEST_F(ProviderTest, OneOperationAtATimeMovesData) {
     EXPECT_EQ(Groups(), "s1: h2 h3");
 }
 
-TEST_F(ProviderTest, EveryDiskIsTriedAndItsFaultNamesIt) {
+TEST_F(ProviderTest, TriesToRemoveAllDisksAndReportsTheFaultOfEach) {
     CallGate::Fail("PexaInfoDisk.RemoveCapacityDisk", "h1", [](std::string_view disk) {
         throw HostCtl::Lib::Pexa::PexaStorageException("busy", std::string(disk));
     });
@@ -153,16 +154,16 @@ TEST_F(ProviderTest, EveryDiskIsTriedAndItsFaultNamesIt) {
     }
 }
 
-TEST_F(ProviderTest, ARemovalTellsWhatBecameOfItsDisks) {
+TEST_F(ProviderTest, ReturnsTheStateOfRemovedDisks) {
     EXPECT_EQ(RemoveDisks({"h1"}), "");
     const auto* results = dynamic_cast<Ardel::DataArray<DiskResult>*>(result.Get());
     ASSERT_TRUE(results != nullptr && results->size() == 1);
     EXPECT_EQ(results->front()->state, DiskResult::STATE_ELIGIBLE);
 
-    // A disk that can't be claimed again was still removed without a fault.
+    // The removal also succeeds if the host can't use the disk again afterward.
     ChangeHost([](Host& state) {
         SimulatedHost::FormatGroup(state, "s1", {"h1"});
-        state.disks[1].usb = true;  // h1
+        state.disks[1].usb = true;  // h1 becomes a USB disk, which the host can't use
     });
     EXPECT_EQ(RemoveDisks({"h1"}), "");
     results = dynamic_cast<Ardel::DataArray<DiskResult>*>(result.Get());
@@ -177,13 +178,13 @@ TEST_F(ProviderTest, ARemovalTellsWhatBecameOfItsDisks) {
     EXPECT_EQ(Groups(), "s1: h3");
 }
 
-TEST_F(ProviderTest, AnUnknownEvacuationModeStartsNothing) {
+TEST_F(ProviderTest, RejectsAnUnknownEvacuationMode) {
     evacuateAll->pexaMode->objectAction = "evacuateMost";
     EXPECT_EQ(RemoveDisks({"h1"}), "InvalidArgument");
     EXPECT_EQ(Groups(), "s1: h1 h2 h3");
 }
 
-TEST_F(ProviderTest, AnUnmountHandsItsResultsOverBesideTheFault) {
+TEST_F(ProviderTest, UnmountReturnsItsResultsEvenIfItThrowsAFault) {
     const auto mappings = Mappings({Mapping("s1", {"h1", "h2", "h3"}), Mapping("s2", {"h4"})});
     EXPECT_NE(Run([&] {
                   provider->UnmountDiskMappingEx(mappings.Get(), evacuateAll.Get(), {}, 0, "User", task.Get(), result);
@@ -196,10 +197,10 @@ TEST_F(ProviderTest, AnUnmountHandsItsResultsOverBesideTheFault) {
     EXPECT_EQ(Groups(), "s1: h1 h2 h3 (unmounted)");
 }
 
-TEST_F(ProviderTest, ProgressMovesWithTheDisksAndLeaves100ToTheEnd) {
+TEST_F(ProviderTest, ProgressIncreasesWithEachDiskButStaysBelow100Percent) {
     std::vector<int> shown;
     for (int i = 1; i < 20; i++) {
-        After(i * 10 * kSecond, [&] { shown.push_back(GetInfo(*task)->progress.GetValueOr(0)); });
+        RunAfter(i * 10 * kSecond, [&] { shown.push_back(GetInfo(*task)->progress.GetValueOr(0)); });
     }
     EXPECT_EQ(RemoveDisks({"h1", "h2"}), "");
     ASSERT_EQ(shown.size(), 19U);
@@ -209,7 +210,7 @@ TEST_F(ProviderTest, ProgressMovesWithTheDisksAndLeaves100ToTheEnd) {
     EXPECT_LE(shown.back(), 99);
 }
 
-TEST_F(ProviderTest, ProgressNeverFalls) {
+TEST_F(ProviderTest, ProgressNeverDecreases) {
     const Ref<TaskProgress> progress(new TaskProgress(Welmo::Service::Logger::sDefaultLogger));
     const Ref<Kor::Task> other = Pexasvc::NewTask();
     for (const auto& [reported, shown] : {std::pair{40, 40}, {30, 40}, {50, 50}}) {
@@ -221,7 +222,7 @@ TEST_F(ProviderTest, ProgressNeverFalls) {
     }
 }
 
-TEST_F(ProviderTest, NobodyWaitsForReportsThatThePoolsEndDropped) {
+TEST_F(ProviderTest, SettleDoesNotWaitForReportsThatWereDroppedAtShutdown) {
     const Ref<TaskProgress> progress(new TaskProgress(Welmo::Service::Logger::sDefaultLogger));
     Welmo::System::ThreadPool& pool = *Welmo::Service::GetApp()->GetThreadPool();
     pool.GetWorkQueue({"TaskProgress"})->Post([] { Welmo::Clock::Sleep(1000 * kSecond); });
@@ -233,9 +234,9 @@ TEST_F(ProviderTest, NobodyWaitsForReportsThatThePoolsEndDropped) {
     EXPECT_EQ(Welmo::Clock::MonotonicMicros(), start);
 }
 
-class ProviderStart : public Pexasvc::BackendTest {};
+class ProviderCallbacks : public Pexasvc::BackendTest {};
 
-TEST_F(ProviderStart, MayBeTriedAgainAndEndsWhateverTheKernelSays) {
+TEST_F(ProviderCallbacks, AreRemovedEvenIfTheKernelRefusesCalls) {
     const auto fail = [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); };
     Ref<PexaSystemProvider> provider;
     const auto create = [&] {
@@ -254,7 +255,7 @@ TEST_F(ProviderStart, MayBeTriedAgainAndEndsWhateverTheKernelSays) {
     EXPECT_FALSE(KelmCtl::Pexa::PexaInfoDisk::diskOpProgFun);
 }
 
-TEST_F(ProviderTest, ThrottledNoticesRunAtOnceAndThenOncePerInterval) {
+TEST_F(ProviderTest, SendsThrottledNotificationsAtOnceAndThenOncePerInterval) {
     int runs = 0;
     const auto notify = [&] { provider->QueueThrottledNotify("tag", [&] { runs++; }, 30); };
     notify();
@@ -270,7 +271,7 @@ TEST_F(ProviderTest, ThrottledNoticesRunAtOnceAndThenOncePerInterval) {
     EXPECT_EQ(runs, 3);
 }
 
-TEST_F(ProviderTest, ANoticeMayQueueAnotherWhenItGoes) {
+TEST_F(ProviderTest, AllowsANewNotificationWhileAnOldOneIsDestroyed) {
     int runs = 0;
     const auto count = [&] { runs++; };
     const auto queueOther = [&](void*) { provider->QueueThrottledNotify("other", count, 30); };
@@ -281,10 +282,10 @@ TEST_F(ProviderTest, ANoticeMayQueueAnotherWhenItGoes) {
     provider->QueueThrottledNotify("other", count, 30);
     provider->Stop();
     Welmo::Test::SimulatedClock::Advance(60 * kSecond);
-    EXPECT_EQ(runs, 1) << "it was sent after the end";
+    EXPECT_EQ(runs, 1) << "a notification was sent after Stop()";
 }
 
-TEST_F(ProviderTest, ADedupStoreNeedsItsArchitecture) {
+TEST_F(ProviderTest, RejectsADedupStoreOnAHostWithoutAStoragePool) {
     provider->CreateDedupStore("52e1f7a0-0000-0000-0000-000000000001", task.Get());
     const auto info = GetInfo(*task);
     EXPECT_EQ(info->state, PexaTaskSvcLib::TASK_ERROR);

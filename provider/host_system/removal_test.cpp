@@ -1,4 +1,5 @@
-// Disks that leave a host in a cluster: their data is moved first, and every platform call of that fails once.
+// Tests how this host removes disks after evacuating their data, even if platform calls fail, the task is canceled, or
+// the host leaves its cluster.
 #include "platform/kernel_control/decommission.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
@@ -17,7 +18,8 @@ using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 
-/// A host with h1, h2 and h3, of the disk group s1 or of the storage pool. Moving the data off one takes 10 s.
+/// A host in a cluster, with the capacity disks h1, h2 and h3. They belong to the disk group of s1 or to a storage
+/// pool. Evacuating the data of one disk takes 10 s.
 class RemovalTest : public ProviderHost {
 protected:
     void Start(std::uint32_t personality) {
@@ -32,7 +34,7 @@ protected:
         ClaimDisks();
         ProviderHost::Start();
     }
-    /// Those that the host doesn't use.
+    /// Ensures that h1, h2 and h3 belong to the disk group or to the storage pool, even if they were removed before.
     static void ClaimDisks() {
         ChangeHost([](Host& state) {
             if (state.personality == 1) {
@@ -52,7 +54,9 @@ protected:
         return text;
     }
 
-    /// Removes h1 and then h2. "success", or the fault.
+    /// Evacuates and removes h1, and then h2. Returns "success", or the fault as text. If `cancelAfter` isn't 0,
+    /// cancels the task after this number of seconds. `cluster` is the cluster to which the host belonged when the
+    /// request arrived.
     std::string Remove(int cancelAfter = 0, const RequestCluster& cluster = {}) {
         const Ref<Kor::Task> task = NewTask();
         Ref<Welmo::System::ScheduledItem> cancel;
@@ -76,17 +80,20 @@ protected:
             return "success";
         } catch (const Ardel::MethodFault::Exception& e) {
             return Pexasvc::Describe(e.GetFault());
-        } catch (const std::exception& e) {  // for whoever ends the task
+        } catch (const std::exception& e) {  // in the daemon, the task fails with this exception
             return e.what();
         }
     }
 
-    bool hasGroups = false;  // or the storage pool
+    bool hasGroups = false;  // false if the host has a storage pool
 };
 
+/// Removes two disks several times, and each time a different one of the platform calls fails. The removal may report
+/// success only if both disks were removed, and the next removal must succeed. The parameters are the host's
+/// architecture, and the number of seconds after which the task is canceled (0: never).
 class RemovalFailures : public RemovalTest, public testing::WithParamInterface<std::tuple<std::uint32_t, int>> {};
 
-TEST_P(RemovalFailures, EndWithWhatTheyLeave) {
+TEST_P(RemovalFailures, RecoversFromEachFailure) {
     const auto [personality, cancelAfter] = GetParam();
     Start(personality);
     CallGate::Reset();
@@ -105,7 +112,7 @@ TEST_P(RemovalFailures, EndWithWhatTheyLeave) {
         const std::int64_t start = Welmo::Clock::MonotonicMicros();
         const std::string outcome = Remove(cancelAfter);
         std::int64_t seconds = (Welmo::Clock::MonotonicMicros() - start) / kSecond;
-        if (seconds >= 60) seconds -= 60;  // the directory may be silent for a minute
+        if (seconds >= 60) seconds -= 60;  // an unresponsive directory delays the task by 60 s
         EXPECT_LE(seconds, cancelAfter == 0 ? 20 : cancelAfter + 4);
         EXPECT_TRUE(cancelAfter == 0 || outcome != "success");
         EXPECT_EQ(outcome == "success", ListDisks() == "h3 ") << outcome << " " << ListDisks();
@@ -122,24 +129,24 @@ INSTANTIATE_TEST_SUITE_P(Disks, RemovalFailures, testing::Combine(testing::Value
 
 class LeavingHost : public RemovalTest, public testing::WithParamInterface<std::uint32_t> {};
 
-TEST_P(LeavingHost, LosesNoDataThatWasToBeMoved) {
+TEST_P(LeavingHost, KeepsDisksWhoseDataWasNotEvacuated) {
     Start(GetParam());
     const RequestCluster earlier;
     Ref<Welmo::System::ScheduledItem> leave;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
         [](Welmo::System::ScheduledItem*) { ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, ""); }); },
         5 * kSecond, leave);
-    EXPECT_NE(Remove(), "success");  // h1 was being evacuated, h2 waited
+    EXPECT_NE(Remove(), "success");  // the host leaves its cluster while h1 is being evacuated
     EXPECT_EQ(ListDisks(), "h1 h2 h3 ");
-    EXPECT_NE(Remove(0, earlier), "success");  // waited in a queue
+    EXPECT_NE(Remove(0, earlier), "success");  // this request arrived before the host left its cluster
     EXPECT_EQ(ListDisks(), "h1 h2 h3 ");
-    EXPECT_EQ(Remove(), "success") << "there is nowhere to move data to";
+    EXPECT_EQ(Remove(), "success") << "outside any cluster, disks are removed without moving their data to other hosts";
     EXPECT_EQ(ListDisks(), "h3 ");
 }
 INSTANTIATE_TEST_SUITE_P(Architectures, LeavingHost, testing::Values(1U, 2U),
                          [](const auto& info) { return NameArchitecture(info.param); });
 
-TEST_F(RemovalTest, AGroupStaysWhenTheHostLeavesWhileItIsLookedFor) {
+TEST_F(RemovalTest, KeepsTheGroupIfTheHostLeavesItsClusterMeanwhile) {
     Start(1);
     const auto mappings = Pexasvc::Mappings({Pexasvc::Mapping("s1", {"h1", "h2", "h3"})});
     const Ref<Kor::Host::MaintenanceSpec> specification = Pexasvc::Evacuation();
@@ -160,7 +167,7 @@ TEST_F(RemovalTest, AGroupStaysWhenTheHostLeavesWhileItIsLookedFor) {
     });
 }
 
-TEST_F(RemovalTest, ARefusalNamesTheDiskAsTheUserDid) {
+TEST_F(RemovalTest, FaultContainsTheDiskNameFromTheRequest) {
     Start(1);
     CallGate::Fail("Actor", "DISK_DECOM_STATE", 5);
     const Ref<Kor::Host::MaintenanceSpec> specification = Pexasvc::Evacuation();
@@ -174,7 +181,7 @@ TEST_F(RemovalTest, ARefusalNamesTheDiskAsTheUserDid) {
     }
 }
 
-TEST_F(RemovalTest, WaitsForAnEarlierCancelUnlessItIsStopped) {
+TEST_F(RemovalTest, WaitsUntilAnEarlierCancelIsFinished) {
     Start(1);
     QuilmDecomStateEntry record{};
     record.decomState = DECOM_CLEANING_UP;

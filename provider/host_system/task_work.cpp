@@ -16,7 +16,7 @@ using Welmo::Ref;
 
 namespace {
 
-/// Counts as under way while anybody holds it.
+/// Prevents the daemon from exiting while this object exists. Otherwise, the daemon exits when it is idle.
 class PostedWork : public Welmo::ObjectImpl {
 public:
     PostedWork() { ActiveWork::OfProcess().Add(); }
@@ -29,7 +29,8 @@ std::function<void()> KeepDaemonAlive(const std::function<void()>& work) {
     return [work, posted = Ref<PostedWork>(new PostedWork)] { work(); };
 }
 
-/// What the operation threw, as a fault; null when it ended well.
+/// Runs the operation. Returns null if it succeeds, otherwise its fault. If it throws another kind of exception, logs
+/// the exception and returns a SystemError.
 Ref<MethodFault> Try(const std::string& name, const std::function<void()>& operation) {
     try {
         operation();

@@ -1,4 +1,4 @@
-// Updates of the configuration: a host that joins and leaves its cluster, also while calls of the platform fail.
+// Tests updates of this host's configuration. Such an update can also let the host join or leave a cluster.
 #include "platform/kernel_control/pexa_info.h"
 #include "provider/testing/provider_host.h"
 #include "provider/testing/settings.h"
@@ -18,15 +18,16 @@ using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
-const std::string kOther = "0c000000-0000-0000-0000-000000000002";
+const std::string kOtherCluster = "0c000000-0000-0000-0000-000000000002";
 
-/// A host with the disk group s1: h1.
+/// A host outside any cluster, with the disk group s1: h1.
 class UpdateTest : public ProviderHost {
 protected:
     UpdateTest() {
         SetHost({"s1", "h1"}, {{"s1", {"h1"}}});
         Start([this](HostCtl::Pexa::ServiceControlAction action) {
-            if (action == HostCtl::Pexa::ServiceControlAction::Start) Refresh();  // at a stop it is still a member
+            // Refresh the provider only if the services start. When they stop, the host still belongs to its cluster.
+            if (action == HostCtl::Pexa::ServiceControlAction::Start) Refresh();
         });
     }
 
@@ -52,7 +53,7 @@ protected:
     }
 };
 
-TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
+TEST_F(UpdateTest, SecondUpdateWaitsForTheFirst) {
     CallGate::Hold("PexaInfo.JoinCluster");
     const Ref<Kor::Task> joining = Begin(Request(true));
     const Ref<Kor::Task> leaving = Begin(Request(false));
@@ -64,7 +65,7 @@ TEST_F(UpdateTest, TheSecondOfTwoWaitsForTheFirst) {
     EXPECT_EQ(GetCluster(), "");
 }
 
-TEST_F(UpdateTest, TheHostAgentKnowsNoMembersOfAClusterThatWasLeft) {
+TEST_F(UpdateTest, HostAgentGetsAnEmptyMemberListAfterLeaving) {
     for (const bool isMember : {true, false}) {
         EXPECT_EQ(Update(Request(isMember)), "success");
         SimulatedClock::Advance(120 * kSecond);
@@ -74,7 +75,7 @@ TEST_F(UpdateTest, TheHostAgentKnowsNoMembersOfAClusterThatWasLeft) {
     }
 }
 
-TEST_F(UpdateTest, WhoWaitsInVainForTheDirectoryReadsThat) {
+TEST_F(UpdateTest, JoiningReportsATimeoutOfTheDirectory) {
     CallGate::Fail("QUILM_Initialize", "", static_cast<std::int64_t>(KELM_TIMEOUT));
     Ref<Kor::TaskInfo> info;
     Begin(Request(true))->GetInfo(info);
@@ -83,8 +84,8 @@ TEST_F(UpdateTest, WhoWaitsInVainForTheDirectoryReadsThat) {
     EXPECT_EQ(fault->reason, "The cluster's directory can't be opened: Timeout");
 }
 
-TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
-    for (int i = 0; i < 2; ++i) {  // the second time it is a member already
+TEST_F(UpdateTest, AcceptsClusterUuidsInCapitals) {
+    for (int i = 0; i < 2; ++i) {  // the second time, the host already belongs to the cluster
         const Ref<ConfigInfoEx> config = Request(true, "0C000000-0000-0000-0000-00000000000A");
         config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
         config->dataInTransitEncryptionInfo->enabled = true;
@@ -92,20 +93,20 @@ TEST_F(UpdateTest, AClusterUuidMayComeInCapitals) {
         ASSERT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
         EXPECT_EQ(World::Get().Read()->settings.transitEncryption.front().cluster, GetCluster());
     }
-    // One that it isn't in gets none.
+    // After the host has left the cluster, encryption settings for this cluster are ignored.
     const Ref<ConfigInfoEx> leaving = Request(false);
     leaving->clusterInfo = nullptr;
     EXPECT_EQ(Update(leaving), "success");
     const Ref<ConfigInfoEx> config = Request(false);
     config->dataInTransitEncryptionInfo = new TransitEncryption::Info;
     config->dataInTransitEncryptionInfo->enabled = true;
-    EXPECT_EQ(Update(config), "success") << "it has left already";
+    EXPECT_EQ(Update(config), "success") << "the host has already left the cluster";
     config->enabled.Unset();
     EXPECT_EQ(Update(config), "success");
     EXPECT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U);
 }
 
-TEST_F(UpdateTest, AHostOfAnotherArchitectureJoinsItsClusterAgain) {
+TEST_F(UpdateTest, ChangingTheArchitectureRejoinsTheCluster) {
     SetHost({"s1", "h1"});
     EXPECT_EQ(Update(Request(true)), "success");
     const Ref<ConfigInfo> krenn(new ConfigInfo);
@@ -128,8 +129,8 @@ TEST_F(UpdateTest, AHostOfAnotherArchitectureJoinsItsClusterAgain) {
     EXPECT_EQ(GetCluster(), kCluster);
 }
 
-TEST_F(UpdateTest, AWaitingUpdateFailsWhenTheDaemonStops) {
-    ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOther); });
+TEST_F(UpdateTest, WaitingUpdateFailsIfTheDaemonStops) {
+    ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
     const Ref<Kor::Task> waiting = Begin(Request(true));
     EXPECT_EQ(Pexasvc::Describe(waiting), "running 0");
     provider->Stop();
@@ -137,8 +138,8 @@ TEST_F(UpdateTest, AWaitingUpdateFailsWhenTheDaemonStops) {
     EXPECT_EQ(GetCluster(), "");
 }
 
-TEST_F(UpdateTest, AClientHasTheSettingsOfOne) {
-    const Ref<ConfigInfoEx> config = Request(false, kOther);
+TEST_F(UpdateTest, AppliesTheSettingsOfAClient) {
+    const Ref<ConfigInfoEx> config = Request(false, kOtherCluster);
     config->mode = std::string("Mode_Compute");
     config->unmapConfig = new Kor::Pexa::PexaUnmapConfig;
     config->unmapConfig->enable = true;
@@ -146,9 +147,9 @@ TEST_F(UpdateTest, AClientHasTheSettingsOfOne) {
     const Ref<Kor::Pexa::RemoteDatastoreConfig> datastore(new Kor::Pexa::RemoteDatastoreConfig);
     datastore->uuid = SimulatedHost::MakeUuid("datastore");
     datastore->name = "shared";
-    datastore->clusterUuid = kOther;
+    datastore->clusterUuid = kOtherCluster;
     config->datastoreInfo->GetDatastores()->push_back(datastore.Get());
-    for (int i = 0; i < 2; ++i) {  // the second time it is a client already
+    for (int i = 0; i < 2; ++i) {  // the second time, the host is already a client
         EXPECT_EQ(Update(config), "success");
         const Host state = *World::Get().Read();
         EXPECT_EQ(state.mode, "Mode_Compute");
@@ -160,39 +161,42 @@ TEST_F(UpdateTest, AClientHasTheSettingsOfOne) {
     EXPECT_EQ(World::Get().Read()->settings.datastores.size(), 0U);
 }
 
-TEST_F(UpdateTest, WhoLeavesForgetsTheClustersThatItUsed) {
+TEST_F(UpdateTest, LeavingDeletesTheSettingsForOtherClusters) {
     for (const bool isClient : {true, false}) {
         SCOPED_TRACE(isClient);
-        const std::string& cluster = isClient ? kOther : kCluster;
+        const std::string& cluster = isClient ? kOtherCluster : kCluster;
         const Ref<ConfigInfoEx> joining = Request(!isClient, cluster);
         const Ref<ConfigInfoEx> leaving = Request(false, cluster);
         if (isClient) joining->mode = std::string("Mode_Compute");
         if (isClient) leaving->mode = std::string("Mode_None");
         EXPECT_EQ(Update(joining), "success");
         ChangeHost([](Host& state) {
-            state.agents = {{.node = "b", .type = 3, .address = "10.0.0.1", .cluster = kOther}};
-            state.settings.telviSites[kOther] = "left";
+            state.agents = {{.node = "b", .type = 3, .address = "10.0.0.1", .cluster = kOtherCluster}};
+            state.settings.telviSites[kOtherCluster] = "left";
             state.switches["IsPexaWevraDITVornelEnabled"] = true;
             state.settings.transitEncryption = {
                 {.cluster = kCluster, .enabled = true},
-                {.cluster = kOther, .peer = SimulatedHost::SERVER_CLUSTER, .enabled = true},
-                {.cluster = kOther, .peer = SimulatedHost::CLIENT_CLUSTER}};
+                {.cluster = kOtherCluster, .peer = SimulatedHost::SERVER_CLUSTER, .enabled = true},
+                {.cluster = kOtherCluster, .peer = SimulatedHost::CLIENT_CLUSTER}};
         });
-        // As a client that sends back what it has read.
+        // Send back a setting for the other cluster, as API clients do when they return a whole configuration that they
+        // have read. It must be ignored.
         const Ref<TransitEncryption::Info> other(new TransitEncryption::Info);
-        other->serverClusterUuid = kOther;
+        other->serverClusterUuid = kOtherCluster;
         other->enabled = true;
         leaving->remoteDITInfos = new Ardel::DataArray<TransitEncryption::Info>{other.Get()};
         EXPECT_EQ(Update(leaving), "success");
         EXPECT_TRUE(World::Get().Read()->agents.empty());
         EXPECT_TRUE(World::Get().Read()->settings.telviSites.empty());
-        ASSERT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U) << "its own stays, for its return";
+        ASSERT_EQ(World::Get().Read()->settings.transitEncryption.size(), 1U)
+            << "the setting for the host's own cluster must be kept";
         EXPECT_EQ(World::Get().Read()->settings.transitEncryption.front().cluster, kCluster);
     }
 }
 
-/// Each platform call that an update leads to fails once. The task ends, each setting is the old or the new one, and
-/// the same update again ends where it would have ended.
+/// Runs an update several times, and each time a different one of its platform calls fails. After each run, the task
+/// must have ended, and every setting must have either its old or its new value. If the update is then repeated, it
+/// must succeed completely.
 class UpdateFailures : public UpdateTest {
 protected:
     void FailEachCall(const Ref<ConfigInfo>& config, const std::function<void()>& check) {
@@ -209,24 +213,24 @@ protected:
         Ref<Kor::Task> task;
         Pexasvc::FailEachCall(
             prepare, [&] { task = Begin(config); },
-            [&](bool isDisturbed) {
-                if (!isDisturbed) {
+            [&](bool hasFailure) {
+                if (!hasFailure) {
                     EXPECT_EQ(Pexasvc::Describe(task), "success");
                     after = Pexasvc::ListSettings();
                     EXPECT_NE(before, after);
                     return;
                 }
-                SimulatedClock::Advance(20 * kSecond);  // the agent may not hear of the end at once
+                SimulatedClock::Advance(20 * kSecond);  // the provider may have to repeat the call that ends the task
                 EXPECT_FALSE(Pexasvc::Describe(task).starts_with("running"));
                 Pexasvc::ExpectOldOrNew(before, Pexasvc::ListSettings(), after);
                 check();
                 EXPECT_EQ(Update(config), "success");
-                EXPECT_EQ(Pexasvc::ListSettings(), after) << "the same update again";
+                EXPECT_EQ(Pexasvc::ListSettings(), after) << "after the same update was repeated";
             });
     }
 };
 
-TEST_F(UpdateFailures, Joining) {
+TEST_F(UpdateFailures, RecoversFromEachFailureWhileJoining) {
     const Ref<ConfigInfoEx> config = Request(true);
     config->faultDomainInfo = new ConfigInfo::FaultDomainInfo;
     config->faultDomainInfo->name = "site-a";
@@ -235,7 +239,7 @@ TEST_F(UpdateFailures, Joining) {
     FailEachCall(config, [] {});
 }
 
-TEST_F(UpdateFailures, Leaving) {
+TEST_F(UpdateFailures, RecoversFromEachFailureWhileLeaving) {
     EXPECT_EQ(Update(Request(true)), "success");
     const KelmCtl::Pexa::PexaInfoEncrypt& encryption = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->GetInfoEncrypt();
     encryption.UpdateKms({{.name = "one", .keyProviderId = "kms-a"}}, true);
@@ -246,7 +250,8 @@ TEST_F(UpdateFailures, Leaving) {
     encryption.UpdateEncryptionConfig(keys);
     const SimulatedHost::Encryption whole = World::Get().Read()->encryption;
     FailEachCall(Request(false), [&] {
-        EXPECT_TRUE(GetCluster().empty() || World::Get().Read()->encryption == whole) << "a member without its keys";
+        EXPECT_TRUE(GetCluster().empty() || World::Get().Read()->encryption == whole)
+            << "the host is still a member, but lacks its keys";
     });
 }
 

@@ -1,4 +1,4 @@
-// Whether objects keep to their policies, and where they don't.
+// Checks whether storage objects comply with their storage policies, and finds the rules that they violate.
 #include <set>
 
 #include "platform/directory/objects.h"
@@ -31,7 +31,7 @@ using Policy = QuilmPayload<PexaConfigurationPolicy>;
 constexpr int kHealthUnknown = 2;
 constexpr int kAnyGeneration = -1;
 
-/// What is told of an object, and in the result of which policy. At first nothing is known.
+/// The compliance of one object, and the policy that it was compared with. The compliance is unknown at first.
 struct Answer {
     Answer(const PexaComplianceQuerySpec& spec, const std::string& object)
         : policyId(spec.gavroProfileId.GetValueOr("")),
@@ -44,7 +44,7 @@ struct Answer {
     Ref<ComplianceDetail> detail{new ComplianceDetail};
     std::string policyId;
     int policyGeneration;
-    bool isFinal = true;  // else a later attempt may tell more
+    bool isFinal = true;  // false if the result isn't available yet, so a later attempt may succeed
 };
 
 void AddViolation(Violations& violations, const std::string& id, const std::string& expected,
@@ -61,7 +61,7 @@ std::string Print(const QuilmUint32Pair& pair) { return std::to_string(pair.valu
 std::string Print(const char* text) { return text != nullptr ? text : " "; }
 
 void Compare(const PexaConfigurationPolicy& expected, const PexaConfigurationPolicy& current, Violations& violations) {
-    constexpr uint32_t kIgnored = 2;  // in an attribute's mark
+    constexpr uint32_t kIgnored = 2;  // this flag means that the attribute isn't compared
     const auto compare = [&](const char* id, const auto& wanted, const auto& found, uint32_t mark) {
         if ((mark & kIgnored) == 0 && Print(wanted) != Print(found)) {
             AddViolation(violations, id, Print(wanted), Print(found));
@@ -79,7 +79,9 @@ void Compare(const PexaConfigurationPolicy& expected, const PexaConfigurationPol
 #undef COMPARE
 }
 
-/// An object that tolerates no failure of a site has to say on which one it lies. Throws PexaCtlException.
+/// Reports a violation if an object doesn't tolerate the failure of a site, but its policy doesn't say which site
+/// stores it. This only applies to stretched clusters, which have hosts at two sites. Throws PexaCtlException if the
+/// storage kernel returns an error.
 void CheckStretchedLocality(const PexaConfigurationPolicy& expected, Violations& violations) {
     const auto isPresent = [](uint32_t mark) { return (mark & 1) != 0; };
     if (!isPresent(expected.hostFailuresToToleratePresent) || expected.hostFailuresToTolerate != 0) return;
@@ -89,7 +91,7 @@ void CheckStretchedLocality(const PexaConfigurationPolicy& expected, Violations&
     AddViolation(violations, "locality", "Preferred or NonePreferred", "None");
 }
 
-/// The asker takes the object to have another policy, or another generation of it.
+/// Returns true if the object's policy, or the generation of that policy, isn't the one that the client expects.
 bool IsOutOfDate(const PexaComplianceQuerySpec& spec, const std::string& policyId, int generation) {
     if (!spec.gavroProfileId.IsSet()) return false;
     const std::string& askedId = spec.gavroProfileId.GetValue();
@@ -130,8 +132,9 @@ void Judge(const PexaComplianceQuerySpec& spec, const std::string& uuid, bool is
     if (IsOutOfDate(spec, answer.policyId, answer.policyGeneration)) detail.complianceStatus = "outOfDate";
 }
 
-/// Throws PexaCtlException for what the kernel can't tell.
-void AskLibrary(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uint64_t handle, Answer& answer) {
+/// Compares the object's policy with its current state, and stores the result in `answer`. Throws PexaCtlException if
+/// the storage kernel returns an error.
+void QueryCompliance(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uint64_t handle, Answer& answer) {
     bool isAccessible = false;
     if (const auto status = PexaCompliance_IsObjectAccessible(handle, &object, &isAccessible)) {
         MainLog().Log(LEVEL_ERROR, "Error returned by PexaCompliance_IsObjectAccessible. Detail: %1",
@@ -159,7 +162,8 @@ void AskLibrary(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uin
     Judge(spec, PexaUuidToText(object), isCompliant, *expected, *current, answer);
 }
 
-/// The object's uuid may be followed by "::" and more.
+/// Checks one object. `text` is the object's uuid, which may be followed by "::" and other text. If the check fails,
+/// the result says that the compliance is unknown.
 Answer CheckObjectCompliance(const std::string& text, const PexaComplianceQuerySpec& spec, uint64_t handle) {
     Answer answer(spec, text);
     const std::string uuid = text.substr(0, text.rfind("::"));
@@ -171,7 +175,7 @@ Answer CheckObjectCompliance(const std::string& text, const PexaComplianceQueryS
         return answer;
     }
     try {
-        AskLibrary(spec, object, handle, answer);
+        QueryCompliance(spec, object, handle, answer);
         return answer;
     } catch (const PexaCtlException& e) {
         MainLog().Log(LEVEL_ERROR, "Unexpected exception in GetObjectComplianceDetail, error message: %1",
@@ -195,7 +199,8 @@ ComplianceResult& FindComplianceResult(PexaSystemExImpl::ComplianceResults& resu
     return *result;
 }
 
-/// One detail for each object, that of the last attempt.
+/// Checks all objects of a spec, and adds one detail per object to `results`. If an object's compliance isn't available
+/// yet, checks the object again every second, at most 4 times.
 void CheckObjects(const PexaComplianceQuerySpec& spec, uint64_t handle, PexaSystemExImpl::ComplianceResults& results) {
     constexpr int kRetries = 4;
     constexpr std::int64_t kPauseMicros = 1'000'000;
@@ -214,7 +219,8 @@ void CheckObjects(const PexaComplianceQuerySpec& spec, uint64_t handle, PexaSyst
                 ->push_back(answer.detail);
         }
         waiting.swap(again);
-        if (!waiting.empty() && !Welmo::Clock::Sleep(kPauseMicros)) retries = 1;  // the daemon ends
+        // The daemon is shutting down, so try only once more.
+        if (!waiting.empty() && !Welmo::Clock::Sleep(kPauseMicros)) retries = 1;
     }
 }
 

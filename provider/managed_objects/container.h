@@ -1,4 +1,4 @@
-// The datastores that remote callers name.
+// Finds datastores by the container ids that API clients pass.
 #pragma once
 
 #include <string>
@@ -10,11 +10,12 @@ namespace Hostsvc {
 
 struct DatastoreContainer {
     PEXAUUID container{};
-    PEXAUUID cluster{};  // that serves it
+    PEXAUUID cluster{};  // the cluster that provides the datastore
 };
 
-/// Of an identifier such as "pexa:0c00000000000000-0000000000000001". Throws InvalidArgument with `argument` for
-/// another text, InvalidDatastore with the identifier when no cluster is known for it.
+/// Parses a container id such as "pexa:0c00000000000000-0000000000000001", and looks up the cluster that provides the
+/// datastore. Throws InvalidArgument, which names `argument`, if `id` isn't a container id. Throws InvalidDatastore if
+/// no cluster is known for the datastore.
 DatastoreContainer FindContainer(const std::string& id, const std::string& argument,
                                  const Welmo::Service::Logger& logger);
 

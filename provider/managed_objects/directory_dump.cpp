@@ -31,10 +31,10 @@ public:
     }
 
 private:
-    /// The room that the end of the text needs.
+    /// The number of bytes that are reserved for the end of the JSON text, which contains the counts.
     static constexpr size_t kReserve = 81;
 
-    /// The next entry may be shown.
+    /// Returns true if the next entry must be added to the text, and false if it is only counted.
     bool IsWanted() const {
         return _total >= _request.offset && !_isFull && (_request.limit < 0 || _returned < _request.limit);
     }
@@ -45,7 +45,7 @@ private:
         QUILMEntryHeader header;
         for (int next = 0;; next = 1) {
             const bool isWanted = IsWanted();
-            // What is only counted isn't fetched whole.
+            // An entry that is only counted needn't be read in full.
             const KELM_ReturnStatus status =
                 isWanted ? QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), nullptr)
                          : QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
@@ -65,7 +65,8 @@ private:
         }
     }
 
-    /// False, and nothing is added any more, when there is no room for it.
+    /// Adds an entry to the text. If the text would become too long, leaves it unchanged, returns false, and sets
+    /// _isFull so that no later entry is added.
     bool Add(const QUILMEntryHeader& entry) {
         const size_t before = _text.size();
         if (_returned > 0) _text += ',';
@@ -105,7 +106,7 @@ private:
         (_text += name).append(digits, std::to_chars(digits, digits + sizeof digits, number).ptr);
     }
 
-    /// A JSON object stands as it is, anything else as a text.
+    /// Adds an entry's content: a JSON object unchanged, and anything else as a JSON string.
     void AddContent(std::string_view content) {
         if (content.starts_with('{') && content.ends_with('}')) {
             _text += content;
@@ -119,7 +120,8 @@ private:
         _text += '"';
     }
 
-    /// Good until the next one. Empty for a payload that isn't what it should be.
+    /// Converts an entry's payload to text, which is valid until the next call. Returns an empty text if the payload is
+    /// invalid.
     std::string_view Convert(const QUILMEntryHeader& entry) {
         if (entry.payloadLength == 0) return {};
         if (_content.size() < 4 * size_t{entry.payloadLength}) _content.resize(4 * size_t{entry.payloadLength});

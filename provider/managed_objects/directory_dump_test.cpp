@@ -38,7 +38,7 @@ protected:
 
     static std::string Dump(uint32_t memoryMax = 8 << 20) { return DumpDirectory(Request({{"SYMBOL"}}), memoryMax); }
 
-    /// One whose payload is a text.
+    /// Writes a directory entry whose payload is a text.
     void Write(uint64_t number, const std::string& text) {
         directory.WriteEntry(kCluster, Header(QUILM_TYPE_SYMBOL, Uuid(number)), ExpressionWriter().Text(text).Bytes());
     }
@@ -47,10 +47,10 @@ protected:
     Quilm::Directory& directory = Quilm::Directory::Get();
 };
 
-TEST_F(DirectoryDumpTest, ReadsTypesUuidsAndOptionsWhereverTheyStand) {
+TEST_F(DirectoryDumpTest, ReadsTypesUuidsAndOptionsInAnyOrder) {
     struct Case {
         const char* type;
-        int expected;  // 0: none
+        int expected;  // 0 if the type is invalid
     };
     for (const Case& c : {Case{"DISK", 4},
                           {"4", 4},
@@ -87,17 +87,17 @@ TEST_F(DirectoryDumpTest, ReadsTypesUuidsAndOptionsWhereverTheyStand) {
     EXPECT_EQ(request.queries[0].flags, 0x08);
     EXPECT_EQ(request.queries[0].uuid, Uuid(7));
     EXPECT_EQ(request.queries[0].owner, kThisHostUuid);
-    EXPECT_EQ(request.queries[1].flags, 0x09) << "that is no owner, so any will do";
+    EXPECT_EQ(request.queries[1].flags, 0x09) << "an invalid owner is ignored";
 }
 
-TEST_F(DirectoryDumpTest, IsValidWhateverEntriesHold) {
+TEST_F(DirectoryDumpTest, ReturnsValidJsonForAnyPayload) {
     Write(1, R"({"a": "\"})");
     Write(2, "line\nbreak \\ \"quoted\"");
     directory.WriteEntry(kCluster, Header(QUILM_TYPE_SYMBOL, Uuid(3)), {0xff, 0xff});
     directory.WriteEntry(kCluster, Header(QUILM_TYPE_SYMBOL, Uuid(4)));
     const auto result = boost::json::parse(Dump()).at("result").as_array();
     ASSERT_EQ(result.size(), 4u);
-    // What is no object stands as the text of its JSON.
+    // If the content isn't a JSON object, it is returned as a string.
     EXPECT_EQ(boost::json::parse(result[0].at("content").as_string()), R"({"a": "\"})");
     EXPECT_EQ(boost::json::parse(result[1].at("content").as_string()), "line\nbreak \\ \"quoted\"");
     EXPECT_EQ(result[2].at("content"), "");
@@ -106,8 +106,8 @@ TEST_F(DirectoryDumpTest, IsValidWhateverEntriesHold) {
     EXPECT_EQ(log.Count("Error encountered while converting entry"), 1);
 }
 
-TEST_F(DirectoryDumpTest, EndsWhereItsMemoryEnds) {
-    // One too large for what is left, between small ones.
+TEST_F(DirectoryDumpTest, OnlyCountsEntriesBeyondItsMemoryLimit) {
+    // Entry 40 is too large for the remaining memory. All later entries would fit, but must not be added.
     for (uint64_t number = 1; number <= 100; ++number) Write(number, std::string(number == 40 ? 15000 : 10, 'x'));
     const std::string text = Dump(20000);
     EXPECT_LE(text.size(), 20000u);

@@ -28,7 +28,8 @@ namespace {
     fault->Raise();
 }
 
-/// The disks are as they should be even when the host agent learns of it later.
+/// Asks the host agent to rescan the host's storage. A failure is only logged, because the disks themselves have
+/// already been changed.
 void RescanStorage() {
     try {
         PexaMgmt::QuaydConnection::GetInstance()->GetStorageSystem()->Rescan();
@@ -72,7 +73,7 @@ void PexaDiskManagementSystemImpl::PexaQueryNamespaceUuids(Ref<Names>& uuids) {
     KELM_ReturnStatus status = names.GetStatus();
     if (status == KELM_OK) status = CheckClusterReady({});
     if (status == KELM_SHUTTING_DOWN) {
-        found->clear();  // in no cluster, perhaps since this began
+        found->clear();  // the host is in no cluster, or has just left it
     } else if (status != KELM_OK) {
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
     }

@@ -1,4 +1,3 @@
-// The managed object "ha-pexa-disk-management-system", as far as C++ answers for it.
 #pragma once
 
 #include "platform/object_framework/managed_object_impl.h"
@@ -7,11 +6,12 @@
 
 namespace Hostsvc {
 
-/// Scripts answer for the methods that aren't declared here. Any number of calls may run at once.
+/// Serves some methods of the managed object "ha-pexa-disk-management-system". Python scripts serve its other methods.
+/// Any number of calls may run at the same time.
 class PexaDiskManagementSystemImpl : public Kor::Host::PexaDiskManagementSystemSkeleton,
                                      public Ardel::ManagedObjectImpl {
 public:
-    /// The methods that C++ answers, by their names on the wire.
+    /// The methods that this class implements, by their names in API calls. A script can implement others.
     static constexpr std::initializer_list<const char*> kServed = {
         "TrimPexaDisks",
         "UpdateCapacityFlashStatusForDisks",
@@ -30,12 +30,13 @@ public:
     using DeletionSpec = Kor::Pexa::Host::DeleteStoragePoolDiskSpec;
     using PoolDiskInfos = Ardel::DataArray<Kor::Pexa::Host::StoragePoolDiskInfo>;
 
-    /// The queue runs the disk tasks.
+    /// `diskTasks` is the queue that runs the disk tasks, one at a time.
     PexaDiskManagementSystemImpl(const std::string& id, const Welmo::Ref<PexaSystemProvider>& provider,
                                  const Welmo::Ref<Welmo::System::WorkQueue>& diskTasks)
         : ManagedObjectImpl(id), _provider(provider), _diskTasks(diskTasks) {}
 
-    // Each returns a task that runs, and throws when there is none: disk_tasks.cpp
+    // These methods start a task and return it. They throw a fault if the task can't be started. disk_tasks.cpp defines
+    // them.
 
     void TrimPexaDisks(Kor::Pexa::Host::TrimDiskSpec* spec, const OptionalText& trimOption,
                        Welmo::Ref<Ardel::MoRef>& task) override;
@@ -47,12 +48,13 @@ public:
                           const OptionalText& trimOption, const OptionalText& evacuationReason,
                           Welmo::Ref<Ardel::MoRef>& task) override;
 
-    // These answer at once: disk_management.cpp
+    // These methods do their work before they return. disk_management.cpp defines them.
 
     bool UpdateCapacityFlashStatusForDisks(Names* disks, bool enabled) override;
-    /// Of the group of this cache disk, to the newest.
+    /// Converts the disks of a disk group to the newest format version. `diskMapping` is the name of the group's cache
+    /// disk.
     void UpgradeFormatVersionForDiskMapping(const std::string& diskMapping) override;
-    /// Of all objects of the cluster that have a name.
+    /// Returns the uuids of all objects in the host's first cluster that have a name.
     void PexaQueryNamespaceUuids(Welmo::Ref<Names>& uuids) override;
     void QueryStoragePoolDisks(Welmo::Ref<PoolDiskInfos>& infos) override;
     void UpdateStoragePoolDisk(Kor::Pexa::Host::UpdateStoragePoolDiskSpec* spec) override;

@@ -1,4 +1,5 @@
-// Long changes of disks, each of which is a task of the host agent. They run one after the other.
+// Implements disk operations that take long. Each operation runs as a task of the host agent, and only one runs at a
+// time.
 #include "platform/interpreter_bridge/py_mo_manager.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
@@ -27,16 +28,18 @@ Ref<PexaTaskTracker> GetTaskTracker() {
     const Ref<Ardel::ManagedObject> found = MoManager::Find(kTaskTracker);
     if (!found) throw Welmo::NotFoundException(std::string("id: ") + kTaskTracker);
     if (auto* const own = dynamic_cast<PexaTaskTracker*>(found.Get())) return Ref<PexaTaskTracker>(own);
-    const Ref<Ardel::ManagedObject> stub = MoManager::CreatePyMoStub(found->_GetRef());  // a script serves it
+    // A Python script serves the task tracker.
+    const Ref<Ardel::ManagedObject> stub = MoManager::CreatePyMoStub(found->_GetRef());
     const Ardel::ManagedObject* const served = stub.Get();
     auto* const tracker = dynamic_cast<PexaTaskTracker*>(stub.Get());
     if (tracker == nullptr) Welmo::ThrowTypeMismatchException(typeid(PexaTaskTracker), typeid(*served));
     return Ref<PexaTaskTracker>(tracker);
 }
 
-/// A new task that runs. Whoever gets it sees to its end.
+/// Creates a task that is already running. The caller must ensure that the task ends.
 Ref<Kor::Task> OpenTask(const char* typeId, bool allowCancel) {
-    PexaMgmt::QuaydConnection::GetInstance();  // without which nobody could end the task
+    // This throws an exception if the host agent is unreachable. Without the host agent, the new task could never end.
+    PexaMgmt::QuaydConnection::GetInstance();
     return GetTask(GetTaskTracker()->CreateAndMonitorTask(typeId, "PexaDiskManagementSystem", allowCancel, false));
 }
 

@@ -1,3 +1,4 @@
+/// Parses requests for dumps of the cluster's directory, which directory_dump.h declares.
 #include <algorithm>
 #include <cerrno>
 #include <climits>
@@ -14,7 +15,8 @@ namespace {
 
 constexpr uint8_t kLastType = 92;
 
-/// A number, which may have anything behind it, or a name. 0: neither.
+/// Reads the number or the name of an entry type. A number may be followed by any text. Returns 0 if the text is
+/// neither.
 uint8_t ReadType(const std::string& text) {
     char* end = nullptr;
     errno = 0;
@@ -28,7 +30,8 @@ uint8_t ReadType(const std::string& text) {
     return 0;
 }
 
-/// False for an empty text, and for one that is no uuid. White space may stand before it.
+/// Reads a uuid, "PEXA_UUID_SELF" or "PEXA_UUID_NULL". A uuid may have white space before it. Returns false if the text
+/// is empty or isn't a uuid.
 bool ReadUuid(const std::string& text, PEXAUUID& uuid) {
     if (text == "PEXA_UUID_SELF") {
         uuid = kThisHostUuid;
@@ -40,12 +43,13 @@ bool ReadUuid(const std::string& text, PEXAUUID& uuid) {
     return true;
 }
 
-/// False: the text is no such option.
+/// Reads the value of the option `name` from a text such as "limit:100". Returns false if the text contains another
+/// option. If the value isn't a valid number, logs an error, leaves `value` unchanged and returns true.
 bool ReadOption(const std::string& text, const std::string& name, int& value) {
     if (!text.starts_with(name)) return false;
     try {
         const int64_t number = Welmo::StringUtil::ParseInt(text.substr(name.size()));
-        if (number < INT_MIN || number > INT_MAX) throw Welmo::Exception("It is out of range");
+        if (number < INT_MIN || number > INT_MAX) throw Welmo::Exception("The number is out of range");
         value = static_cast<int>(number);
     } catch (const std::exception& e) {
         MainLog().Log(Welmo::LEVEL_ERROR, "The option %1 has no effect: %2", text, e);

@@ -1,4 +1,5 @@
-// What it costs to list a large cluster's directory and objects, as a multiple of reading the same entries.
+// Benchmark: measures how long it takes to list the objects and directory entries of a large cluster, compared with
+// only reading the same entries.
 #include "platform/directory/object_configuration.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/directory/policy_text.h"
@@ -69,18 +70,18 @@ int main() {
     WriteObjects();
     const Ref<Hostsvc::PexaSystemExImpl> system(new Hostsvc::PexaSystemExImpl("pexaSystemEx", nullptr));
 
-    const Welmo::Test::Contender walk{"walking over them", [] { Walk(QUILM_TYPE_POLICY); }};
-    bool isKept = Compare("a dump of 10,000 policies", {"", [] { Dump(-1); }}, walk, 12, kMinRounds);
-    isKept &= Compare("counting them", {"", [] { Dump(0); }}, walk, 2, kMinRounds);
-    isKept &= Compare("old ones among 10,000 objects",
-                      {"",
-                       [&] {
-                           Ref<Hostsvc::PexaSystemExImpl::Names> uuids;
-                           system->QueryObjectsNeedUpgrade(20, {}, {}, uuids);
-                           if (!uuids->empty()) std::abort();
-                       }},
-                      {"reading their configurations",
-                       [] { VisitQuilmObjects(false, [](const auto&, const auto&) { return true; }); }},
-                      1.5, kMinRounds);
+    const Welmo::Test::Candidate walk{"read the same entries", [] { Walk(QUILM_TYPE_POLICY); }};
+    bool isKept = Compare("dump 10,000 policies as JSON", {"", [] { Dump(-1); }}, walk, 12, kMinRounds);
+    isKept &= Compare("count 10,000 policies", {"", [] { Dump(0); }}, walk, 2, kMinRounds);
+    isKept &= Compare(
+        "find old objects among 10,000",
+        {"",
+         [&] {
+             Ref<Hostsvc::PexaSystemExImpl::Names> uuids;
+             system->QueryObjectsNeedUpgrade(20, {}, {}, uuids);
+             if (!uuids->empty()) std::abort();
+         }},
+        {"read their configurations", [] { VisitQuilmObjects(false, [](const auto&, const auto&) { return true; }); }},
+        1.5, kMinRounds);
     return Welmo::Service::GetApp()->Shutdown() && isKept ? 0 : 1;
 }

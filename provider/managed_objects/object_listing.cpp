@@ -1,4 +1,5 @@
-// The objects of this host and its clusters: which there are, their I/O, and which are older than they could be.
+// Lists storage objects and their I/O counters, finds objects with an old format, and queries the clusters' sizes and
+// the AWS credentials.
 #include <map>
 
 #include "platform/directory/object_configuration.h"
@@ -28,7 +29,7 @@ namespace {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
-/// Does the work. What the kernel refuses is a SystemError.
+/// Runs a function that calls the storage kernel. Throws SystemError if the kernel returns an error.
 template <class Work>
 void CallKernel(const Work& work) {
     try {
@@ -40,11 +41,11 @@ void CallKernel(const Work& work) {
 
 PEXAUUID ReadCluster(const std::string& text) {
     PEXAUUID uuid{};
-    if (!PexaUuidFromText(text, uuid)) ThrowSystemError("There can be no cluster " + text);
+    if (!PexaUuidFromText(text, uuid)) ThrowSystemError("Invalid cluster uuid: " + text);
     return uuid;
 }
 
-/// In the order of their names.
+/// Returns the counters as pairs of name and value, sorted by name.
 void Describe(const PexaIoCounters& counters, Ref<PexaSystemExImpl::Pairs>& pairs) {
     const std::map<std::string, uint64_t> sorted = {
 #define COUNTER(name) {#name, counters.name},
@@ -62,8 +63,8 @@ void Describe(const PexaIoCounters& counters, Ref<PexaSystemExImpl::Pairs>& pair
     }
 }
 
-/// The same query in this cluster, or in all without one.
-QuilmQuery In(const Welmo::Optional<PEXAUUID>& cluster, QuilmQuery query) {
+/// Limits the query to one cluster. If `cluster` isn't set, the query searches all clusters.
+QuilmQuery InCluster(const Welmo::Optional<PEXAUUID>& cluster, QuilmQuery query) {
     if (cluster.IsSet()) {
         query.cluster = cluster.GetValue();
     } else {
@@ -72,15 +73,17 @@ QuilmQuery In(const Welmo::Optional<PEXAUUID>& cluster, QuilmQuery query) {
     return query;
 }
 
-/// False for an object that nobody owns and nobody has a copy of.
-bool IsAnywhere(const QUILMEntryHeader& object, const Welmo::Optional<PEXAUUID>& cluster) {
+/// Returns false if the object has no owner and the directory says that all its copies are absent.
+bool IsPresent(const QUILMEntryHeader& object, const Welmo::Optional<PEXAUUID>& cluster) {
     if (!object.owner.IsZero()) return true;
-    const KELM_ReturnStatus status = HeaderWalk(In(cluster, EntryOf(QUILM_TYPE_DOBM_ALLABSENT, object.uuid))).Find();
+    const KELM_ReturnStatus status =
+        HeaderWalk(InCluster(cluster, EntryOf(QUILM_TYPE_DOBM_ALLABSENT, object.uuid))).Find();
     if (status != KELM_OK && status != KELM_NOT_FOUND) ThrowSystemError(KelmStatusToString(status));
     return status == KELM_NOT_FOUND;
 }
 
-/// False also for one whose configuration can't be read.
+/// Returns true if the object's format version is lower than `version`. Returns false if the object's configuration
+/// can't be read.
 bool IsOlderThan(uint32_t version, const QUILMEntryHeader& object) {
     PexaDobmNode* root = nullptr;
     if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, object.Payload(), object.payloadLength, &root) != KELM_OK) {
@@ -92,7 +95,8 @@ bool IsOlderThan(uint32_t version, const QUILMEntryHeader& object) {
     return isOlder;
 }
 
-/// The copies on this host's disks.
+/// Returns how many components this host's disks store for the cluster, or 0 if the host isn't in the cluster. A
+/// component is a part of an object, such as one of its copies.
 int CountComponents(const PEXAUUID& cluster) {
     EntryWalk entry(OwnEntry(QUILM_TYPE_NODE_USAGE, kThisHostUuid, cluster), nullptr);
     const KELM_ReturnStatus status = entry.Find();
@@ -124,21 +128,21 @@ void PexaSystemExImpl::GetDobmClientRoleStats(Ref<Pairs>& pairs) {
 void PexaSystemExImpl::QueryObjectsNeedUpgrade(int targetVersion, const Welmo::Optional<int>& limit,
                                                const OptionalText& clusterUuid, Ref<Names>& uuids) {
     constexpr int kDefaultLimit = 3000;
-    const auto most = static_cast<uint32_t>(limit.IsSet() ? limit.GetValue() : kDefaultLimit);
+    const auto maxCount = static_cast<uint32_t>(limit.IsSet() ? limit.GetValue() : kDefaultLimit);
     Welmo::Optional<PEXAUUID> cluster;
     if (clusterUuid.IsSet()) cluster = ReadCluster(clusterUuid.GetValue());
     const PexaQuilmUtil::QuilmUtil directory;
     const Ref<Names> found(new Names);
-    EntryWalk objects(In(cluster, AllEntries(QUILM_TYPE_DOBM_OBJECT)), nullptr);
-    while (found->size() < most && objects.Next()) {
-        if (IsOlderThan(static_cast<uint32_t>(targetVersion), *objects) && IsAnywhere(*objects, cluster)) {
+    EntryWalk objects(InCluster(cluster, AllEntries(QUILM_TYPE_DOBM_OBJECT)), nullptr);
+    while (found->size() < maxCount && objects.Next()) {
+        if (IsOlderThan(static_cast<uint32_t>(targetVersion), *objects) && IsPresent(*objects, cluster)) {
             found->push_back(PexaUuidToText(objects->uuid));
         }
     }
     KELM_ReturnStatus status = objects.GetStatus();
-    if (status == KELM_OK && found->size() < most) status = CheckClusterReady(cluster.GetValueOr({}), KELM_OK);
+    if (status == KELM_OK && found->size() < maxCount) status = CheckClusterReady(cluster.GetValueOr({}), KELM_OK);
     if (status == KELM_SHUTTING_DOWN) {
-        found->clear();  // in no cluster, perhaps since this began
+        found->clear();  // the host is in no cluster, or has just left it
     } else if (status != KELM_OK) {
         ThrowSystemError(KelmStatusToString(status));
     }

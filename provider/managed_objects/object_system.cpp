@@ -19,7 +19,8 @@ namespace {
         ->Raise();
 }
 
-/// Only clusters of single-tier hosts have such stores, where the feature is on.
+/// Returns true if the host's cluster can have deduplication stores. This requires hosts with storage pools, and that
+/// global deduplication is enabled.
 bool HasDedupStores() {
     try {
         const Ref<KelmCtl::Pexa::PexaInfo> kernel = HostCtl::PexaPluginFactory::GetPexaPlugin();
@@ -31,7 +32,7 @@ bool HasDedupStores() {
     }
 }
 
-/// Null for no objects. Their uuids are appended to `uuids`.
+/// Converts the objects to API types, and appends their uuids to `uuids`. Returns null if there are no objects.
 Ref<Ardel::DataArray<DedupObjectInfo>> Describe(const std::vector<KelmCtl::Pexa::DedupObject>& objects,
                                                 std::vector<std::string>& uuids) {
     if (objects.empty()) return {};
@@ -46,7 +47,8 @@ Ref<Ardel::DataArray<DedupObjectInfo>> Describe(const std::vector<KelmCtl::Pexa:
     return infos;
 }
 
-/// What of these objects is still to be synchronised. Says nothing of objects that aren't.
+/// Returns how much data of these objects still has to be resynchronized. If there are objects, but none of them is
+/// resynchronizing, the result has no values.
 Ref<DedupObjectResyncInfo> QueryResync(const std::vector<std::string>& uuids) {
     Ref<DedupObjectResyncInfo> info(new DedupObjectResyncInfo);
     PexaResync::SyncingObjectPageQuery query;

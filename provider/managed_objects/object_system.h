@@ -1,4 +1,3 @@
-// The managed object "pexa-object-system", as far as C++ answers for it.
 #pragma once
 
 #include "platform/object_framework/managed_object_impl.h"
@@ -7,16 +6,17 @@
 
 namespace Hostsvc {
 
+/// Serves one method of the managed object "pexa-object-system". Python scripts serve its other methods.
 class PexaObjectSystemImpl : public Kor::Cluster::PexaObjectSystemSkeleton, public Ardel::ManagedObjectImpl {
 public:
-    /// The methods that C++ answers, by their names on the wire.
+    /// The methods that this class implements, by their names in API calls. A script can implement others.
     static constexpr std::initializer_list<const char*> kServed = {"PexaKrennGetDedupStoreView"};
 
     explicit PexaObjectSystemImpl(const std::string& id) : ManagedObjectImpl(id) {}
 
     using Stores = Ardel::DataArray<Kor::Pexa::DedupStoreView>;
-    /// The deduplication stores of these uuids that the host's cluster has, or all. No answer where there is none. The
-    /// cluster has no effect.
+    /// Returns the deduplication stores with these uuids, or all stores of the host's cluster if no uuids are given.
+    /// `stores` is left unset if there are none. `cluster` is ignored.
     void GetDedupStoreView(Ardel::MoRef* cluster, Ardel::Array<std::string>* dedupStoreUuids,
                            Kor::Pexa::DedupInfoQueryOptions* queryOptions, Welmo::Ref<Stores>& stores) override;
 };

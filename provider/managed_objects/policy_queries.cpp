@@ -1,4 +1,5 @@
-// Which objects have which storage policy profile, and which have a policy with certain rules.
+// Finds the objects that use a storage policy profile, the profiles of objects, and the objects whose policies contain
+// certain rules.
 #include <map>
 
 #include "platform/directory/expression.h"
@@ -23,7 +24,8 @@ using Welmo::Ref;
 
 namespace {
 
-/// What the text of a policy has in it that has this rule. The name and the value are given as they stand there.
+/// Returns the text of a rule as it appears in the text of a policy, for example ("stripeWidth" i2). `policy` is the
+/// name of the rule. The name and the value aren't escaped.
 std::string BuildExpression(const std::string& policy, const std::string& type, const std::string& value) {
     static const std::map<std::string, std::string> kNumbers = {{"uint32", "i"}, {"uint64", "l"}, {"int64", "l+"}};
     std::string text;
@@ -43,8 +45,8 @@ std::vector<std::string> BuildExpressions(const Ardel::DataArray<PexaObjectPolic
         if (!spec->value || spec->policy.empty()) continue;
         const auto* value = dynamic_cast<const Ardel::Primitive<std::string>*>(spec->value.Get());
         if (value == nullptr) {
-            Ardel::ThrowInvalidArgument("value: the one of \"" + spec->policy +
-                                        "\" must be a text, also for a number, such as \"2\"");
+            Ardel::ThrowInvalidArgument("value: the value of \"" + spec->policy +
+                                        "\" must be a string, even if it is a number, for example \"2\"");
         }
         expressions.push_back(BuildExpression(spec->policy, spec->type, value->GetValue()));
     }
@@ -56,18 +58,19 @@ struct ProfileObjects {
     std::vector<std::string> uuids;
 };
 
-/// The objects by their profiles' ids, each once for every expression that its policy has.
+/// Finds the objects whose policies contain the given expressions, and groups them by the id of their policy profile.
+/// An object is listed once for each expression that its policy contains.
 class PolicySearch {
 public:
     explicit PolicySearch(std::vector<std::string> expressions) : _expressions(std::move(expressions)) {}
 
     void Run() {
         const PexaQuilmUtil::QuilmUtil directory;
-        EntryWalk policies(WithMarks(AllEntries(QUILM_TYPE_POLICY), 0x04));
+        EntryWalk policies(WithFlags(AllEntries(QUILM_TYPE_POLICY), 0x04));
         while (policies.Next()) Examine(*policies);
         KELM_ReturnStatus status = policies.GetStatus();
         if (status == KELM_OK) status = CheckClusterReady({});
-        if (status == KELM_SHUTTING_DOWN) return _profiles.clear();  // in no cluster, perhaps since this began
+        if (status == KELM_SHUTTING_DOWN) return _profiles.clear();  // the host is in no cluster, or has just left it
         if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
     }
 
@@ -131,7 +134,7 @@ void PexaSystemExImpl::QueryObjectsWithPolicy(Ardel::DataArray<PexaObjectPolicyF
                                               const Welmo::Optional<int>& limit,
                                               Ref<Ardel::DataArray<PexaObjectPolicyFilterResult>>& results) {
     if (specs == nullptr || specs->empty()) return;
-    const auto most = static_cast<uint32_t>(limit.GetValueOr(0));
+    const auto maxCount = static_cast<uint32_t>(limit.GetValueOr(0));
     PolicySearch search(BuildExpressions(*specs));
     search.Run();
     results = new Ardel::DataArray<PexaObjectPolicyFilterResult>;
@@ -146,7 +149,7 @@ void PexaSystemExImpl::QueryObjectsWithPolicy(Ardel::DataArray<PexaObjectPolicyF
         result->profileId = id;
         result->profileName = profile.name;
         results->push_back(result);
-        if (results->size() == most) return;
+        if (results->size() == maxCount) return;
     }
     if (withoutProfile != nullptr) results->push_back(MakeResult(withoutProfile->uuids));
 }

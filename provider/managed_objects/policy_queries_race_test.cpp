@@ -32,7 +32,8 @@ const std::string kClusterText = "0c000000-0000-0000-0000-000000000001";
 constexpr uint64_t kObjects = 60;
 constexpr int kChanges = 20'000;
 
-/// Every second object keeps its profile and its owner; the others change both all the time.
+/// Changes objects in the cluster's directory. Objects with odd numbers always keep their profile and owner. The
+/// profiles and owners of the others change again and again.
 class Changes {
 public:
     Changes() {
@@ -68,7 +69,7 @@ private:
     const std::vector<uint8_t> _theirs = PolicyFromText(R"((("gavroProfileId" "Q")))");
 };
 
-/// How often each object is on the pages of the profile P.
+/// Reads all pages of the list of objects with the profile P. Returns how often each object was listed.
 std::map<std::string, int> ReadPages(PexaSystemExImpl& system) {
     std::map<std::string, int> found;
     for (int start = 0; start != -1;) {
@@ -94,7 +95,7 @@ void Search(PexaSystemExImpl& system) {
     EXPECT_GE(results->size(), 1U);
 }
 
-TEST(PolicyQueriesRace, WhatStaysIsInEveryListingOnce) {
+TEST(PolicyQueriesRace, ListsUnchangedObjectsExactlyOnce) {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();
@@ -107,8 +108,8 @@ TEST(PolicyQueriesRace, WhatStaysIsInEveryListingOnce) {
     CreatePexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 0, false, {}, {}, provider);
     const Ref<PexaSystemExImpl> system(new PexaSystemExImpl("pexaSystemEx", provider));
     Changes changes;
-    std::atomic<bool> isOver{false};
-    const auto ask = [&] {
+    std::atomic<bool> isDone{false};
+    const auto query = [&] {
         do {
             std::map<std::string, int> found = ReadPages(*system);
             PexaSystemExImpl::Names uuids;
@@ -122,13 +123,13 @@ TEST(PolicyQueriesRace, WhatStaysIsInEveryListingOnce) {
             const std::string dump = DumpDirectory({.queries = {Query(QUILM_TYPE_POLICY, 0x0b)}}, 1 << 20);
             for (const std::string& uuid : uuids) EXPECT_NE(dump.find(uuid), dump.npos) << uuid;
             Search(*system);
-        } while (!isOver);
+        } while (!isDone);
     };
     {
         std::vector<std::unique_ptr<Welmo::System::Thread>> clients(8);
-        for (auto& client : clients) client = std::make_unique<Welmo::System::Thread>("client", ask);
+        for (auto& client : clients) client = std::make_unique<Welmo::System::Thread>("client", query);
         for (int number = 0; number < kChanges; ++number) changes.Make(number);
-        isOver = true;
+        isDone = true;
     }
     provider->Stop();
     EXPECT_TRUE(Welmo::Service::GetApp()->Shutdown());

@@ -19,7 +19,7 @@ const std::string kPolicy = R"((("stripeWidth" i2) ("gavroProfileId" "P")))";
 
 std::string Object(int number) { return "0e000000-0000-0000-0000-00000000000" + std::to_string(number); }
 
-/// Host A and its neighbor b. A owns three objects with the profile P.
+/// A test fixture with two hosts: this host, which owns three objects with the profile P, and its neighbor b.
 class PolicyQueries : public ProviderHost {
 protected:
     PolicyQueries() {
@@ -45,7 +45,7 @@ protected:
         SimulatedClock::Settle();
     }
 
-    /// The numbers of the objects with the profile P: "1 2 3", or "fault".
+    /// Returns the numbers of the objects with the profile P, for example "1 2 3". Returns "fault" if the query fails.
     std::string List() const {
         Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult> page;
         return Describe([&] {
@@ -53,7 +53,8 @@ protected:
             return (*page->data)[0]->pexaObjects;
         });
     }
-    /// The same for those with the rule that kPolicy has.
+    /// Returns the numbers of the objects that have the same stripe width as kPolicy. Returns "fault" if the query
+    /// fails.
     std::string Search() const {
         const Ref<Kor::Host::PexaObjectPolicyFilterSpec> spec(new Kor::Host::PexaObjectPolicyFilterSpec);
         spec->policy = "stripeWidth";
@@ -68,15 +69,16 @@ protected:
         });
     }
 
-    /// `run` gives `expected`, undisturbed. Then for each platform call of that run with this one failing: the same or
-    /// a fault, and afterwards the same.
+    /// Runs `prepare` and `run`, and checks that `run` returns `expected`. Then repeats this for each platform call
+    /// that `run` makes, with this call failing: now `run` may also return "fault", but must return `expected` when it
+    /// is called again.
     static void FailEachCall(const std::string& expected, const std::function<void()>& prepare,
                              const std::function<std::string()>& run) {
         std::string result;
         Pexasvc::FailEachCall(
             prepare, [&] { result = run(); },
-            [&](bool isDisturbed) {
-                if (isDisturbed) {
+            [&](bool hasFailure) {
+                if (hasFailure) {
                     EXPECT_TRUE(result == expected || result == "fault") << result;
                     result = run();
                 }
@@ -101,7 +103,7 @@ private:
     }
 };
 
-TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
+TEST_F(PolicyQueries, ReturnCompleteListsOrFaults) {
     FailEachCall("1 2 3", [this] { EmptyCache(); }, [this] { return List(); });
     FailEachCall("1 2 3", [] {}, [this] { return Search(); });
 
@@ -109,7 +111,7 @@ TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
     PexaUuidFromText(kCluster, cluster);
     Quilm::Directory::Get().SetClusterReady(cluster, false);
     SimulatedClock::Settle();
-    EXPECT_EQ(List(), "fault") << "there may be more";
+    EXPECT_EQ(List(), "fault") << "the directory is still loading, so there may be more objects";
     EXPECT_EQ(Search(), "fault");
     Ref<PexaSystemExImpl::Names> old;
     EXPECT_THROW(system->QueryObjectsNeedUpgrade(99, {}, {}, old), Ardel::Fault::SystemError::Exception);
@@ -122,9 +124,9 @@ TEST_F(PolicyQueries, ListsAreWholeOrFaults) {
     EXPECT_EQ(List() + ", " + Search(), "1 2 3, 1 2 3");
 }
 
-TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
+TEST_F(PolicyQueries, RereadAllObjectsAfterAMissedChange) {
     List();
-    SimulatedClock::Settle();  // from now on changes are followed, and not all read anew
+    SimulatedClock::Settle();  // from now on, the cache follows changes instead of rereading everything
     const auto prepare = [this] {
         SetPolicy(1, "");
         EXPECT_EQ(List(), "2 3");
@@ -151,7 +153,7 @@ TEST_F(PolicyQueries, ChangesThatCouldNotBeFollowedAreReadLater) {
         });
 }
 
-TEST_F(PolicyQueries, ChangesAreFollowedAlthoughTheSubscriptionFailedAtFirst) {
+TEST_F(PolicyQueries, FollowChangesAfterTheFirstSubscriptionFailed) {
     EmptyCache();
     Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "POLICY", [] { throw std::runtime_error("no thread"); });
     EXPECT_ANY_THROW(List());

@@ -1,4 +1,4 @@
-// The objects that resynchronise, page by page, and the folders of a datastore.
+// Lists objects that are resynchronizing, and the top-level folders of a datastore.
 #include "provider/resync/syncing_objects.h"
 
 #include "platform/object_framework/base_faults.h"
@@ -16,11 +16,11 @@ void PexaSystemExImpl::QuerySyncingPexaObjects(Names* uuids, const Welmo::Option
                                                const Welmo::Optional<int>& limit,
                                                const Welmo::Optional<bool>& includeSummary,
                                                Ref<PexaSyncingObjectQueryResult>& result) {
-    constexpr int kUsualLimit = 100;
+    constexpr int kDefaultLimit = 100;
     constexpr int kMaxObjects = 200;
     PexaResync::SyncingObjectPageQuery page;
     page.start = start.GetValueOr(0);
-    page.limit = limit.GetValueOr(kUsualLimit);
+    page.limit = limit.GetValueOr(kDefaultLimit);
     page.includeSummary = includeSummary.GetValueOr(true);
     if (page.start < 0) Ardel::ThrowInvalidArgument("start");
     if (page.limit < 0 || page.limit > kMaxObjects || (page.limit == 0 && !page.includeSummary)) {
@@ -47,7 +47,7 @@ void PexaSystemExImpl::GetTopLevelDirectories(const OptionalText& datastore,
     const std::string id = datastore.GetValueOr("");
     DatastoreContainer found;
     if (!id.empty()) found = FindContainer(id, "cidStr: " + id, *_logger);
-    if (found.container == found.cluster) found.container = {};  // the cluster's default datastore
+    if (found.container == found.cluster) found.container = {};  // this is the cluster's default datastore
     _logger->Log(Welmo::LEVEL_VERBOSE, "GetTopLevelDirectories for nuvko container %1, pexaUuid %2, subClusterUuid %3",
                  id.empty() ? "default" : id, FormatUuidLogArg(&found.container), FormatUuidLogArg(&found.cluster));
     std::vector<PexaQuilmUtil::QuilmUtil::NamedObject> names;

@@ -1,4 +1,3 @@
-// The managed object "pexaSystem", as far as C++ answers for it.
 #pragma once
 
 #include "platform/base_types/kor_skeletons.h"
@@ -7,14 +6,15 @@
 
 namespace Hostsvc {
 
+/// Serves one method of the managed object "pexaSystem". Python scripts serve its other methods.
 class PexaSystemImpl : public Kor::Host::PexaSystemSkeleton, public Ardel::ManagedObjectImpl {
 public:
-    /// The methods that C++ answers, by their names on the wire.
+    /// The methods that this class implements, by their names in API calls. A script can implement others.
     static constexpr std::initializer_list<const char*> kServed = {"FetchPexaSharedSecret"};
 
     explicit PexaSystemImpl(const std::string& id) : ManagedObjectImpl(id) {}
 
-    /// What the cluster's nodes prove themselves with.
+    /// Returns the shared secret with which the cluster's nodes authenticate each other.
     std::string FetchPexaSharedSecret() override { return KelmCtl::Pexa::PexaUtil::FetchPexaSharedSecret(true); }
 };
 

@@ -1,4 +1,3 @@
-// The managed object "pexaSystemEx", as far as C++ answers for it.
 #pragma once
 
 #include "platform/object_framework/managed_object_impl.h"
@@ -7,11 +6,11 @@
 
 namespace Hostsvc {
 
-/// Scripts answer for the methods that aren't declared here. Each group of methods has a file of its own. Any number of
-/// calls may run at once.
+/// Serves some methods of the managed object "pexaSystemEx". Python scripts serve its other methods. Any number of
+/// calls may run at the same time.
 class PexaSystemExImpl : public Kor::Host::PexaSystemExSkeleton, public Ardel::ManagedObjectImpl {
 public:
-    /// The methods that C++ answers, by their names on the wire.
+    /// The methods that this class implements, by their names in API calls. A script can implement others.
     static constexpr std::initializer_list<const char*> kServed = {
         "PexaGetAssociatedObjects",
         "PexaGetAssociatedGavroProfile",
@@ -48,13 +47,14 @@ public:
 
     PexaSystemExImpl(const std::string& id, const Welmo::Ref<PexaSystemProvider>& provider);
 
-    // The provider answers: system_ex.cpp
+    // These methods manage the network interfaces that carry storage traffic. system_ex.cpp defines them.
     void GetPexaNics(const OptionalText& trafficType, Welmo::Ref<Nics>& nics) override;
     void RefreshPexaKelmnics(const OptionalText& name) override;
     void SelectPexaKelmnic(const std::string& trafficType, const std::string& name, Welmo::Ref<Nics>& nics) override;
     void DeselectPexaKelmnic(const std::string& trafficType, const std::string& name, Welmo::Ref<Nics>& nics) override;
 
-    // policy_queries.cpp
+    // These methods find the objects that use a storage policy, and the policies of objects. policy_queries.cpp defines
+    // them.
     void GetAssociatedObjects(const std::string& profileId, const Welmo::Optional<int>& generation,
                               const Welmo::Optional<int>& start, const Welmo::Optional<int>& limit,
                               Welmo::Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult>& page) override;
@@ -64,11 +64,13 @@ public:
         Ardel::DataArray<Kor::Host::PexaObjectPolicyFilterSpec>* specs, const Welmo::Optional<int>& limit,
         Welmo::Ref<Ardel::DataArray<Kor::Host::PexaObjectPolicyFilterResult>>& results) override;
 
-    // compliance.cpp: waits up to 4 s for each of the specifications.
+    // Checks whether objects comply with their storage policies. The results may not be available yet, so this can wait
+    // up to 4 s for each of the `specs`. compliance.cpp defines this method.
     void GetObjectComplianceDetail(Ardel::DataArray<Kor::Pexa::Host::PexaComplianceQuerySpec>* specs,
                                    Welmo::Ref<ComplianceResults>& results) override;
 
-    // What high availability keeps and watches: vm_methods.cpp
+    // These methods serve the high-availability service: they store its metadata of virtual machines, and watch objects
+    // for it. vm_methods.cpp defines them.
     void QueryVmMetadata(Names* vmIds, const OptionalText& datastoreUrl,
                          Welmo::Ref<VmMetadataResults>& results) override;
     void UpdateVmMetadata(VmMetadataInputs* inputs, int timeout, Welmo::Ref<VmMetadataResults>& results) override;
@@ -76,17 +78,18 @@ public:
     void VmMonitorWatchObjects(Names* objects, const OptionalText& datastore) override;
     void VmMonitorUnwatchObjects(Names* objects, const OptionalText& datastore) override;
 
-    // vm_accessibility.cpp
+    // Checks whether the files of virtual machines are accessible. vm_accessibility.cpp defines this method.
     void QueryVmsAccessibility(Names* paths, Welmo::Ref<FileAccessibility>& results) override;
 
-    // The cluster's directory answers: syncing_objects.cpp
+    // These methods read the cluster's directory. syncing_objects.cpp defines them.
     void QuerySyncingPexaObjects(Names* uuids, const Welmo::Optional<int>& start, const Welmo::Optional<int>& limit,
                                  const Welmo::Optional<bool>& includeSummary,
                                  Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult>& result) override;
     void GetTopLevelDirectories(const OptionalText& datastore,
                                 Welmo::Ref<Ardel::DataArray<Kor::KeyValue>>& result) override;
 
-    // object_listing.cpp
+    // These methods list the host's storage objects, read I/O counters, and query the clusters' sizes and the AWS
+    // credentials. object_listing.cpp defines them.
     void GetDobmObjects(Welmo::Ref<Names>& uuids) override;
     void GetDobmObjectStats(const std::string& object, Welmo::Ref<Pairs>& counters) override;
     void GetDobmClientRoleStats(Welmo::Ref<Pairs>& counters) override;

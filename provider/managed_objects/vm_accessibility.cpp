@@ -1,4 +1,4 @@
-// Whether the objects with machines' files can be reached.
+// Checks whether the files of virtual machines are accessible.
 #include <map>
 #include <optional>
 #include <string_view>
@@ -21,13 +21,13 @@ using Welmo::Ref;
 
 namespace {
 
-/// A file's datastore, by its container id, and the folder that it is in.
+/// The location of a file: the container id of its datastore, and the folder that contains the file.
 struct Place {
     std::string container;
     std::string folder;
 };
 
-/// Of "/bvfs/volumes/pexa:.../folder/file".
+/// Splits a path such as "/bvfs/volumes/pexa:.../folder/file". Returns nothing if the path has another form.
 std::optional<Place> SplitVolumePath(std::string_view path) {
     if (!path.starts_with(kVolumes) || !path.substr(kVolumes.size()).starts_with(kContainerPrefix)) return {};
     path.remove_prefix(kVolumes.size());
@@ -39,7 +39,8 @@ std::optional<Place> SplitVolumePath(std::string_view path) {
                  std::string(path.substr(container + 1, folder - container - 1))};
 }
 
-/// The same of "[datastore] folder/file", and of a path as above after "[]".
+/// Splits a path in one of three forms: "[datastore] folder/file", "[] /bvfs/volumes/pexa:.../folder/file", or the same
+/// without "[]". Returns nothing if the path has another form or the datastore isn't known.
 std::optional<Place> SplitPath(std::string_view path) {
     if (!path.starts_with('[')) return SplitVolumePath(path);
     const size_t nameEnd = path.find(']');
@@ -56,12 +57,13 @@ std::optional<Place> SplitPath(std::string_view path) {
     return Place{container, std::string(path.substr(0, folder))};
 }
 
-/// Answers for files of any datastore. Each is looked up once.
+/// Checks files on any datastores. Looks up each datastore only once.
 class AccessibilityQuery {
 public:
     explicit AccessibilityQuery(const Welmo::Service::Logger& logger) : _logger(logger) {}
 
-    /// Throws the fault that the caller gets.
+    /// Returns true if the storage object that contains the file is accessible. Throws a fault if the path is invalid
+    /// or the object's state can't be read.
     bool IsAccessible(const std::string& path) {
         const std::optional<Place> place = SplitPath(path);
         if (!place) {
@@ -78,7 +80,7 @@ public:
         if (!ScanPexaUuid(place->folder, object)) Ardel::ThrowInvalidArgument(place->folder);
         QuilmFullEntry entry;
         KELM_ReturnStatus status = FindConfigStatus(object, cluster->second, entry);
-        if (status == KELM_ALREADY_IN_PROGRESS) return true;  // it only gets another owner
+        if (status == KELM_ALREADY_IN_PROGRESS) return true;  // another node is just taking over the object
         QuilmPayload<PexaConfigurationPolicyState> record;
         if (status == KELM_OK) {
             if (!entry->IsHealthy()) return false;
@@ -90,7 +92,7 @@ public:
 
 private:
     const Welmo::Service::Logger& _logger;
-    std::map<std::string, PEXAUUID> _clusters;  // by container id
+    std::map<std::string, PEXAUUID> _clusters;  // the cluster of each datastore, by container id
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What high availability keeps with machines, and the objects that it watches.
+// Implements the methods for the high-availability service: they store metadata of virtual machines, and watch objects.
 #include "platform/directory/container_id.h"
 #include "provider/managed_objects/container.h"
 #include "provider/managed_objects/system_ex.h"
@@ -14,7 +14,8 @@ namespace {
 
 using MonitorCall = void (PexaObjectStateMonitor::*)(const PEXAUUID& cluster, const PEXAUUID& object);
 
-/// A text that is no uuid costs only itself.
+/// Calls a method of the object monitor for each object. If a text isn't a uuid, logs this and continues with the next
+/// object.
 void CallForEach(const Ardel::Array<std::string>* objects, const Welmo::Optional<std::string>& datastore,
                  MonitorCall call, const char* failure, const Welmo::Service::Logger& logger) {
     PEXAUUID cluster{};
@@ -26,7 +27,7 @@ void CallForEach(const Ardel::Array<std::string>* objects, const Welmo::Optional
         if (PEXAUUID object; ScanPexaUuid(text, object)) {
             (PexaObjectStateMonitor::GetInstance()->*call)(cluster, object);
         } else {
-            logger.Log(Welmo::LEVEL_WARNING, failure, text, "it is no uuid");
+            logger.Log(Welmo::LEVEL_WARNING, failure, text, "it isn't a uuid");
         }
     }
 }

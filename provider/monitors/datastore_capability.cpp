@@ -20,12 +20,13 @@ void DatastoreCapabilityHelper::UponMasterUpdate(const EntryEvent& event) {
             _logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(event.status));
             break;
         case KELM_IS_DISABLED:
-            _republish.Cancel();  // the cluster was left
+            _republish.Cancel();  // the next subscription will schedule this again
             return;
         default:
             return;
     }
-    // Also of an entry that names another host: it may lead for a moment only, and publish what it can do.
+    // Do this even if the entry names another host. That host may be the leader for only a moment, and write its own
+    // capabilities in that time. This host must then write its capabilities again.
     RePublishQuilmDsCapEntry(event.cluster);
 }
 

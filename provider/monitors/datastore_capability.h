@@ -1,4 +1,4 @@
-// Publishes what the cluster's datastore can do, while this host leads the cluster.
+// Publishes the capabilities of the cluster's datastore while this host is the cluster's leader.
 #pragma once
 
 #include <functional>
@@ -10,16 +10,17 @@
 
 namespace PexaDatastoreCapability {
 
-/// 60 s after the last of several changes of the leader it publishes, if this host leads then; and again after 60 s,
-/// until that has worked.
+/// When the cluster's leader changes, waits for 60 s. If this host is the leader then, writes the capabilities of the
+/// cluster's datastore to the cluster directory. Each further change starts the 60 s again. After a failure, tries
+/// again every 60 s.
 class DatastoreCapabilityHelper : public Hostsvc::Component {
 public:
-    /// `publish` throws when it fails.
+    /// `publish` writes the capabilities of a cluster's datastore, and throws an exception on failure.
     DatastoreCapabilityHelper(const Welmo::Ref<Welmo::Service::Logger>& logger,
                               std::function<void(const PEXAUUID& cluster)> publish)
         : _logger(logger), _publish(std::move(publish)) {}
 
-    /// Each event of QUILM_MASTER. Called without a lock.
+    /// Handles an event of the QUILM_MASTER entry, which names the cluster's leader. The caller must hold no lock.
     void UponMasterUpdate(const EntryEvent& event);
     void Stop() override { _republish.Stop(); }
 

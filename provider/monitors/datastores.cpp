@@ -36,7 +36,8 @@ const Logger& Log() {
     return *logger;
 }
 
-/// Zero when there is none, or none that can be read. False: the directory may answer later.
+/// Reads the uuid of the cluster's current membership. Sets `uuid` to zero if there is none or it can't be read.
+/// Returns false if reading failed, but may succeed later.
 bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
     uuid = {};
     const auto fail = [&](const char* text, const auto&... arguments) {
@@ -70,7 +71,8 @@ bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
                 KelmStatusToString(status));
 }
 
-/// There is one in the process.
+/// Sends information about datastores to the host agent, as described at InitDatastoreUpdater(). There is only one
+/// instance in the process.
 class DatastoreUpdater : public PropertyCollectorService::ObjectUpdateListener {
 public:
     void Start();
@@ -83,7 +85,7 @@ private:
         std::set<std::string> datastores;
         PEXAUUID membershipUuid{};
         uint32_t accessGeneration = 0;
-        int enabled = 0;  // how many of the two subscriptions have begun
+        int activeSubscriptions = 0;  // 2 if both subscriptions are active
         EntrySubscription generationSubscription;
         EntrySubscription membershipSubscription;
     };
@@ -96,36 +98,42 @@ private:
 
     void UponMount(const std::string& datastore, const std::string& container);
     void UponUnmount(const std::string& datastore);
-    /// Until both subscriptions stand.
-    void Follow(const PEXAUUID& cluster);
+    /// Subscribes to the cluster's access generation and membership. Tries again every 5 s until both subscriptions
+    /// exist, or until the host has no datastore of this cluster any more.
+    void SubscribeTo(const PEXAUUID& cluster);
     bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent);
     void UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status);
     void UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status);
-    /// After a read that failed, until one works or another event has told.
-    void ReadMembershipAgain(const PEXAUUID& cluster);
+    /// Reads the cluster's membership again after a failure. Repeats this every 5 s until it succeeds, or until an
+    /// event has provided the membership.
+    void RetryReadMembership(const PEXAUUID& cluster);
     void SetMembership(const PEXAUUID& cluster, ClusterState& state, const PEXAUUID& uuid) REQUIRES(_lock);
-    /// Counts the subscriptions that have begun. Null for an event that ends one.
-    ClusterState* CountEvent(const PEXAUUID& cluster, KELM_ReturnStatus status, const char* name) REQUIRES(_lock);
+    /// Updates the number of active subscriptions if the event starts or ends one. Returns the cluster's state, or null
+    /// if the event has ended a subscription.
+    ClusterState* CountSubscriptions(const PEXAUUID& cluster, KELM_ReturnStatus status, const char* name)
+        REQUIRES(_lock);
 
     void NotifyAll(const PEXAUUID& cluster, const ClusterState& state, bool isUrgent) REQUIRES(_lock);
     void Notify(bool isUrgent) REQUIRES(_lock);
     void Publish();
-    void After(std::int64_t micros, const std::function<void()>& work);
+    void RunAfter(std::int64_t micros, const std::function<void()>& work);
 
     Ref<DatastoreUpdater> Self() { return this; }
 
     Welmo::System::MutexValue _lock;
     std::map<std::string, PEXAUUID> _clusterOfDatastore GUARDED_BY(_lock);
-    std::map<PEXAUUID, ClusterState> _clusters GUARDED_BY(_lock);  // never erased: subscriptions live in them
+    // Elements are never deleted, because other threads may be using their subscriptions without the lock.
+    std::map<PEXAUUID, ClusterState> _clusters GUARDED_BY(_lock);
     std::map<PEXAUUID, ClusterStateChange> _changes GUARDED_BY(_lock);
-    int _runs GUARDED_BY(_lock) = 0;  // publications that wait: a delayed one and an urgent one
+    // Scheduled calls of Publish(): at most 2, so that an urgent one needn't wait for a delayed one.
+    int _scheduledRuns GUARDED_BY(_lock) = 0;
 };
 
 Ref<Welmo::System::WorkQueue> GetQueue() {
     return Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"pexamgmtd.DatastoreUpdater", 16, 1});
 }
 
-void DatastoreUpdater::After(std::int64_t micros, const std::function<void()>& work) {
+void DatastoreUpdater::RunAfter(std::int64_t micros, const std::function<void()>& work) {
     Ref<Welmo::System::ScheduledItem> item;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
         [work](Welmo::System::ScheduledItem*) { GetQueue()->Post(work); }, micros, item);
@@ -138,20 +146,20 @@ void DatastoreUpdater::Start() {
         Log().Log(Welmo::LEVEL_WARNING, "Stopped datastore updater initialization.");
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_WARNING, "Failed to register datastore listener, retrying ...\n%1", e);
-        After(kRetryMicros, [self = Self()] { self->Start(); });
+        RunAfter(kRetryMicros, [self = Self()] { self->Start(); });
     }
 }
 
 void DatastoreUpdater::GetFilterSpec(Ref<PropertyCollector::FilterSpec>& filter, bool& flag) {
-    const Ref<PropertyCollector::TraversalSpec> way(new PropertyCollector::TraversalSpec);
-    way->name = std::string("pexa.datastores");
-    way->type = Ardel::GetMoType<Kor::HostSystem>()->GetName();
-    way->path = "datastore";
-    way->skip = false;
+    const Ref<PropertyCollector::TraversalSpec> traversal(new PropertyCollector::TraversalSpec);
+    traversal->name = std::string("pexa.datastores");
+    traversal->type = Ardel::GetMoType<Kor::HostSystem>()->GetName();
+    traversal->path = "datastore";
+    traversal->skip = false;
     const Ref<PropertyCollector::ObjectSpec> host(new PropertyCollector::ObjectSpec);
     host->object = Ardel::MakeMoRef(Ardel::GetMoType<Kor::HostSystem>(), "ha-host");
     host->skip = true;
-    host->GetSelection()->push_back(way);
+    host->GetSelection()->push_back(traversal);
     const Ref<PropertyCollector::PropertySpec> container(new PropertyCollector::PropertySpec);
     container->type = Ardel::GetMoType<Kor::Datastore>()->GetName();
     container->GetPath()->push_back("info.containerId");
@@ -189,7 +197,7 @@ void DatastoreUpdater::UponMount(const std::string& datastore, const std::string
         Log().Log(Welmo::LEVEL_WARNING, "Failed to get cluster id for container '%1': %2", container,
                   KelmStatusToString(status));
         if (status != KELM_NOT_FOUND && status != KELM_BAD_PARAM) {
-            After(kRetryMicros, [=, self = Self()] { self->UponMount(datastore, container); });
+            RunAfter(kRetryMicros, [=, self = Self()] { self->UponMount(datastore, container); });
         }
         return;
     }
@@ -199,69 +207,70 @@ void DatastoreUpdater::UponMount(const std::string& datastore, const std::string
         _clusterOfDatastore[datastore] = cluster;
         ClusterState& state = _clusters[cluster];
         state.datastores.insert(datastore);
-        if (state.enabled == 2) {
+        if (state.activeSubscriptions == 2) {
             ClusterStateChange& change = _changes[cluster];
             if (change.datastores.empty()) change = {{}, state.membershipUuid, state.accessGeneration};
             change.datastores.insert(datastore);
             return Notify(true);
         }
     }
-    Follow(cluster);  // the subscriptions' first events publish it
+    SubscribeTo(cluster);  // when the subscriptions start, their first events publish the datastore
 }
 
-void DatastoreUpdater::Follow(const PEXAUUID& cluster) {
+void DatastoreUpdater::SubscribeTo(const PEXAUUID& cluster) {
     ClusterState* state = nullptr;
     {
         const ScopedLock guard(_lock);
         state = &_clusters[cluster];
         if (state->datastores.empty()) return;
     }
-    const bool isFollowing = Subscribe(state->generationSubscription, QUILM_TYPE_ACCESS_GENERATION, cluster,
-                                       &DatastoreUpdater::UponAccessGeneration) &&
-                             Subscribe(state->membershipSubscription, QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster,
-                                       &DatastoreUpdater::UponMembership);
-    if (!isFollowing) After(kRetryMicros, [self = Self(), cluster] { self->Follow(cluster); });
+    const bool isSubscribed = Subscribe(state->generationSubscription, QUILM_TYPE_ACCESS_GENERATION, cluster,
+                                        &DatastoreUpdater::UponAccessGeneration) &&
+                              Subscribe(state->membershipSubscription, QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster,
+                                        &DatastoreUpdater::UponMembership);
+    if (!isSubscribed) RunAfter(kRetryMicros, [self = Self(), cluster] { self->SubscribeTo(cluster); });
 }
 
 bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster,
                                  Event uponEvent) {
     const KELM_ReturnStatus status =
         subscription.Subscribe(AllEntries(type, cluster), [self = Self(), uponEvent](const EntryEvent& event) {
-            const bool isUnfit =
+            const bool isIrrelevant =
                 event.status == KELM_NOT_FOUND || (event.status == KELM_OK && !event.entry->IsHealthy());
-            if (isUnfit && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
+            if (isIrrelevant && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
             (self.Get()->*uponEvent)(event.cluster, event.status);
         });
     if (status == KELM_OK || status == KELM_EXISTS) return true;
-    Log().Log(Welmo::LEVEL_ERROR, "Failed to follow %1 of cluster '%2': %3", QuilmEntryTypeToString(type),
+    Log().Log(Welmo::LEVEL_ERROR, "Failed to subscribe to %1 entries of cluster '%2': %3", QuilmEntryTypeToString(type),
               FormatUuidLogArg(&cluster), KelmStatusToString(status));
     return false;
 }
 
-DatastoreUpdater::ClusterState* DatastoreUpdater::CountEvent(const PEXAUUID& cluster, KELM_ReturnStatus status,
-                                                             const char* name) {
+DatastoreUpdater::ClusterState* DatastoreUpdater::CountSubscriptions(const PEXAUUID& cluster, KELM_ReturnStatus status,
+                                                                     const char* name) {
     ClusterState& state = _clusters[cluster];
     if (status == KELM_IS_ENABLED) {
-        ++state.enabled;
+        ++state.activeSubscriptions;
         Log().Log(Welmo::LEVEL_INFO, "Enabled subscription '%1' for cluster '%2'. %3", name, FormatUuidLogArg(&cluster),
-                  state.enabled);
+                  state.activeSubscriptions);
     }
     if (status != KELM_IS_DISABLED) return &state;
-    --state.enabled;
+    --state.activeSubscriptions;
     Log().Log(Welmo::LEVEL_INFO, "Disabled subscription '%1' for cluster '%2'. %3", name, FormatUuidLogArg(&cluster),
-              state.enabled);
-    if (state.enabled == 0) {
+              state.activeSubscriptions);
+    if (state.activeSubscriptions == 0) {
         state.membershipUuid = {};
         state.accessGeneration = 0;
-        // Datastores that are still there are followed again once their cluster's directory is back.
-        if (!state.datastores.empty()) After(kRetryMicros, [self = Self(), cluster] { self->Follow(cluster); });
+        // If the host still has datastores of this cluster, subscribe again as soon as the cluster's directory is
+        // available.
+        if (!state.datastores.empty()) RunAfter(kRetryMicros, [self = Self(), cluster] { self->SubscribeTo(cluster); });
     }
     return nullptr;
 }
 
 void DatastoreUpdater::UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status) {
     const ScopedLock guard(_lock);
-    ClusterState* state = CountEvent(cluster, status, "ACCESS_GENERATION");
+    ClusterState* state = CountSubscriptions(cluster, status, "ACCESS_GENERATION");
     if (state == nullptr) return;
     ++state->accessGeneration;
     NotifyAll(cluster, *state, status == KELM_IS_ENABLED);
@@ -272,20 +281,20 @@ void DatastoreUpdater::UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus
     PEXAUUID uuid{};
     const bool isKnown = isGone || ReadMembershipUuid(cluster, uuid);
     const ScopedLock guard(_lock);
-    ClusterState* state = CountEvent(cluster, status, "SUB_CLUSTER_MEMBERSHIP");
+    ClusterState* state = CountSubscriptions(cluster, status, "SUB_CLUSTER_MEMBERSHIP");
     if (state == nullptr) return;
-    if (!isKnown) After(kRetryMicros, [self = Self(), cluster] { self->ReadMembershipAgain(cluster); });
+    if (!isKnown) RunAfter(kRetryMicros, [self = Self(), cluster] { self->RetryReadMembership(cluster); });
     SetMembership(cluster, *state, uuid);
 }
 
-void DatastoreUpdater::ReadMembershipAgain(const PEXAUUID& cluster) {
+void DatastoreUpdater::RetryReadMembership(const PEXAUUID& cluster) {
     PEXAUUID uuid{};
     const bool isKnown = ReadMembershipUuid(cluster, uuid);
     const ScopedLock guard(_lock);
     ClusterState& state = _clusters[cluster];
-    if (state.enabled == 0 || !state.membershipUuid.IsZero()) return;
-    if (isKnown && state.enabled == 2) return SetMembership(cluster, state, uuid);
-    After(kRetryMicros, [self = Self(), cluster] { self->ReadMembershipAgain(cluster); });
+    if (state.activeSubscriptions == 0 || !state.membershipUuid.IsZero()) return;
+    if (isKnown && state.activeSubscriptions == 2) return SetMembership(cluster, state, uuid);
+    RunAfter(kRetryMicros, [self = Self(), cluster] { self->RetryReadMembership(cluster); });
 }
 
 void DatastoreUpdater::SetMembership(const PEXAUUID& cluster, ClusterState& state, const PEXAUUID& uuid) {
@@ -297,18 +306,18 @@ void DatastoreUpdater::SetMembership(const PEXAUUID& cluster, ClusterState& stat
 }
 
 void DatastoreUpdater::NotifyAll(const PEXAUUID& cluster, const ClusterState& state, bool isUrgent) {
-    if (state.datastores.empty() || state.enabled != 2) return;
+    if (state.datastores.empty() || state.activeSubscriptions != 2) return;
     _changes[cluster] = {state.datastores, state.membershipUuid, state.accessGeneration};
     Notify(isUrgent);
 }
 
 void DatastoreUpdater::Notify(bool isUrgent) {
-    if (_runs >= (isUrgent ? 2 : 1)) return;
-    ++_runs;
+    if (_scheduledRuns >= (isUrgent ? 2 : 1)) return;
+    ++_scheduledRuns;
     if (isUrgent) {
         GetQueue()->Post([self = Self()] { self->Publish(); });
     } else {
-        After(kDelayMicros, [self = Self()] { self->Publish(); });
+        RunAfter(kDelayMicros, [self = Self()] { self->Publish(); });
     }
 }
 
@@ -317,24 +326,24 @@ void DatastoreUpdater::Publish() {
     {
         const ScopedLock guard(_lock);
         changes.swap(_changes);
-        --_runs;
+        --_scheduledRuns;
     }
     if (changes.empty()) return;
     const Ref<Ardel::DataArray<Ardel::KeyAnyValue>> info(new Ardel::DataArray<Ardel::KeyAnyValue>);
     for (const auto& [cluster, change] : changes) {
-        const Ref<Ardel::DataArray<Ardel::DynamicProperty>> facts(new Ardel::DataArray<Ardel::DynamicProperty>);
+        const Ref<Ardel::DataArray<Ardel::DynamicProperty>> properties(new Ardel::DataArray<Ardel::DynamicProperty>);
         const auto add = [&](const char* name, Ardel::Any* value) {
-            const Ref<Ardel::DynamicProperty> fact(new Ardel::DynamicProperty);
-            fact->name = std::string(name);
-            fact->value = value;
-            facts->push_back(fact);
+            const Ref<Ardel::DynamicProperty> property(new Ardel::DynamicProperty);
+            property->name = std::string(name);
+            property->value = value;
+            properties->push_back(property);
         };
         add("accessGenNo", new Ardel::Primitive<int>(static_cast<int>(change.accessGeneration)));
         add("membershipUuid", new Ardel::Primitive<std::string>(PexaUuidToText(change.membershipUuid)));
         for (const std::string& datastore : change.datastores) {
             const Ref<Ardel::KeyAnyValue> entry(new Ardel::KeyAnyValue);
             entry->key = datastore;
-            entry->value = facts.Get();
+            entry->value = properties.Get();
             info->push_back(entry);
         }
     }

@@ -1,7 +1,12 @@
-// Tells the host agent, for each storage datastore of this host, what it should know of the cluster that serves it.
+// Keeps the host agent informed about the clusters that serve this host's datastores.
 #pragma once
 
-/// Begins to follow the host's datastores and, for each cluster that serves one, its membership and access generation.
-/// The host agent gets each change as the property "datastore.info": membership changes at once, others within 30 s.
-/// Whatever fails is tried again after 5 s. Once is enough; it goes on as long as the process lives.
+/// Starts to watch this host's datastores and the clusters that serve them. For each datastore, the host agent receives
+/// the property "datastore.info", which contains two facts about the cluster:
+/// - the uuid of the cluster's membership, which is sent immediately after a change
+/// - the cluster's access generation, a number that increases with each change of the ACCESS_GENERATION entry. It is
+///   sent within 30 s after a change.
+///
+/// After a failure, tries again after 5 s. If the host agent could not be reached, sends the property again within 30
+/// s. Further calls of this function do nothing. The datastores are watched until the process exits.
 void InitDatastoreUpdater();

@@ -26,7 +26,8 @@ Ref<Welmo::System::WorkQueue> GetQueue(const char* name) {
     return Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({name, 16, 1});
 }
 
-/// An entry whose owner is gone and not yet named anew, in a cluster that is at work.
+/// Returns true if the object has no owner because its cluster is just choosing a new one. A cluster without a
+/// membership entry isn't running, and doesn't choose owners.
 bool IsBetweenOwners(const QUILMEntryHeader& entry, const PEXAUUID& cluster) {
     if (!entry.owner.IsZero()) return false;
     return HeaderWalk(AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster)).Find() != KELM_NOT_FOUND;
@@ -39,11 +40,12 @@ void LogLostDedupData(const PEXAUUID& object, uint32_t state) {
         if (!KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled()) return;
         MainLog().Log(Welmo::LEVEL_VERBOSE, "Deduplicated data is unavailable on '%1': %2", FormatUuidLogArg(&object),
                       state);
-    } catch (const std::exception&) {  // then nobody knows, and the line says nothing else
+    } catch (const std::exception&) {  // if the state of deduplication is unknown, the log message is omitted
     }
 }
 
-/// KELM_ALREADY_IN_PROGRESS: another node is taking the object over. After any failure the status is untouched.
+/// Reads the status of an object from the cluster directory. Returns KELM_ALREADY_IN_PROGRESS if another node is taking
+/// over the object. Leaves `status` unchanged on failure.
 KELM_ReturnStatus ReadObjectState(const PEXAUUID& cluster, const PEXAUUID& object, PexaObjectStatus& status) {
     QuilmFullEntry entry;
     const KELM_ReturnStatus found = FindConfigStatus(object, cluster, entry);
@@ -56,7 +58,7 @@ KELM_ReturnStatus ReadObjectState(const PEXAUUID& cluster, const PEXAUUID& objec
         MainLog().Log(Welmo::LEVEL_WARNING, "ObjectMonitor: Failed to find CONFIG entry for '%1': %2",
                       FormatUuidLogArg(&object), KelmStatusToString(found));
         if (found != KELM_NOT_FOUND) return found;
-        status = {.isGone = true};
+        status = {.isDeleted = true};
         return KELM_OK;
     }
     if (!entry->IsHealthy()) {
@@ -86,7 +88,7 @@ Ref<PexaObjectStateMonitor::StatusChanges> MakeStatusChanges(const std::map<PEXA
     for (const auto& [object, status] : statuses) {
         const Ref<Ardel::Array<bool>> bits(new Ardel::Array<bool>);
         bits->push_back(status.isAccessible);
-        bits->push_back(status.isGone);
+        bits->push_back(status.isDeleted);
         const Ref<Ardel::KeyAnyValue> change(new Ardel::KeyAnyValue);
         change->key = PexaUuidToText(object);
         change->value = bits.Get();
@@ -115,7 +117,7 @@ void PexaObjectStateMonitor::Init() {
     _publishing->Post([this] { PublishObjectChanges(); });
 }
 
-// ---- What is watched, and followed in the directory
+// ---- Subscribing to the directory entries of watched objects
 
 void PexaObjectStateMonitor::WatchObject(const PEXAUUID& cluster, const PEXAUUID& object) {
     Watch added;
@@ -131,10 +133,11 @@ void PexaObjectStateMonitor::WatchObject(const PEXAUUID& cluster, const PEXAUUID
         watch.subscription = std::make_shared<EntrySubscription>();
         added = watch;
     }
-    Follow(object, added);
+    SubscribeToObject(object, added);
 }
 
-// Whoever subscribes holds the subscription: should the object be unwatched meanwhile, it ends when they are through.
+// Another thread may still be subscribing to the object. That thread shares ownership of the subscription, so the
+// subscription ends when the thread is done.
 void PexaObjectStateMonitor::UnwatchObject(const PEXAUUID& /*cluster*/, const PEXAUUID& object) {
     Watch ended;
     {
@@ -148,8 +151,8 @@ void PexaObjectStateMonitor::UnwatchObject(const PEXAUUID& /*cluster*/, const PE
                  FormatUuidLogArg(&object), false, ended.count - 1);
 }
 
-void PexaObjectStateMonitor::Follow(const PEXAUUID& object, const Watch& watch) {
-    const QuilmQuery query = WithMarks(EntryOf(QUILM_TYPE_CONFIG_STATUS, object, watch.cluster), 0x28);
+void PexaObjectStateMonitor::SubscribeToObject(const PEXAUUID& object, const Watch& watch) {
+    const QuilmQuery query = WithFlags(EntryOf(QUILM_TYPE_CONFIG_STATUS, object, watch.cluster), 0x28);
     KELM_ReturnStatus status = KELM_FAILURE;
     Welmo::System::RunGuarded(kName, [&] {
         const PexaQuilmUtil::QuilmUtil directory;
@@ -163,7 +166,7 @@ void PexaObjectStateMonitor::Follow(const PEXAUUID& object, const Watch& watch) 
     }
     _logger->Log(Welmo::LEVEL_ERROR, "Failed to watch object '%1': %2", FormatUuidLogArg(&object),
                  KelmStatusToString(status));
-    RepeatLater();
+    RetryLater();
 }
 
 void PexaObjectStateMonitor::QuilmConfigStatusUpdate(const PEXAUUID& object, uint64_t watch, const PEXAUUID& cluster,
@@ -172,47 +175,49 @@ void PexaObjectStateMonitor::QuilmConfigStatusUpdate(const PEXAUUID& object, uin
     const auto known = _watches.find(object);
     if (known != _watches.end() && known->second.number == watch &&
         (status == KELM_IS_ENABLED || status == KELM_IS_DISABLED)) {
-        known->second.isFollowed = status == KELM_IS_ENABLED;
+        known->second.isSubscribed = status == KELM_IS_ENABLED;
         known->second.cluster = cluster;
         known->second.status.reset();
-        if (status == KELM_IS_DISABLED) RepeatLater();  // by the directory
+        if (status == KELM_IS_DISABLED) RetryLater();  // the directory has ended the subscription, so subscribe again
     }
     ReadLater(object, cluster);
 }
 
-void PexaObjectStateMonitor::RepeatLater() {
-    _repeat.Request([this] { Repeat(); });
+void PexaObjectStateMonitor::RetryLater() {
+    _retry.Request([this] { RetryFailures(); });
 }
 
-void PexaObjectStateMonitor::Repeat() {
-    std::vector<std::pair<PEXAUUID, Watch>> missing;
+void PexaObjectStateMonitor::RetryFailures() {
+    std::vector<std::pair<PEXAUUID, Watch>> unsubscribed;
     {
         const ScopedLock guard(_lock);
         for (const auto& [object, watch] : _watches) {
-            if (!watch.isFollowed) {
-                missing.emplace_back(object, watch);
-            } else if (watch.isUnread) {
+            if (!watch.isSubscribed) {
+                unsubscribed.emplace_back(object, watch);
+            } else if (watch.hasReadFailed) {
                 ReadLater(object, watch.cluster);
             }
         }
     }
-    std::map<PEXAUUID, bool> clusters;  // thousands may wait for the same one
-    for (const auto& [object, watch] : missing) {
+    // Maps clusters to whether they are ready. Thousands of objects may belong to the same cluster, so check it only
+    // once.
+    std::map<PEXAUUID, bool> clusters;
+    for (const auto& [object, watch] : unsubscribed) {
         const auto [cluster, isNew] = clusters.try_emplace(watch.cluster);
         if (isNew) cluster->second = CheckClusterReady(watch.cluster) == KELM_OK;
         if (cluster->second) {
-            Follow(object, watch);
+            SubscribeToObject(object, watch);
         } else {
-            RepeatLater();
+            RetryLater();
         }
     }
 }
 
-// ---- What state it is in
+// ---- Reading the status of watched objects
 
 void PexaObjectStateMonitor::ReadLater(const PEXAUUID& object, const PEXAUUID& cluster) {
-    if (_changed.empty()) _reading->Post([this] { ReadChangedObjects(); });
-    _changed[object] = cluster;
+    if (_objectsToRead.empty()) _reading->Post([this] { ReadChangedObjects(); });
+    _objectsToRead[object] = cluster;
 }
 
 void PexaObjectStateMonitor::ReadChangedObjects() {
@@ -220,25 +225,25 @@ void PexaObjectStateMonitor::ReadChangedObjects() {
     ConfigStatusCallback callback;
     {
         const ScopedLock guard(_lock);
-        changed.swap(_changed);
+        changed.swap(_objectsToRead);
         callback = _configStatusCallback;
     }
     for (const auto& [object, cluster] : changed) Read(object, cluster, callback);
 }
 
 void PexaObjectStateMonitor::Read(const PEXAUUID& object, PEXAUUID cluster, const ConfigStatusCallback& callback) {
-    const auto report = [&](bool isFollowed) {
+    const auto report = [&](bool isSubscribed) {
         _logger->Log(Welmo::LEVEL_TRIVIA, "ExecuteObjConfigStatusCallback object %1, cluster %2, ontrack %3",
-                     FormatUuidLogArg(&object), FormatUuidLogArg(&cluster), isFollowed);
-        if (callback) Welmo::System::RunGuarded(kName, [&] { callback(object, cluster, isFollowed); });
+                     FormatUuidLogArg(&object), FormatUuidLogArg(&cluster), isSubscribed);
+        if (callback) Welmo::System::RunGuarded(kName, [&] { callback(object, cluster, isSubscribed); });
     };
     uint64_t number = 0;
     {
         const ScopedLock guard(_lock);
         const auto watch = _watches.find(object);
-        if (watch != _watches.end() && watch->second.isFollowed) {
+        if (watch != _watches.end() && watch->second.isSubscribed) {
             number = watch->second.number;
-            cluster = watch->second.cluster;  // the event may have been an earlier watch's, in another one
+            cluster = watch->second.cluster;  // the event may come from an earlier watch in another cluster
         }
     }
     if (number == 0) return report(false);
@@ -249,9 +254,9 @@ void PexaObjectStateMonitor::Read(const PEXAUUID& object, PEXAUUID cluster, cons
         const auto known = _watches.find(object);
         if (known != _watches.end() && known->second.number == number) {
             Watch& watch = known->second;
-            watch.isUnread = result != KELM_OK;
-            if (watch.isUnread) {
-                RepeatLater();
+            watch.hasReadFailed = result != KELM_OK;
+            if (watch.hasReadFailed) {
+                RetryLater();
             } else if (watch.status != status) {
                 watch.status = status;
                 RecordObjectChange(object, status);
@@ -261,7 +266,7 @@ void PexaObjectStateMonitor::Read(const PEXAUUID& object, PEXAUUID cluster, cons
     if (result != KELM_ALREADY_IN_PROGRESS) report(true);
 }
 
-// ---- What the host agent hears of it
+// ---- Sending changes to the host agent
 
 void PexaObjectStateMonitor::RecordObjectChange(const PEXAUUID& object, const PexaObjectStatus& status) {
     _unpublished[object] = status;
@@ -285,7 +290,7 @@ void PexaObjectStateMonitor::PublishInit() {
     }
     const ScopedLock guard(_lock);
     _isInitDue = false;
-    // What the agent has heard of objects before this may count for nothing now.
+    // The host agent may have discarded everything that it received before this message, so send all statuses again.
     for (const auto& [object, watch] : _watches) {
         if (watch.status) _unpublished[object] = *watch.status;
     }
@@ -296,23 +301,23 @@ void PexaObjectStateMonitor::PublishObjectChanges() {
     PublishInit();
     Statuses refused;
     for (bool isLast = false; !isLast;) {
-        Statuses portion;
+        Statuses batch;
         {
             const ScopedLock guard(_lock);
             isLast = _unpublished.size() <= kMaxBatch;
-            while (!_unpublished.empty() && portion.size() < kMaxBatch) {
-                portion.insert(portion.end(), _unpublished.extract(_unpublished.begin()));
+            while (!_unpublished.empty() && batch.size() < kMaxBatch) {
+                batch.insert(batch.end(), _unpublished.extract(_unpublished.begin()));
             }
         }
-        if (portion.empty()) break;
-        const bool isTaken = Publish(portion);
-        // What an earlier portion had of these objects is old by now.
-        for (const auto& [object, status] : portion) refused.erase(object);
-        if (!isTaken) refused.merge(portion);
+        if (batch.empty()) break;
+        const bool isAccepted = Publish(batch);
+        // If an earlier batch was refused, its statuses of these objects are outdated now, and must not be sent again.
+        for (const auto& [object, status] : batch) refused.erase(object);
+        if (!isAccepted) refused.merge(batch);
     }
     if (refused.empty()) return;
     const ScopedLock guard(_lock);
-    _unpublished.merge(refused);  // newer ones stay
+    _unpublished.merge(refused);  // keeps newer statuses that are already waiting
     PublishLater();
 }
 
@@ -338,17 +343,17 @@ bool PexaObjectStateMonitor::Publish(const Statuses& changes) {
 }
 
 void PexaObjectStateMonitor::SetObjStatusCallback(const StatusCallback& callback) {
-    StatusCallback former = callback;  // goes after the lock
+    StatusCallback previous = callback;  // destroyed after the lock is released
     const ScopedLock guard(_lock);
-    _statusCallback.swap(former);
+    _statusCallback.swap(previous);
 }
 
 void PexaObjectStateMonitor::SetObjConfigStatusCallback(const ConfigStatusCallback& callback) {
-    ConfigStatusCallback former = callback;
+    ConfigStatusCallback previous = callback;
     const ScopedLock guard(_lock);
-    _configStatusCallback.swap(former);
+    _configStatusCallback.swap(previous);
     if (!callback) return;
     for (const auto& [object, watch] : _watches) {
-        if (watch.isFollowed) ReadLater(object, watch.cluster);
+        if (watch.isSubscribed) ReadLater(object, watch.cluster);
     }
 }

@@ -1,4 +1,4 @@
-// Tells the host agent which watched objects can be reached, so that it can care for their virtual machines.
+// Watches storage objects, such as virtual disks, and tells the host agent whether their data is accessible.
 #pragma once
 
 #include <functional>
@@ -10,62 +10,73 @@
 #include "provider/directory/entry_subscription.h"
 #include "provider/util/delayed_work.h"
 
-/// Both false: the object is there, but its data can't be reached.
+/// The status of a storage object. If both fields are false, the object exists, but its data is inaccessible.
 struct PexaObjectStatus {
     bool isAccessible = false;
-    bool isGone = false;
+    bool isDeleted = false;
 
     bool operator==(const PexaObjectStatus&) const = default;
 };
 
-/// An object stays watched until it is unwatched: when its cluster's directory isn't ready, or the host has left the
-/// cluster, it is followed again within 5 s of their return. The host agent gets what has changed 5 s later, together;
-/// what it refuses comes again. While nobody can tell an object's state, the last one holds.
+/// Watches storage objects, and sends changes of their status to the host agent. Changes are collected for 5 s and then
+/// sent together. If the host agent refuses them, they are sent again.
 ///
-/// There is one monitor in the process. All calls may come from any thread, and throw nothing but for want of memory.
+/// An object is watched until UnwatchObject() is called. If the host leaves the object's cluster, or the cluster's
+/// directory becomes unavailable, the monitor waits, and continues within 5 s after the cluster is available again.
+/// While the status of an object can't be read, its last known status remains valid.
+///
+/// There is only one monitor in the process. All functions can be called on any thread. They throw no exceptions,
+/// except if memory runs out.
 class PexaObjectStateMonitor {
 public:
-    /// The uuid of each object, and two booleans: it is accessible, it is gone.
+    /// A list of objects with their new status. Each key is an object's uuid. Each value consists of two booleans,
+    /// which say whether the object is accessible and whether it was deleted.
     using StatusChanges = Ardel::DataArray<Ardel::KeyAnyValue>;
     using StatusCallback = std::function<void(const StatusChanges& published)>;
-    using ConfigStatusCallback = std::function<void(const PEXAUUID& object, const PEXAUUID& cluster, bool isFollowed)>;
+    using ConfigStatusCallback =
+        std::function<void(const PEXAUUID& object, const PEXAUUID& cluster, bool isSubscribed)>;
 
     static PexaObjectStateMonitor* GetInstance();
 
-    /// Tells the host agent that nothing is watched yet, again every 5 s until it has taken that.
+    /// Tells the host agent that the monitor has started and watches no objects yet. Tries again every 5 s until the
+    /// host agent accepts this message.
     void Init();
 
-    /// A zero cluster is the host's first. The agent gets the object's present state, also when it was watched before.
+    /// Starts to watch an object. A zero `cluster` means the host's first cluster. The host agent receives the object's
+    /// current status, even if the object was already watched.
     void WatchObject(const PEXAUUID& cluster, const PEXAUUID& object);
-    /// Once is enough, however often it was watched.
+    /// Stops watching an object, no matter how often WatchObject() was called for it.
     void UnwatchObject(const PEXAUUID& cluster, const PEXAUUID& object);
 
-    /// Hears of each list of changes that the host agent has taken.
+    /// Sets a function that receives each list of changes after the host agent has accepted it.
     void SetObjStatusCallback(const StatusCallback& callback);
-    /// Hears of each watched object now, whenever its entry may have changed, and when it isn't followed any more.
-    /// Calls come one at a time, the last ones still after another function was set.
+    /// Sets a function that is called for each watched object: now, whenever the object's directory entry may have
+    /// changed, and when the subscription to this entry has ended. Calls are made one at a time. The callback that was
+    /// set before may still receive a few calls.
     void SetObjConfigStatusCallback(const ConfigStatusCallback& callback);
 
 private:
     struct Watch {
-        uint64_t number = 0;  // tells it from others of the same object, before and after
+        uint64_t number = 0;  // distinguishes this watch from earlier and later ones of the same object
         int count = 0;
-        PEXAUUID cluster{};                                 // the given one, and from the first event on the real one
-        std::shared_ptr<EntrySubscription> subscription{};  // ends with its last user, who holds no lock then
-        bool isFollowed = false;
-        bool isUnread = false;  // the last attempt failed
+        // The cluster that was passed to WatchObject(). The first event replaces it with the object's actual cluster.
+        PEXAUUID cluster{};
+        // Shared with threads that are subscribing. The last owner must release it without holding the lock.
+        std::shared_ptr<EntrySubscription> subscription{};
+        bool isSubscribed = false;
+        bool hasReadFailed = false;
         std::optional<PexaObjectStatus> status{};
     };
     using Statuses = std::map<PEXAUUID, PexaObjectStatus>;
 
     PexaObjectStateMonitor();
 
-    void Follow(const PEXAUUID& object, const Watch& watch);
+    void SubscribeToObject(const PEXAUUID& object, const Watch& watch);
     void QuilmConfigStatusUpdate(const PEXAUUID& object, uint64_t watch, const PEXAUUID& cluster,
                                  KELM_ReturnStatus status);
-    /// Tries again whatever failed.
-    void Repeat();
-    void RepeatLater();
+    /// Repeats all subscriptions and reads that have failed.
+    void RetryFailures();
+    void RetryLater();
 
     void ReadLater(const PEXAUUID& object, const PEXAUUID& cluster) REQUIRES(_lock);
     void ReadChangedObjects();
@@ -78,15 +89,16 @@ private:
     bool Publish(const Statuses& changes);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    // One item at a time, so that no older state overtakes a newer one. An agent that takes long holds up no reading.
+    // Each of these two queues runs one work item at a time, so that an older status can't replace a newer one. Reading
+    // has its own queue, so that a slow host agent doesn't delay it.
     const Welmo::Ref<Welmo::System::WorkQueue> _reading;
     const Welmo::Ref<Welmo::System::WorkQueue> _publishing;
-    Hostsvc::DelayedWork _repeat{5s};
+    Hostsvc::DelayedWork _retry{5s};
     Hostsvc::DelayedWork _publish{5s};
     Welmo::System::MutexValue _lock;
     std::map<PEXAUUID, Watch> _watches GUARDED_BY(_lock);
     uint64_t _lastWatch GUARDED_BY(_lock) = 0;
-    std::map<PEXAUUID, PEXAUUID> _changed GUARDED_BY(_lock);  // objects to be read, with their clusters
+    std::map<PEXAUUID, PEXAUUID> _objectsToRead GUARDED_BY(_lock);  // maps each object to its cluster
     bool _isInitDue GUARDED_BY(_lock) = false;
     Statuses _unpublished GUARDED_BY(_lock);
     StatusCallback _statusCallback GUARDED_BY(_lock);

@@ -21,24 +21,24 @@ constexpr uint64_t kObjects = 40;
 constexpr uint32_t kServing = 7;
 constexpr uint32_t kAllPathsDown = 0x20;
 
-void WriteState(uint64_t object, uint32_t word, const PEXAUUID& owner) {
+void WriteState(uint64_t object, uint32_t stateBits, const PEXAUUID& owner) {
     PexaConfigurationPolicyState state{};
-    state.state = word;
+    state.state = stateBits;
     state.statePresent = 1;
     Quilm::Directory::Get().WriteEntry(kCluster, Header(QUILM_TYPE_CONFIG_STATUS, Uuid(object), owner),
                                        MakePayload(state));
 }
 
-/// To the other of two nodes, as a cluster does it.
-void Move(uint64_t object, uint32_t word, const PEXAUUID& from, const PEXAUUID& to) {
+/// Moves an object from one node to another, in the same steps as a real cluster.
+void Move(uint64_t object, uint32_t stateBits, const PEXAUUID& from, const PEXAUUID& to) {
     Quilm::Directory& directory = Quilm::Directory::Get();
     directory.WriteEntry(kCluster, Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(object), to));
     directory.RemoveEntry(kCluster, Header(QUILM_TYPE_CONFIG_STATUS, Uuid(object), from));
-    WriteState(object, word, to);
+    WriteState(object, stateBits, to);
     directory.RemoveEntry(kCluster, Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(object), to));
 }
 
-TEST(ObjectStatesRace, TheLastWordOnWatchedObjectsIsTrueAndTheOthersAreNotFollowed) {
+TEST(ObjectStatesRace, ReportsTheFinalStatusAndSubscribesOnlyToWatchedObjects) {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();
@@ -48,12 +48,12 @@ TEST(ObjectStatesRace, TheLastWordOnWatchedObjectsIsTrueAndTheOthersAreNotFollow
     directory.SetNodeUuid(kThisNode);
     directory.JoinCluster(kCluster);
     PexaObjectStateMonitor& monitor = *PexaObjectStateMonitor::GetInstance();
-    std::map<std::string, bool> told;
+    std::map<std::string, bool> reported;
     monitor.SetObjStatusCallback([&](const PexaObjectStateMonitor::StatusChanges& changes) {
         for (const Ardel::KeyAnyValue* change : changes) {
             const auto& bits = dynamic_cast<const Ardel::Array<bool>&>(*change->value);
-            EXPECT_FALSE(bits[1]) << "none was ever gone";
-            told[change->key] = bits[0];
+            EXPECT_FALSE(bits[1]) << "no object was deleted";
+            reported[change->key] = bits[0];
         }
     });
     for (uint64_t object = 0; object < kObjects; ++object) WriteState(object, kServing, kThisNode);
@@ -63,7 +63,7 @@ TEST(ObjectStatesRace, TheLastWordOnWatchedObjectsIsTrueAndTheOthersAreNotFollow
     Welmo::Test::RunTogether(kThreads, [&](int thread) {
         for (int round = 0; round < kRounds; ++round) {
             for (uint64_t object = 0; object < kObjects; ++object) {
-                if (thread == 0) {  // in the end the even ones serve
+                if (thread == 0) {  // after the last round, only the objects with even numbers are accessible
                     const bool serves = (object + static_cast<uint64_t>(round)) % 2 == 1;
                     const bool isBack = round % 2 == 1;
                     Move(object, serves ? kServing : kAllPathsDown, isBack ? kOtherNode : kThisNode,
@@ -90,14 +90,14 @@ TEST(ObjectStatesRace, TheLastWordOnWatchedObjectsIsTrueAndTheOthersAreNotFollow
     Welmo::Test::SimulatedClock::Advance(30'000'000);
     for (uint64_t object = 0; object < kObjects; ++object) {
         if (!watched.contains(Uuid(object))) continue;
-        const auto word = told.find(PexaUuidToText(Uuid(object)));
-        ASSERT_NE(word, told.end()) << object;
-        EXPECT_EQ(word->second, object % 2 == 0) << object;
+        const auto lastReport = reported.find(PexaUuidToText(Uuid(object)));
+        ASSERT_NE(lastReport, reported.end()) << object;
+        EXPECT_EQ(lastReport->second, object % 2 == 0) << object;
     }
-    // Whatever is still subscribed ends with the cluster.
+    // When the host leaves the cluster, the callback is called for each object that still has a subscription.
     std::set<PEXAUUID> ended;
-    monitor.SetObjConfigStatusCallback([&](const PEXAUUID& object, const PEXAUUID&, bool isFollowed) {
-        if (!isFollowed) ended.insert(object);
+    monitor.SetObjConfigStatusCallback([&](const PEXAUUID& object, const PEXAUUID&, bool isSubscribed) {
+        if (!isSubscribed) ended.insert(object);
     });
     directory.LeaveCluster(kCluster);
     Welmo::Test::SimulatedClock::Settle();

@@ -22,7 +22,7 @@ using Texts = std::vector<std::string>;
 namespace {
 
 constexpr size_t kHeaderLength = 24;
-constexpr size_t kMachineLength = 20;  // and a byte for each host
+constexpr size_t kMachineLength = 20;  // bytes for each machine, plus one for each host
 
 struct Machine {
     PEXAUUID uuid{};
@@ -30,7 +30,8 @@ struct Machine {
     const Texts* objects = nullptr;
 };
 
-/// Refuses what doesn't fit together, but for sizes beyond the last machine.
+/// Converts the arguments of QueryPexaBlncStats() to a list of machines. Throws InvalidArgument if `vms` and `sizes`
+/// don't match, but ignores additional sizes.
 std::vector<Machine> ReadMachines(const BalanceStatistics::Pairs& vms, const BalanceStatistics::Pairs& sizes) {
     if (vms.size() > sizes.size()) Ardel::ThrowInvalidArgument("sizes");
     std::vector<Machine> machines(vms.size());
@@ -40,14 +41,14 @@ std::vector<Machine> ReadMachines(const BalanceStatistics::Pairs& vms, const Bal
         if (objects == nullptr || !PexaUuidFromText(vm->key, machines[i].uuid)) Ardel::ThrowInvalidArgument("vms");
         const auto* size = sizes[i] != nullptr ? dynamic_cast<Ardel::Primitive<long>*>(sizes[i]->value.Get()) : nullptr;
         if (size == nullptr || size->GetValue() < 0) Ardel::ThrowInvalidArgument("sizes");
-        constexpr long kMost = std::numeric_limits<uint32_t>::max();
-        machines[i].kilobytes = static_cast<uint32_t>(std::min(size->GetValue() / 1024, kMost));
+        constexpr long kMaxKilobytes = std::numeric_limits<uint32_t>::max();
+        machines[i].kilobytes = static_cast<uint32_t>(std::min(size->GetValue() / 1024, kMaxKilobytes));
         machines[i].objects = objects;
     }
     return machines;
 }
 
-/// As it lies in memory: the lowest byte comes first.
+/// Appends the bytes of `value` to the record, lowest byte first.
 template <class Value>
 void Append(Ardel::Binary& record, const Value& value) {
     const auto* bytes = reinterpret_cast<const unsigned char*>(&value);
@@ -72,8 +73,8 @@ MemberSites SplitMembersByFaultDomain(const Texts& members, const PEXAUUID& faul
         Sites& site = sites.emplace_back(NO_SITE);
         PEXAUUID node{};
         if (!PexaUuidFromText(member, node)) continue;
-        QuilmQuery query = WithMarks(OwnEntry(QUILM_TYPE_NODE_FAULT_DOMAIN, node), 0x04);
-        query.owner = node;  // its own, not this host's
+        QuilmQuery query = WithFlags(OwnEntry(QUILM_TYPE_NODE_FAULT_DOMAIN, node), 0x04);
+        query.owner = node;  // the entry of that node, not of this host
         EntryWalk entry(query);
         QuilmPayload<QuilmNodeFaultDomain> record;
         if (entry.Find() != KELM_OK || !entry->IsHealthy() || record.Read(*entry) != KELM_OK) continue;
@@ -107,7 +108,7 @@ Ref<BlncStats> BalanceStatistics::QueryPexaBlncStats(const Texts& members, const
     uint64_t used = 0;
     if (!site.isClient) {
         if (const auto status = Pexa_GetCapacityWithCondition(0, 0, &capacity, &used, 0, 0, 0, 0, 0, 1)) {
-            Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host's capacity is not known: " +
+            Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to read the host's capacity: " +
                                                                 std::string(KelmStatusToString(status)));
         }
     }

@@ -1,4 +1,5 @@
-// Tells whoever places virtual machines which hosts suit each of them.
+// Helps the cluster's scheduler to place virtual machines: determines which hosts are suitable for each machine,
+// because they are in a site where its objects can be used.
 #pragma once
 
 #include "platform/object_framework/values.h"
@@ -8,13 +9,14 @@
 
 namespace Hostsvc {
 
-/// For each of a list of hosts the site that it is in, or NO_SITE.
+/// The site of each host in a list of hosts, or NO_SITE if the host's site is unknown.
 using MemberSites = std::vector<Sites>;
 
-/// For a client of the cluster, whose list has the text "1" where the second site begins. The position is one in the
-/// client's own site.
+/// Returns the site of each member host, as seen by a client of a stretched cluster, which has two sites. In `members`,
+/// the second site begins at the text "1". `position` is the index of a member in the client's own site.
 MemberSites SplitMembersByIndex(const std::vector<std::string>& members, int position);
-/// By what the cluster's directory says of the hosts.
+/// Returns the site of each member host, as stored in the cluster's directory. Hosts in `faultDomain` are in this
+/// host's own site.
 MemberSites SplitMembersByFaultDomain(const std::vector<std::string>& members, const PEXAUUID& faultDomain);
 
 class BalanceStatistics : public Component {
@@ -26,8 +28,10 @@ public:
                       const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _clusterQueries(clusterQueries), _readLocality(readLocality), _logger(logger) {}
 
-    /// `vms` has the objects of each machine by its uuid, `sizes` in the same order its bytes. Lists that don't fit
-    /// together are refused as InvalidArgument; sizes beyond the last machine don't count.
+    /// Returns for each virtual machine which of the `members` are suitable hosts. `vms` contains the machines' uuids
+    /// with their objects, and `sizes` the machines' sizes in bytes, in the same order. Throws InvalidArgument if the
+    /// two lists don't match, but ignores additional sizes. `splitPosition` is used only on a client of a stretched
+    /// cluster: see SplitMembersByIndex().
     Welmo::Ref<Kor::Pexa::Host::BlncStats> QueryPexaBlncStats(const std::vector<std::string>& members, const Pairs& vms,
                                                               const Pairs& sizes, int splitPosition) const;
 

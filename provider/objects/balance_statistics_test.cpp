@@ -5,7 +5,7 @@
 namespace Hostsvc {
 namespace {
 
-TEST(BalanceStatistics, ClientsAreDividedByTheMarker) {
+TEST(BalanceStatistics, DeterminesMemberSitesForClientsOfAStretchedCluster) {
     const std::vector<std::string> marked = {"a", "b", "1", "d", "1"};
     const MemberSites first = {OWN_SITE, OWN_SITE, OTHER_SITE, OTHER_SITE, OTHER_SITE};
     const MemberSites second = {OTHER_SITE, OTHER_SITE, OWN_SITE, OWN_SITE, OWN_SITE};

@@ -27,7 +27,8 @@ namespace {
 
 constexpr int kMaxFailures = 3;
 
-/// Half of them may be lost, but one must stay to decide.
+/// Returns how many of `count` fault domains, or nodes, an object should be able to lose: one less than half of them,
+/// so that a majority remains, and at most 3.
 int GetFailures(std::size_t count) { return std::clamp(static_cast<int>(count) / 2 - 1, 0, kMaxFailures); }
 
 }  // namespace
@@ -68,7 +69,7 @@ bool MetadataObjects::IsLiveWitness() const {
 
 void MetadataObjects::TriggerMetadataObjectReconfigure(bool checkWitness) {
     constexpr int kMaxRetries = 60;
-    if (!checkWitness) _isOurs = true;
+    if (!checkWitness) _isOwnRequest = true;
     _retries = kMaxRetries;
     Schedule();
 }
@@ -78,22 +79,22 @@ void MetadataObjects::Schedule() {
 }
 
 void MetadataObjects::Run() {
-    const Welmo::System::ScopedLock turn(_turn);
-    const bool isOurs = _isOurs.exchange(false);
+    const Welmo::System::ScopedLock workGuard(_workLock);
+    const bool isOwnRequest = _isOwnRequest.exchange(false);
     bool isDone = false;
     int retries = 1;
-    const Welmo::OnExit again([&] {  // also when something is thrown
+    const Welmo::OnExit again([&] {  // runs even if an exception is thrown
         if (isDone || retries <= 0) return;
-        if (isOurs) _isOurs = true;
+        if (isOwnRequest) _isOwnRequest = true;
         Schedule();
     });
     if (CheckClusterReady({}) == KELM_OK) retries = _retries--;
-    isDone = ReconfigureMetadataObject(isOurs);
+    isDone = ReconfigureMetadataObject(isOwnRequest);
 }
 
-bool MetadataObjects::ReconfigureMetadataObject(bool isOurs) const {
+bool MetadataObjects::ReconfigureMetadataObject(bool isOwnRequest) const {
     const bool isReady = CheckClusterReady({}) == KELM_OK;
-    if (isReady && !isOurs && !IsLiveWitness()) return true;
+    if (isReady && !isOwnRequest && !IsLiveWitness()) return true;
     const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
     if (cluster.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Cluster %1 doesn't exist anymore.", cluster);
@@ -215,7 +216,7 @@ bool MetadataObjects::SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& obje
             continue;
         }
         if (std::string reason; !SetObjectPolicy(uuid, policy, reason)) {
-            _logger->Log(Welmo::LEVEL_WARNING, "The policy of object %1 stays: %2", uuid, reason);
+            _logger->Log(Welmo::LEVEL_WARNING, "Failed to change the policy of object %1: %2", uuid, reason);
             isDone = false;
         }
     }

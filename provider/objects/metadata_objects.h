@@ -1,4 +1,6 @@
-// Keeps the policies of the datastores' own objects in step with the cluster's shape.
+// Adjusts the storage policies of the datastores' metadata objects when the cluster's nodes or fault domains change.
+// These are the internal objects that each datastore needs, so they should tolerate as many failures as the cluster
+// allows.
 #pragma once
 
 #include <atomic>
@@ -13,57 +15,63 @@
 
 namespace Hostsvc {
 
-/// By node uuid: the fault domains of the nodes in service. Without a name, a node is one of its own.
+/// The fault domain of a node. An empty `name` means that the node is a fault domain of its own.
 struct NodeFaultDomain {
     std::string id{};
     std::string name{};
 };
+/// The fault domains of all nodes that aren't in maintenance mode, by node uuid.
 using NodeFaultDomains = std::map<std::string, NodeFaultDomain>;
 
-/// How much an object that everybody needs can bear to lose, as a policy: as much as the cluster can, and no less than
-/// `defaultFailures`.
+/// Returns the policy for metadata objects in a cluster with one site. It tolerates as many failures as the cluster
+/// allows, and at least `defaultFailures`, but never more than 3.
 std::string MakeMetadataObjectPolicy(const NodeFaultDomains& nodes, uint32_t defaultFailures);
-/// The same with two sites and a witness: one site, and as much as the smaller one can.
+/// Returns the policy for metadata objects in a stretched cluster, which has two sites and a witness. It tolerates the
+/// loss of one site and, in the remaining site, as many failures as the smaller site allows.
 std::string MakeStretchedMetadataObjectPolicy(const NodeFaultDomains& nodes);
 
-/// Runs 5 s after somebody asked for it; who asks meanwhile is served by the same run. What can't be read or changed
-/// then is tried again, every 5 s for five minutes, not counting those in which the cluster's directory isn't ready: an
-/// object may be without an owner. Where the cluster can't be read whole, nothing is changed.
+/// Updates the policies 5 s after a request, together for all requests that arrive meanwhile. If something can't be
+/// read or changed, for example because an object has no owner at the moment, retries every 5 s for 5 minutes. The time
+/// during which the cluster's directory isn't ready doesn't count. If the list of nodes can't be read completely,
+/// changes nothing.
 class MetadataObjects : public Component {
 public:
     MetadataObjects(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// The cluster's shape may have changed. With `checkWitness`, because all hosts hear of it: then one does the work,
-    /// the cluster's first witness in service, and without one nobody.
+    /// Requests an update because the cluster may have changed. `checkWitness` means that all hosts have received the
+    /// same event, so that only one of them should do the work: the cluster's first witness that isn't in maintenance
+    /// mode. Without such a witness, no host does it.
     void TriggerMetadataObjectReconfigure(bool checkWitness);
     void Stop() override { _work.Stop(); }
 
 private:
-    /// By datastore uuid.
+    /// The metadata objects of each datastore, by the datastore's uuid.
     using Objects = std::map<std::string, std::vector<PEXAUUID>>;
 
     void Schedule();
     void Run();
-    /// Throws PexaCtlException when nobody can tell.
+    /// Returns true if this host is the cluster's first witness that isn't in maintenance mode. Throws PexaCtlException
+    /// if the cluster's directory can't be read.
     bool IsLiveWitness() const;
-    /// False: it has to be tried again.
-    bool ReconfigureMetadataObject(bool isOurs) const;
-    /// False: not all that there are.
+    /// Returns false if the update has to be retried.
+    bool ReconfigureMetadataObject(bool isOwnRequest) const;
+    /// Returns false if some objects could not be looked up.
     bool FindMetadataObjects(const std::string& cluster, Objects& objects) const;
-    /// False: it can't be read whole.
+    /// Returns false if the cluster's directory could not be read completely.
     bool CollectNodeFaultDomains(NodeFaultDomains& nodes) const;
-    /// 0 without a default policy; none when nobody can tell.
+    /// Returns how many failures the datastore's default policy tolerates, or 0 if there is no default policy. Returns
+    /// nothing if the default policy could not be read.
     std::optional<uint32_t> GetDatastoreDefaultHft(const std::string& datastore) const;
-    /// False: one of them has to be tried again.
+    /// Returns false if the policy of an object has to be set again later.
     bool SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _work{5s};
-    std::atomic<bool> _isOurs{false};  // asked for by this host itself: it needs no witness
-    std::atomic<int> _retries{0};      // that are left
-    Welmo::System::MutexValue _turn;   // held by the work
+    std::atomic<bool> _isOwnRequest{false};  // made by this host itself, so no witness is needed
+    std::atomic<int> _retries{0};            // remaining retries
+    Welmo::System::MutexValue _workLock;     // held while policies are being updated
 };
 
 }  // namespace Hostsvc

@@ -5,7 +5,7 @@
 namespace Hostsvc {
 namespace {
 
-/// So many nodes in each fault domain.
+/// Returns nodes with their fault domains. `domains` contains the number of nodes for each fault domain.
 NodeFaultDomains Nodes(const std::map<std::string, int>& domains) {
     NodeFaultDomains nodes;
     for (const auto& [name, count] : domains) {
@@ -14,7 +14,7 @@ NodeFaultDomains Nodes(const std::map<std::string, int>& domains) {
     return nodes;
 }
 
-TEST(MetadataObjects, BearWhatTheClusterCan) {
+TEST(MetadataObjects, TolerateAsManyFailuresAsTheClusterAllows) {
     const auto count = [](int domains, uint32_t defaultFailures) {
         std::map<std::string, int> sites;
         for (int i = 0; i < domains; ++i) sites["d" + std::to_string(i)] = 2;
@@ -31,7 +31,7 @@ TEST(MetadataObjects, BearWhatTheClusterCan) {
     EXPECT_EQ(count(2, 7), 3);
 }
 
-TEST(MetadataObjects, BearALostSiteAndWhatTheSmallerSiteCan) {
+TEST(MetadataObjects, TolerateALostSiteAndFailuresInTheSmallerSite) {
     for (const auto& [sites, rest] : std::initializer_list<std::pair<std::map<std::string, int>, const char*>>{
              {{{"a", 2}, {"b", 1}}, "(\"forceProvisioning\" i1))"},
              {{{"a", 4}, {"b", 3}}, "(\"subFailuresToTolerate\" i0))"},

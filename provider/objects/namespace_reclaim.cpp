@@ -20,7 +20,7 @@ namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 namespace {
 
 constexpr size_t kMaxNamespaces = 10;
-constexpr uint32_t kSmallFigure = 5;  // not worth it
+constexpr uint32_t kSmallFigure = 5;  // up to this figure, reclaiming isn't worthwhile
 constexpr uint32_t kReclaimRate = 10'485'760;
 
 }  // namespace
@@ -33,19 +33,19 @@ void NamespaceReclaimWorker::PollAndReclaimNamespaces() {
     try {
         std::vector<std::string> mounted;
         if (const KELM_ReturnStatus status = PexaUtil::GetMountedNamespaces(_containerId, mounted)) {
-            _logger->Log(Welmo::LEVEL_INFO, "The namespaces of datastore %1 can't be listed: %2", _containerId,
+            _logger->Log(Welmo::LEVEL_INFO, "Failed to list the namespaces of datastore %1: %2", _containerId,
                          KelmStatusToString(status));
             return;
         }
         const std::vector<NamespaceItem> current = FormCurrentReclaimList(mounted);
         if (std::exchange(_isFirstPoll, false)) {
-            for (const std::string& name : mounted) _switchedOn[name] = false;
+            for (const std::string& name : mounted) _autoUnmapped[name] = false;
         }
-        const auto old = _switchedOn;
+        const auto old = _autoUnmapped;
         for (const auto& [name, isOn] : old) {
             if (std::ranges::count(current, name, &NamespaceItem::name) != 0) continue;
-            // It may be deleted, and fail each time: one attempt has to do.
-            if (std::ranges::count(mounted, name) == 0) _switchedOn.erase(name);
+            // Try only once for a namespace that isn't mounted: it may have been deleted, and then every attempt fails.
+            if (std::ranges::count(mounted, name) == 0) _autoUnmapped.erase(name);
             DisableNamespaceAutoUnmap(name);
         }
         for (const NamespaceItem& item : current) {
@@ -86,19 +86,19 @@ std::vector<NamespaceReclaimWorker::NamespaceItem> NamespaceReclaimWorker::FormC
 }
 
 void NamespaceReclaimWorker::EnableNamespaceAutoUnmap(const std::string& name) {
-    _switchedOn[name] = false;
+    _autoUnmapped[name] = false;
     if (PexaUtil::EnableNamespaceAutoUnmap(_containerId, name, kReclaimRate) == KELM_OK) {
-        _switchedOn[name] = true;
+        _autoUnmapped[name] = true;
         return;
     }
-    _switchedOn.erase(name);
+    _autoUnmapped.erase(name);
     _logger->Log(Welmo::LEVEL_INFO, "%1 failed to enable auto-unmap on namespace %2 with bandwidth %3",
                  "PollAndReclaimNamespaces", name, kReclaimRate);
 }
 
 void NamespaceReclaimWorker::DisableNamespaceAutoUnmap(const std::string& name) {
     if (PexaUtil::DisableNamespaceAutoUnmap(_containerId, name) == KELM_OK) {
-        _switchedOn.erase(name);
+        _autoUnmapped.erase(name);
         return;
     }
     _logger->Log(Welmo::LEVEL_INFO, "%1 failed to disable auto-unmap on namespace %2", "PollAndReclaimNamespaces",
@@ -117,7 +117,7 @@ void NamespaceReclaimController::ScheduleNamespaceReclaim() {
 }
 
 void NamespaceReclaimController::PollAndReclaimDatastores() {
-    const ScopedLock turn(_turn);
+    const ScopedLock workGuard(_workLock);
     try {
         if (!_state->IsPexaEnabled()) return;
         const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();

@@ -1,4 +1,5 @@
-// Gives the space that machines have freed in the datastores back to the storage pool.
+// Returns space that virtual machines have freed in the datastores to the storage pool. To do so, turns on automatic
+// unmapping in the kernel for the parts of a datastore (namespaces) where this is most worthwhile.
 #pragma once
 
 #include <map>
@@ -13,14 +14,16 @@
 
 namespace Hostsvc {
 
-/// One local datastore. Of its namespaces, the ten with the most to give back have automatic unmapping on; what was
-/// switched on is remembered until it is off. An unmounted one is switched off once, whether or not that works. What an
-/// earlier daemon has left on, the first poll finds.
+/// Controls automatic unmapping in one local datastore. It is on for the ten mounted namespaces with the most
+/// reclaimable space. Each namespace for which it was turned on is remembered until it was turned off successfully. If
+/// a namespace is no longer mounted, there is only one attempt to turn it off. The first poll also turns off what an
+/// earlier daemon has left on.
 class NamespaceReclaimWorker {
 public:
     NamespaceReclaimWorker(const std::string& datastore, const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-    /// What fails is left to the next poll.
+    /// Finds the ten namespaces that would gain the most from automatic unmapping, and turns it on for them and off for
+    /// all others. The next poll retries whatever fails.
     void PollAndReclaimNamespaces();
 
 private:
@@ -29,19 +32,21 @@ private:
         uint64_t reclaimable = 0;
     };
 
-    /// The most first.
+    /// Returns the namespaces that should have automatic unmapping, beginning with the most reclaimable space.
     std::vector<NamespaceItem> FormCurrentReclaimList(const std::vector<std::string>& mounted) const;
     void EnableNamespaceAutoUnmap(const std::string& name);
     void DisableNamespaceAutoUnmap(const std::string& name);
 
     const std::string _containerId;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    /// By name: true, or false where nobody knows: at first, and where a call failed half-way.
-    std::map<std::string, bool> _switchedOn;
+    /// The namespaces for which automatic unmapping may be on, by name. The value is true if it is known to be on. It
+    /// is false if this is unknown, which happens after the daemon's start or if a call throws an exception.
+    std::map<std::string, bool> _autoUnmapped;
     bool _isFirstPoll = true;
 };
 
-/// Polls every 300 s, where the feature's switch is on and the product is enabled.
+/// Polls all local datastores every 300 s, if the feature's switch is on. Does nothing while the product is disabled on
+/// this host.
 class NamespaceReclaimController : public Component {
 public:
     NamespaceReclaimController(const Welmo::Ref<HostState>& state, const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
@@ -59,9 +64,10 @@ private:
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _next{300s};
-    Welmo::System::MutexValue _turn;  // held by the work
-    /// By datastore uuid. A datastore that another cluster serves since keeps its worker.
-    std::map<std::string, NamespaceReclaimWorker> _workers GUARDED_BY(_turn);
+    Welmo::System::MutexValue _workLock;  // held while a poll is running
+    /// One worker for each datastore, by datastore uuid. A datastore keeps its worker even if another cluster provides
+    /// it now.
+    std::map<std::string, NamespaceReclaimWorker> _workers GUARDED_BY(_workLock);
 };
 
 }  // namespace Hostsvc

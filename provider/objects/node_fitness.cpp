@@ -12,7 +12,8 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-/// Components inside and outside a fault domain; -1 for none there.
+/// Counts an object's up-to-date components inside and outside a fault domain. A count of -1 means that the object has
+/// no components there at all.
 struct Sides {
     const PEXAUUID faultDomain;
     const uint64_t referenceValue;
@@ -40,7 +41,7 @@ struct Sides {
 
 }  // namespace
 
-bool DependsOnFaultDomain(const PexaDobmNode& root, const PEXAUUID& faultDomain) {
+bool DependsOnOtherFaultDomains(const PexaDobmNode& root, const PEXAUUID& faultDomain) {
     Sides sides{faultDomain, root.referenceValue};
     const PexaDobmNode* first = root.firstChild;
     if (root.subConfiguration == 0) {
@@ -74,13 +75,13 @@ void NodeFitness::Schedule() {
 }
 
 void NodeFitness::ComputeObjectAvailabilityScores() {
-    const ScopedLock turn(_turn);
+    const ScopedLock workGuard(_workLock);
     Changes changes;
     {
         const ScopedLock guard(_lock);
         std::swap(changes, _changes);
     }
-    Changes left = changes;  // when something is thrown, all
+    Changes left = changes;  // if an exception is thrown, all of them are evaluated again
     const Welmo::OnExit again([&] {
         if (left.objects.empty() && !left.isAll) return;
         {
@@ -102,12 +103,12 @@ void NodeFitness::ComputeObjectAvailabilityScores() {
 }
 
 NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) {
-    std::set<PEXAUUID> leaning;
+    std::set<PEXAUUID> dependent;
     std::vector<PEXAUUID> damaged;
     const KELM_ReturnStatus status = VisitQuilmObjects(
         true,
         [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
-            if (DependsOnFaultDomain(root, faultDomain)) leaning.insert(entry.uuid);
+            if (DependsOnOtherFaultDomains(root, faultDomain)) dependent.insert(entry.uuid);
             return true;
         },
         &damaged);
@@ -120,28 +121,28 @@ NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) 
         return {.isAll = true};
     }
     for (const PEXAUUID& uuid : damaged) {
-        if (_leaning.contains(uuid)) leaning.insert(uuid);
+        if (_dependentObjects.contains(uuid)) dependent.insert(uuid);
     }
-    _leaning = std::move(leaning);
+    _dependentObjects = std::move(dependent);
     return {};
 }
 
 NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) {
     Changes unread;
     for (const PEXAUUID& uuid : objects) {
-        bool isLeaning = _leaning.contains(uuid);  // stays so while its layout is damaged
+        bool isDependent = _dependentObjects.contains(uuid);  // keeps its value if the object's layout is damaged
         const KELM_ReturnStatus status = VisitQuilmObject(
             uuid,
             [&](const QUILMEntryHeader&, const PexaDobmNode& root) {
-                isLeaning = DependsOnFaultDomain(root, faultDomain);
+                isDependent = DependsOnOtherFaultDomains(root, faultDomain);
                 return true;
             },
             true);
         if (status == KELM_OK || status == KELM_NOT_FOUND) {
-            if (isLeaning && status == KELM_OK) {
-                _leaning.insert(uuid);
+            if (isDependent && status == KELM_OK) {
+                _dependentObjects.insert(uuid);
             } else {
-                _leaning.erase(uuid);
+                _dependentObjects.erase(uuid);
             }
         } else if (status != KELM_SHUTTING_DOWN) {
             _logger->Log(Welmo::LEVEL_VERBOSE, "Failed to query object %1 during fitness refresh %2",
@@ -153,8 +154,8 @@ NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, co
 }
 
 KELM_ReturnStatus NodeFitness::UpdateNodeFitness() const {
-    _logger->Log(Welmo::LEVEL_INFO, "Updating node fitness value to %1", _leaning.size());
-    return KelmCtl::Pexa::PexaUtil::UpdateNodeFitnessEntry({static_cast<uint32_t>(_leaning.size())});
+    _logger->Log(Welmo::LEVEL_INFO, "Updating node fitness value to %1", _dependentObjects.size());
+    return KelmCtl::Pexa::PexaUtil::UpdateNodeFitnessEntry({static_cast<uint32_t>(_dependentObjects.size())});
 }
 
 }  // namespace Hostsvc

@@ -1,4 +1,5 @@
-// Tells the cluster how many of this host's objects lean towards other fault domains.
+// Publishes how many of this host's objects depend on other fault domains, because most of their up-to-date data is
+// there.
 #pragma once
 
 #include <set>
@@ -13,38 +14,40 @@
 
 namespace Hostsvc {
 
-/// An object that has components on both sides, and more of them up to date outside this fault domain than in it.
-bool DependsOnFaultDomain(const PexaDobmNode& root, const PEXAUUID& faultDomain);
+/// Returns true if the object has components both inside and outside `faultDomain`, and more up-to-date components
+/// outside than inside.
+bool DependsOnOtherFaultDomains(const PexaDobmNode& root, const PEXAUUID& faultDomain);
 
-/// Follows the objects that this host owns: what has changed is looked at 2 s later, together, and the count published
-/// each time. What can't be read or published comes again; an object whose layout is damaged counts as it did before.
+/// Watches the objects that this host owns. 2 s after a change, evaluates all changed objects together and publishes
+/// the new count. If an object can't be read or the count can't be published, retries. An object whose layout is
+/// damaged keeps its last result.
 class NodeFitness : public Component {
 public:
     NodeFitness(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// An event of such an object's entry, on the directory's queue.
+    /// Handles a change of the directory entry of an object that this host owns. Called on the directory's queue.
     void PostLocalObjectUpdate(const EntryEvent& event);
     void Stop() override { _work.Stop(); }
 
 private:
     struct Changes {
         std::set<PEXAUUID> objects{};
-        bool isAll = false;  // nobody knows which
+        bool isAll = false;  // any object may have changed
     };
 
     void Schedule();
     void ComputeObjectAvailabilityScores();
-    /// The first two give back what is to be looked at again.
-    Changes ScanLocalObjects(const PEXAUUID& faultDomain) REQUIRES(_turn);
-    Changes Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) REQUIRES(_turn);
-    KELM_ReturnStatus UpdateNodeFitness() const REQUIRES(_turn);
+    /// These two functions return the objects that could not be read and have to be evaluated again.
+    Changes ScanLocalObjects(const PEXAUUID& faultDomain) REQUIRES(_workLock);
+    Changes Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) REQUIRES(_workLock);
+    KELM_ReturnStatus UpdateNodeFitness() const REQUIRES(_workLock);
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _work{2s};
-    Welmo::System::MutexValue _turn;  // held by the work
-    std::set<PEXAUUID> _leaning GUARDED_BY(_turn);
+    Welmo::System::MutexValue _workLock;  // held while objects are being evaluated
+    std::set<PEXAUUID> _dependentObjects GUARDED_BY(_workLock);
     Welmo::System::MutexValue _lock;
     Changes _changes GUARDED_BY(_lock);
 };

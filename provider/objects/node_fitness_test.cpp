@@ -10,7 +10,8 @@ namespace {
 constexpr PEXAUUID kHere{{1, 0}};
 constexpr PEXAUUID kThere{{2, 0}};
 
-/// "h" and "t" are components here and there, in capitals those that count; "(" begins copies of the same.
+/// Returns the layout of an object. In `text`, "h" is a component here and "t" one in another fault domain. Capital
+/// letters are components that are up to date. "(" begins a group of copies.
 PexaDobmNode* Layout(const std::string& text, uint32_t subConfiguration) {
     std::vector<PexaDobmNode> nodes(1);
     nodes[0].subConfiguration = subConfiguration;
@@ -30,7 +31,7 @@ PexaDobmNode* Layout(const std::string& text, uint32_t subConfiguration) {
     return root;
 }
 
-TEST(NodeFitness, CountsObjectsThatLeanAway) {
+TEST(NodeFitness, FindsObjectsThatDependOnOtherFaultDomains) {
     for (const auto& [layout, leans] : std::initializer_list<std::pair<const char*, bool>>{
              {"(hTT", true},
              {"(HTT", true},
@@ -44,7 +45,7 @@ TEST(NodeFitness, CountsObjectsThatLeanAway) {
             SCOPED_TRACE(layout);
             PexaDobmNode* root = Layout(layout, subConfiguration);
             const Welmo::OnExit free([&] { PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root); });
-            EXPECT_EQ(DependsOnFaultDomain(*root, kHere), leans);
+            EXPECT_EQ(DependsOnOtherFaultDomains(*root, kHere), leans);
         }
     }
 }

@@ -9,7 +9,7 @@ bool SetObjectPolicy(const std::string& uuid, const std::string& policy, std::st
     constexpr int kPexa = 3;
     const OwnedText prefix(ObjLib_GetURIPrefix(kPexa));
     if (!prefix) {
-        reason = "The object library has no address for " + uuid;
+        reason = "The object library has no URI prefix for object " + uuid;
         return false;
     }
     MsgList* list = nullptr;

@@ -28,7 +28,8 @@ ObjectProfiles::Object Describe(uint32_t number, const PexaConfigurationPolicy& 
             .generation = static_cast<int>(policy.gavroProfileGenerationNumber)};
 }
 
-/// KELM_OK: it is this host's. KELM_ALREADY_IN_PROGRESS: another node takes it over.
+/// Returns KELM_OK if this host owns the object, KELM_ALREADY_IN_PROGRESS if another node is taking it over, and
+/// KELM_NOT_FOUND if neither is true.
 KELM_ReturnStatus FindOwnPolicy(const PEXAUUID& object) {
     QuilmQuery query = OwnEntry(QUILM_TYPE_POLICY, object);
     QUILMEntryHeader header;
@@ -93,15 +94,15 @@ void PexaObjProfCache::Stop() {
     PexaObjProfCleanup();
 }
 
-template <class Answer>
-auto PexaObjProfCache::Ask(const Answer& answer) {
+template <class Callback>
+auto PexaObjProfCache::QueryCache(const Callback& callback) {
     {
         const ScopedReadLock guard(_lock);
-        if (_isInitialized) return answer(_known);
+        if (_isInitialized) return callback(_known);
     }
     const ScopedWriteLock guard(_lock);
     if (!_isInitialized) PexaObjProfInitLocked();
-    return answer(_known);
+    return callback(_known);
 }
 
 Ref<PexaAssociatedObjectsResult> PexaObjProfCache::GetAssociatedObjects(const std::string& profileId, int generation,
@@ -111,7 +112,7 @@ Ref<PexaAssociatedObjectsResult> PexaObjProfCache::GetAssociatedObjects(const st
     const Ref<PexaAssociatedObjectsResult> page(new PexaAssociatedObjectsResult);
     auto next = static_cast<uint32_t>(start);
     int count = 0;
-    Ask([&](const ObjectProfiles& known) {
+    QueryCache([&](const ObjectProfiles& known) {
         const ObjectProfiles::Profile* profile = known.FindProfile(profileId);
         if (profile == nullptr) return;
         for (auto item = profile->lower_bound(next); item != profile->end() && count < limit; ++item) {
@@ -130,7 +131,7 @@ Ref<PexaAssociatedObjectsResult> PexaObjProfCache::GetAssociatedObjects(const st
 
 Ref<PexaObjProfCache::Infos> PexaObjProfCache::GetAssociatedGavroProfile(const Names& uuids) {
     const Ref<Infos> infos(new Infos);
-    Ask([&](const ObjectProfiles& known) {
+    QueryCache([&](const ObjectProfiles& known) {
         for (const std::string& uuid : uuids) {
             _logger->Log(LEVEL_TRIVIA, "Get object %1 associated profile", uuid);
             const ObjectProfiles::Object* object = known.Find(uuid);
@@ -156,7 +157,8 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
     if (_known.GetAll().empty()) _logger->Log(Welmo::LEVEL_WARNING, "_cache is empty");
     _logger->Log(Welmo::LEVEL_INFO, "Init Pexa object policy cache");
     const PexaQuilmUtil::QuilmUtil directory;
-    // A client owns no objects. What it subscribed to would go on after the host has joined a cluster as a node.
+    // Don't subscribe on a client of the cluster: it owns no objects, and the subscription would continue after the
+    // host has become a node of a cluster.
     constexpr PEXAUUID kFirstCluster{};
     bool isClient = false;
     const char* failure = "Failed to subscribe to QUILM for cache update, status: %1";
@@ -170,7 +172,7 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
             status = PexaObjProfBuildLocked();
         }
     }
-    if (isClient || status == KELM_SHUTTING_DOWN) {  // in no cluster
+    if (isClient || status == KELM_SHUTTING_DOWN) {  // the host isn't a node of a cluster
         _known = {};
         return;
     }
@@ -205,7 +207,7 @@ KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
         const KELM_ReturnStatus status = FindOwnPolicy(missing);
         if (status == KELM_NOT_FOUND) continue;
         if (status == KELM_ALREADY_IN_PROGRESS) {
-            AwaitMoveLocked(missing);
+            RetryRemovalLocked(missing);
         } else if (status != KELM_OK) {
             return status;
         }
@@ -224,7 +226,7 @@ void PexaObjProfCache::PexaObjProfCallback(const EntryEvent& event) {
         PexaObjProfUpdateLocked(*event.entry, event.cluster);
     } else if (event.status == KELM_NOT_FOUND) {
         PexaObjProfRemoveLocked(event.entry->uuid);
-    } else {  // the beginning, the end, or lost events
+    } else {  // the subscription has started or ended, or events were lost
         _isInitialized = false;
     }
 }
@@ -233,7 +235,7 @@ void PexaObjProfCache::PexaObjProfUpdateLocked(const QUILMEntryHeader& header, c
     QuilmFullEntry entry;
     const KELM_ReturnStatus status =
         QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &cluster);
-    if (status == KELM_NOT_FOUND) return;  // its removal comes next
+    if (status == KELM_NOT_FOUND) return;  // the entry was just deleted, and the event for this comes next
     if (status != KELM_OK) {
         _isInitialized = false;
         return;
@@ -259,7 +261,7 @@ void PexaObjProfCache::PexaObjProfRemoveLocked(const PEXAUUID& uuid) {
             _logger->Log(LEVEL_TRIVIA, "%1 is owned by local node", text);
             break;
         case KELM_ALREADY_IN_PROGRESS:
-            AwaitMoveLocked(uuid);
+            RetryRemovalLocked(uuid);
             break;
         case KELM_NOT_FOUND:
             _logger->Log(LEVEL_TRIVIA, "%1 is removed from cache", text);
@@ -271,7 +273,7 @@ void PexaObjProfCache::PexaObjProfRemoveLocked(const PEXAUUID& uuid) {
     }
 }
 
-void PexaObjProfCache::AwaitMoveLocked(const PEXAUUID& uuid) {
+void PexaObjProfCache::RetryRemovalLocked(const PEXAUUID& uuid) {
     _moving.insert(uuid);
     if (!_retryRemovals.Request([self = Ref<PexaObjProfCache>(this)] { self->RetryRemovals(); })) return;
     _logger->Log(Welmo::LEVEL_VERBOSE, "Still objects in owner transferring, will retry remove them %1 seconds later",

@@ -1,4 +1,4 @@
-// Which storage policy profile each of this host's objects has.
+// Caches which storage policy profile each of this host's objects uses.
 #pragma once
 
 #include <map>
@@ -13,17 +13,17 @@
 
 namespace Hostsvc {
 
-/// Objects with their profiles. Each object has a number for as long as it is known, and pages go by these numbers: so
-/// no change shifts an object from one page to another.
+/// Objects with their storage policy profiles. Each object keeps the same number for as long as it is known. Query
+/// results are divided into pages by these numbers, so a change never moves an object to another page.
 class ObjectProfiles {
 public:
     struct Object {
         uint32_t number;
-        std::string profileId;  // empty for none
+        std::string profileId;  // empty if the object has no profile
         int generation;
     };
-    using Objects = std::unordered_map<std::string, Object>;  // by uuid
-    using Profile = std::map<uint32_t, const std::string*>;   // uuids by number
+    using Objects = std::unordered_map<std::string, Object>;  // by object uuid
+    using Profile = std::map<uint32_t, const std::string*>;   // the objects' uuids, by object number
 
     ObjectProfiles() = default;
     ObjectProfiles(ObjectProfiles&&) = default;
@@ -31,7 +31,7 @@ public:
 
     const Object* Find(const std::string& uuid) const;
     const Objects& GetAll() const { return _objects; }
-    /// Null for one that no object has.
+    /// Returns null if no object has this profile.
     const Profile* FindProfile(const std::string& profileId) const;
 
     void Set(const std::string& uuid, const Object& object);
@@ -41,12 +41,12 @@ private:
     void RemoveFromProfile(const Object& object);
 
     Objects _objects;
-    std::map<std::string, Profile> _profiles;  // no empty ones
+    std::map<std::string, Profile> _profiles;  // contains only profiles that have objects
 };
 
-/// Remembers the profiles of the objects that this host owns. From the first question on it follows the directory;
-/// whatever it can't follow makes it read all of them anew for the next one. Questions are answered in full or throw
-/// the system-error fault; a host in no cluster has no objects.
+/// Caches the storage policy profiles of the objects that this host owns. The first query reads them from the cluster's
+/// directory and subscribes to changes. If the cache misses a change, the next query reads everything again. Queries
+/// either return complete results or throw SystemError. A host outside any cluster has no objects.
 class PexaObjProfCache : public Component {
 public:
     using Names = Ardel::Array<std::string>;
@@ -57,20 +57,24 @@ public:
 
     void Stop() override;
 
-    /// A page of the objects with this profile: at most `limit` of them, from the number `start` on. Its offset is the
-    /// start of the next page, or -1 after the last one.
+    /// Returns one page of the objects with this profile: at most `limit` objects, beginning with the object number
+    /// `start`. Returns only objects with this `generation` of the profile, unless it is kAnyGeneration. The result's
+    /// `offset` is the `start` of the next page, or -1 if the page contains fewer than `limit` objects, because there
+    /// are no more. If the last page is full, an empty page follows it.
     Welmo::Ref<Kor::Pexa::Host::PexaAssociatedObjectsResult> GetAssociatedObjects(const std::string& profileId,
                                                                                   int generation, int start, int limit);
-    /// In the order of the uuids. What isn't an object of this host has the empty profile, and -1 for its generation.
+    /// Returns the profile of each object, in the order of `uuids`. For a uuid that isn't an object of this host, the
+    /// profile id is empty and the generation is -1.
     Welmo::Ref<Infos> GetAssociatedGavroProfile(const Names& uuids);
 
-    /// Forgets all: the host has left its cluster.
+    /// Clears the cache, because the host has left its cluster.
     void PexaObjProfCleanup();
 
 private:
-    /// Calls `answer` with what is known, which can't change meanwhile.
-    template <class Answer>
-    auto Ask(const Answer& answer);
+    /// Calls `callback` with the cached objects, after reading them from the directory if necessary. The cache is
+    /// locked during the call.
+    template <class Callback>
+    auto QueryCache(const Callback& callback);
 
     void PexaObjProfInitLocked() REQUIRES(_lock);
     KELM_ReturnStatus PexaObjProfBuildLocked() REQUIRES(_lock);
@@ -78,16 +82,16 @@ private:
     void PexaObjProfUpdateLocked(const QUILMEntryHeader& header, const PEXAUUID& cluster) REQUIRES(_lock);
     void PexaObjProfRemoveLocked(const PEXAUUID& uuid) REQUIRES(_lock);
     void RetryRemovals();
-    void AwaitMoveLocked(const PEXAUUID& uuid) REQUIRES(_lock);
+    void RetryRemovalLocked(const PEXAUUID& uuid) REQUIRES(_lock);
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     EntrySubscription _subscription;
     DelayedWork _retryRemovals{1s};
     Welmo::System::RWLockableObjectImpl _lock;
-    bool _isInitialized GUARDED_BY(_lock) = false;  // _known is what the directory says
+    bool _isInitialized GUARDED_BY(_lock) = false;  // true if _known is up to date
     ObjectProfiles _known GUARDED_BY(_lock);
     uint32_t _nextNumber GUARDED_BY(_lock) = 0;
-    std::set<PEXAUUID> _moving GUARDED_BY(_lock);  // known, but about to get another owner
+    std::set<PEXAUUID> _moving GUARDED_BY(_lock);  // known objects that another node is taking over
 };
 
 }  // namespace Hostsvc

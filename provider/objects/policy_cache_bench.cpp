@@ -1,4 +1,5 @@
-// What it costs to follow objects whose policies change: hardly more for a host with many objects of one profile.
+// Measures how long the cache takes to process changed storage policies. This time should hardly depend on the number
+// of objects with the same profile.
 #include <cstdlib>
 #include <future>
 
@@ -18,7 +19,8 @@ using namespace Quilm::Test;
 
 constexpr uint64_t kChanges = 1'000;
 
-/// Objects of one profile, numbered from `first` on. Some leave it and come back.
+/// A group of `count` objects with the same profile, numbered from `first` on. Change() switches some of them to a
+/// second profile, and the next call switches them back.
 class Profile {
 public:
     Profile(const std::string& id, uint64_t first, uint64_t count) : _first(first), _count(count) {
@@ -28,9 +30,9 @@ public:
         for (uint64_t object = 0; object < count; ++object) Write(object, 0);
     }
 
-    /// Returns when all subscribers know.
+    /// Changes the profile of 1,000 objects, and waits until all subscribers have been notified.
     void Change() {
-        constexpr uint64_t kStep = 7919;  // no two neighbours in a row
+        constexpr uint64_t kStep = 7919;  // distributes the changes over all objects
         _policy = 1 - _policy;
         for (uint64_t i = 0; i < kChanges; ++i) Write(i * kStep % _count, _policy);
         std::promise<void> told;
@@ -66,7 +68,7 @@ int main() {
         return (*page->data)[0]->GetPexaObjects()->size();
     };
     count("small");
-    small.Change();  // the subscription has begun
+    small.Change();  // ensures that the cache has subscribed
     if (count("small") != 0 || count("large") != 100'000) std::abort();
     const bool isKept = Welmo::Test::Compare("1,000 changed policies among 100,000", {"", [&] { large.Change(); }},
                                              {"among 1,000", [&] { small.Change(); }}, 3, 101);

@@ -53,7 +53,7 @@ void ReadLocality::UnregisterObjectConfigStatusCallback() {
     {
         const ScopedLock guard(_lock);
         if (!std::exchange(_isRegistered, false)) return;
-        _followed.clear();
+        _watched.clear();
     }
     PexaObjectStateMonitor::GetInstance()->SetObjConfigStatusCallback(nullptr);
     _logger->Log(Welmo::LEVEL_VERBOSE, "Unregister PexaObjectConfigStatusCallback done");
@@ -64,12 +64,12 @@ void ReadLocality::PexaObjectConfigStatusCallback(const PEXAUUID& object, const 
                  FormatUuidLogArg(&object), isFollowed);
     {
         const ScopedLock guard(_lock);
-        if (!_isRegistered) return;  // a late call
+        if (!_isRegistered) return;  // this call was already in progress when the callback was removed
         if (!isFollowed) {
-            _followed.erase(object);
+            _watched.erase(object);
             return;
         }
-        _followed[object] = {.cluster = cluster, .change = ++_lastChange};
+        _watched[object] = {.cluster = cluster, .change = ++_lastChange};
     }
     _readChanged.Request([self = Ref<ReadLocality>(this)] { self->ReadChangedObjects(); });
 }
@@ -78,7 +78,7 @@ void ReadLocality::ReadChangedObjects() {
     std::vector<std::pair<PEXAUUID, PEXAUUID>> changed;
     {
         const ScopedLock guard(_lock);
-        for (const auto& [object, followed] : _followed) {
+        for (const auto& [object, followed] : _watched) {
             if (!followed.state) changed.emplace_back(object, followed.cluster);
         }
     }
@@ -86,7 +86,7 @@ void ReadLocality::ReadChangedObjects() {
     for (const auto& [object, cluster] : changed) {
         try {
             GetObjectSiteComplianceState(object, cluster, site);
-        } catch (const std::exception& e) {  // then it is read for the next query
+        } catch (const std::exception& e) {  // the next query will read the object instead
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to post readlocality update for object %1: %2",
                          FormatUuidLogArg(&object), e);
         }
@@ -119,14 +119,14 @@ uint8_t ReadLocality::GetObjectSiteComplianceState(const PEXAUUID& object, const
     uint64_t change = 0;
     {
         const ScopedLock guard(_lock);
-        if (const auto known = _followed.find(object); known != _followed.end() && known->second.cluster == cluster) {
+        if (const auto known = _watched.find(object); known != _watched.end() && known->second.cluster == cluster) {
             if (known->second.state && known->second.affinity == affinity) return *known->second.state;
             change = known->second.change;
         }
     }
     const uint8_t state = ComputeSiteComplianceState(object, cluster, affinity);
     const ScopedLock guard(_lock);
-    if (const auto known = _followed.find(object); known != _followed.end() && known->second.change == change) {
+    if (const auto known = _watched.find(object); known != _watched.end() && known->second.change == change) {
         known->second.state = state;
         known->second.affinity = affinity;
     }
@@ -159,7 +159,7 @@ std::optional<PEXAUUID> ReadLocality::GetSiteAffinity(const PEXAUUID& cluster, H
 
 KELM_ReturnStatus ReadLocality::ReadSiteComplianceFromConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster,
                                                                    const PEXAUUID& affinity, uint8_t& state) const {
-    constexpr uint32_t kLastWithoutLocality = 18;  // object version
+    constexpr uint32_t kLastVersionWithoutLocality = 18;  // version of an object's format
     const PexaQuilmUtil::QuilmUtil directory;
     QuilmFullEntry entry;
     if (const KELM_ReturnStatus status = FindConfigStatus(object, cluster, entry)) return status;
@@ -174,7 +174,7 @@ KELM_ReturnStatus ReadLocality::ReadSiteComplianceFromConfigStatus(const PEXAUUI
                      KelmStatusToString(status));
         return status;
     }
-    if (record->objectVersion <= kLastWithoutLocality) return KELM_NOT_FOUND;
+    if (record->objectVersion <= kLastVersionWithoutLocality) return KELM_NOT_FOUND;
     if (!ObjectPolicyState::FromWord(record->state).isAccessible) return KELM_OK;
     if (record->readLocalityFdId.IsZero() || affinity.IsZero()) {
         state = BOTH_SITES;

@@ -57,15 +57,15 @@ void ClusterBandwidth::UpdateDiskGroupResyncBandwidth(const std::string& diskGro
 }
 
 int64_t ClusterBandwidth::Smooth() {
-    constexpr double kOld = 0.9;
-    constexpr double kNew = 0.1;
+    constexpr double kOldWeight = 0.9;
+    constexpr double kNewWeight = 0.1;
     const ScopedLock guard(_lock);
     int64_t mean = 0;
     for (const auto& [diskGroup, bandwidth] : _groups) mean += bandwidth;
     if (!_groups.empty()) mean /= static_cast<int64_t>(_groups.size());
-    _smoothed = _smoothed == 0
-                    ? mean
-                    : static_cast<int64_t>(kOld * static_cast<double>(_smoothed) + kNew * static_cast<double>(mean));
+    _smoothed = _smoothed == 0 ? mean
+                               : static_cast<int64_t>(kOldWeight * static_cast<double>(_smoothed) +
+                                                      kNewWeight * static_cast<double>(mean));
     return _smoothed;
 }
 

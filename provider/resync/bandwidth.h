@@ -1,4 +1,4 @@
-// How fast data is synchronised, as the directory's status entries have it.
+// Reads how fast data is being resynchronized, and estimates how fast waiting work will be done.
 #pragma once
 
 #include <cstdint>
@@ -10,21 +10,25 @@
 
 namespace PexaResync {
 
-/// Bytes a second that are written to a disk group, or to a disk that stands alone.
+/// The average write rates of a disk group or a standalone disk, in bytes per second.
 struct WriteRates {
     uint64_t resync = 0;
     uint64_t total = 0;
 };
 
-/// `diskType` is that of the disk's entry; QUILM_TYPE_DISK stands for a group, by its cache disk. Failures are logged.
+/// Reads the write rates from the cluster's directory. `diskType` is the type of the disk's directory entry. With
+/// QUILM_TYPE_DISK, `uuid` is the cache disk of a disk group. With the other types, it is a standalone disk. Errors are
+/// logged.
 KELM_ReturnStatus ReadWriteRates(uint8_t diskType, const std::string& uuid, WriteRates& rates);
 
-/// What the cluster manages, learned from one query to the next.
+/// Estimates the bandwidth that the cluster has for resynchronization. Each query improves the estimate.
 class ClusterBandwidth {
 public:
-    /// Of each group, a fifth of the highest rate that was ever seen counts.
+    /// Updates the bandwidth of a disk group: it is one fifth of the highest total write rate that the group has ever
+    /// had.
     void UpdateDiskGroupResyncBandwidth(const std::string& diskGroup, uint64_t totalWriteRate);
-    /// Moves a tenth of the way to the mean of all groups, and returns the new value; 0 for none.
+    /// Moves the estimate by one tenth towards the average bandwidth of all disk groups, and returns it in bytes per
+    /// second. The first call returns the average itself. Returns 0 if no group has a known bandwidth.
     int64_t Smooth();
 
 private:

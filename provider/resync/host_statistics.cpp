@@ -13,7 +13,8 @@ namespace PexaResync {
 
 namespace {
 
-/// Adds the disks that this host publishes under this type: there is an entry for each, also with nothing to do.
+/// Adds all disks that this host has published with this entry type to `types`, even those without any data to
+/// resynchronize.
 void PrepareLocalDiskResults(uint8_t entryType, std::map<std::string, uint8_t>& types) {
     QuilmQuery query = OwnEntries(entryType);
     QUILMEntryHeader header;
@@ -25,13 +26,14 @@ void PrepareLocalDiskResults(uint8_t entryType, std::map<std::string, uint8_t>& 
     MainLog().Log(Welmo::LEVEL_ERROR, "resyncMonitor: error with query for disk: %1", KelmStatusToString(status));
 }
 
-/// An object counts once, on the disk of its first component of each status.
+/// Adds the object's resynchronizing components to the statistics of their disks. For each status (active or
+/// suspended), the object itself is counted only once, on the disk of the first such component.
 void AddComponents(const PexaDobmNode& root, std::map<std::string, DiskResyncStats>& disks) {
     bool hasActive = false;
     bool hasSuspended = false;
     for (const PexaDobmNode* node : ListSyncingComponents(root)) {
         const auto disk = disks.find(PexaUuidToText(node->diskUuid));
-        if (disk == disks.end()) continue;  // another host's
+        if (disk == disks.end()) continue;  // the disk belongs to another host
         DiskResyncStats& stats = disk->second;
         if (std::string_view("active") == GetComponentSyncStatus(*node)) {
             stats.activeBytesToSync += GetBytesToSync(*node);

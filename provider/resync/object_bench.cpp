@@ -1,5 +1,5 @@
-// What questions about 50,000 objects cost, as a multiple of decoding how these are laid out, and what it costs to
-// watch 20,000 of them, as a multiple of what the directory does for anybody who follows them.
+// Measures queries about 50,000 objects, compared with the time that it takes just to decode the objects' layouts. Also
+// measures watching 20,000 objects, compared with a single subscription that ignores its events.
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -30,7 +30,7 @@ using Quilm::Directory;
 using Welmo::Test::Compare;
 
 constexpr uint64_t kObjects = 50'000;
-constexpr uint64_t kSyncing = 20;  // one in so many
+constexpr uint64_t kSyncingInterval = 20;  // every 20th object is resynchronizing
 constexpr uint64_t kWatched = 20'000;
 constexpr std::size_t kRounds = 11;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
@@ -59,7 +59,7 @@ void WriteState(const PEXAUUID& cluster, uint64_t object, uint32_t word) {
     Write(cluster, QUILM_TYPE_CONFIG_STATUS, object, MakePayload(state));
 }
 
-/// Two copies on this host's disk.
+/// Returns the layout of an object that has two copies, both of them on the given disk.
 std::vector<uint8_t> Configure(uint64_t object, const PEXAUUID& disk) {
     std::vector<PexaDobmNode> nodes(4);
     nodes[0].uuid = {{object, object}};
@@ -73,7 +73,7 @@ std::vector<uint8_t> Configure(uint64_t object, const PEXAUUID& disk) {
         node.uuid = {{object, copy + 1}};
         node.diskUuid = disk;
         node.state = DOBM_COMPONENT_ACTIVE;
-        if (copy == 0 || object % kSyncing != 0) continue;
+        if (copy == 0 || object % kSyncingInterval != 0) continue;
         node.state = DOBM_COMPONENT_SYNCING;
         node.bytesToSync = 1'000'000 + object;
         node.componentFlags = 0x00010000;
@@ -92,7 +92,7 @@ void Decode(const std::vector<std::vector<uint8_t>>& configurations) {
     }
 }
 
-/// Counts what the monitor has dealt with: their changes are in the batch.
+/// Watches objects with PexaObjectStateMonitor, and waits until the monitor has processed their changes.
 class Watching {
 public:
     explicit Watching(const PEXAUUID& cluster) : _cluster(cluster) {
@@ -105,7 +105,8 @@ public:
     }
     ~Watching() { _monitor.SetObjConfigStatusCallback(nullptr); }
 
-    /// What changes all watched objects once.
+    /// Calls `change`, which must change each watched object once, and waits until the monitor has processed all
+    /// changes.
     void Await(const std::function<void()>& change) {
         _done = std::promise<void>();
         _left = kWatched;
@@ -120,7 +121,7 @@ private:
     std::atomic<uint64_t> _left{0};
 };
 
-/// In each call their other state.
+/// Changes the state of all watched objects. Each call switches between the same two states.
 void ChangeStates(const PEXAUUID& cluster, bool& areServing) {
     areServing = !areServing;
     for (uint64_t object = 1; object <= kWatched; ++object) WriteState(cluster, object, areServing ? 0x7 : 0x20);
@@ -150,17 +151,18 @@ int main() {
 
     const auto decode = [&] { Decode(configurations); };
     PexaResync::SyncingObjectsSummary summary;
-    const auto summarise = [&] {
+    const auto summarize = [&] {
         const auto result = summary.QuerySyncingPexaObjectsSummary(nullptr);
-        if (result->totalObjectsToSync != static_cast<long>(kObjects / kSyncing)) std::abort();
+        if (result->totalObjectsToSync != static_cast<long>(kObjects / kSyncingInterval)) std::abort();
     };
-    bool isKept = Compare("summary of 50,000 objects", {"", summarise}, {"decoding them", decode}, 6, kRounds);
+    bool isKept = Compare("summary of 50,000 objects", {"", summarize}, {"decoding their layouts", decode}, 6, kRounds);
     const auto count = [] {
         PexaResync::HostResyncStats stats;
         if (PexaResync::QueryHostSyncingObjects(stats) != KELM_OK) std::abort();
-        if (stats.disks.begin()->second.activeObjects != kObjects / kSyncing) std::abort();
+        if (stats.disks.begin()->second.activeObjects != kObjects / kSyncingInterval) std::abort();
     };
-    isKept &= Compare("this host's statistics of them", {"", count}, {"decoding them", decode}, 6, kRounds);
+    isKept &=
+        Compare("resync statistics of 50,000 objects", {"", count}, {"decoding their layouts", decode}, 6, kRounds);
 
     const PEXAUUID other = ToUuid(kOther);
     Directory::Get().JoinCluster(other);
@@ -170,7 +172,7 @@ int main() {
     bool areServing = true;
     isKept &= Compare("20,000 watched objects change",
                       {"", [&] { watching.Await([&] { ChangeStates(cluster, areServing); }); }},
-                      {"one idle subscriber for all",
+                      {"one idle subscription",
                        [&, areOthersServing = true]() mutable {
                            ChangeStates(other, areOthersServing);
                            std::promise<void> told;

@@ -23,7 +23,7 @@ uint64_t GetRate(const QUILMEntryHeader& entry) {
     return record.Read(entry) == KELM_OK ? record->avgRecWriteBytesPerSec : 0;
 }
 
-/// Whether synchronisation writes to the disk of this status entry.
+/// Returns true if resynchronization is writing to the disk that this status entry describes.
 bool IsSyncing(const QUILMEntryHeader& entry) {
     return (entry.Type() == QUILM_TYPE_DISK_PERF_TIER_STATUS ? GetRate<QuilmDiskPerfTierStatus>(entry)
                                                              : GetRate<QuilmDiskCapacityTierStatus>(entry)) != 0;
@@ -51,14 +51,14 @@ void PexaHostResyncMonitor::RegisterResyncMonitor() {
     bool isWaiting = false;
     {
         const ScopedLock guard(_lock);
-        isWaiting = _isWaiting && !_isCollecting;
+        isWaiting = _hasStarted && !_isCollecting;
         if (!isWaiting && std::exchange(_isRegistered, true)) return;
     }
     const Ref<PexaHostResyncMonitor> self(this);
-    if (isWaiting) {  // perhaps in another cluster than before
+    if (isWaiting) {  // subscribe again, because the host may have joined another cluster
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self] { self->RegisterQuilmEventsMonitor(); });
     } else {
-        _begin.Request([self] { self->RegisterQuilmEventsMonitor(); });
+        _registerFirst.Request([self] { self->RegisterQuilmEventsMonitor(); });
     }
 }
 
@@ -66,7 +66,7 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
     {
         const ScopedLock guard(_lock);
         if (_isCollecting || _isStopped) return;
-        _isWaiting = true;
+        _hasStarted = true;
     }
     const PexaQuilmUtil::QuilmUtil directory;
     const auto subscribe = [&](EntrySubscription& subscription, uint8_t entryType) {
@@ -77,7 +77,7 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
         if (status == KELM_OK || status == KELM_EXISTS) return;
         _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Failed to subscribe to resync events: %1",
                      KelmStatusToString(status));
-        // Without a cluster there is nothing to wait for: the next one brings a refresh.
+        // Don't retry on a host outside any cluster: joining one will trigger a refresh, which subscribes again.
         if (status == KELM_SHUTTING_DOWN) return;
         RegisterLater();
     };
@@ -87,11 +87,11 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
         const ScopedLock guard(_lock);
         if (!_isCollecting && !_isStopped) return;
     }
-    UnRegisterQuilmEventsMonitor();  // it has begun to collect, or to stop, meanwhile
+    UnRegisterQuilmEventsMonitor();  // not needed, because collecting or stopping has begun meanwhile
 }
 
 void PexaHostResyncMonitor::RegisterLater() {
-    _again.Request([self = Ref<PexaHostResyncMonitor>(this)] { self->RegisterQuilmEventsMonitor(); });
+    _registerAgain.Request([self = Ref<PexaHostResyncMonitor>(this)] { self->RegisterQuilmEventsMonitor(); });
 }
 
 void PexaHostResyncMonitor::UnRegisterQuilmEventsMonitor() {
@@ -100,14 +100,15 @@ void PexaHostResyncMonitor::UnRegisterQuilmEventsMonitor() {
 }
 
 void PexaHostResyncMonitor::HandleQuilmResyncEvents(uint8_t entryType, const EntryEvent& event) {
-    if (event.status == KELM_IS_DISABLED) return RegisterLater();  // perhaps the cluster's directory went away
+    // The cluster's directory may have become unavailable.
+    if (event.status == KELM_IS_DISABLED) return RegisterLater();
     bool isSyncing = false;
     if (event.entry != nullptr && event.status == KELM_OK) {
         QuilmFullEntry full;
         isSyncing = QUILM_FindFullEntryByHeader(event.entry, 0, &exprDefaultAlloc, 1, full.Out()) == KELM_OK &&
                     IsSyncing(*full);
     } else if (event.status == KELM_IS_ENABLED || event.status == KELM_EOVERFLOW) {
-        isSyncing = IsAnyDiskSyncing(entryType);  // what there is already
+        isSyncing = IsAnyDiskSyncing(entryType);  // some disks may already be resynchronizing
     }
     if (!isSyncing) return;
     _logger->Log(Welmo::LEVEL_INFO, "resyncMonitor: starting monitor thread...");
@@ -148,12 +149,14 @@ void PexaHostResyncMonitor::EndCollecting() {
         const ScopedLock guard(_lock);
         _isCollecting = false;
     }
-    RegisterLater();  // at once, a disk that synchronises would begin a failed pass again and again
+    // Wait before subscribing again. Otherwise a disk that is resynchronizing would immediately restart a collection
+    // that has just failed.
+    RegisterLater();
 }
 
 bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {
-    constexpr double kOld = 0.9;
-    constexpr double kNew = 0.1;
+    constexpr double kOldWeight = 0.9;
+    constexpr double kNewWeight = 0.1;
     HostResyncStats stats;
     if (const KELM_ReturnStatus status = QueryHostSyncingObjects(stats)) {
         _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to collect ResyncETA disks stats: %1",
@@ -164,8 +167,8 @@ bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {
         isActive = isActive || disk.activeBytesToSync != 0;
         try {
             const auto before = static_cast<double>(PexaUtil::GetDiskWeightedAvgResyncWritePerSec(uuid));
-            disk.weightedAvgRecWriteBytesPerSec =
-                static_cast<uint64_t>(kOld * before + kNew * static_cast<double>(disk.avgRecWriteBytesPerSec));
+            disk.weightedAvgRecWriteBytesPerSec = static_cast<uint64_t>(
+                kOldWeight * before + kNewWeight * static_cast<double>(disk.avgRecWriteBytesPerSec));
         } catch (const std::exception&) {
             _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to get weighted resync bandwidth from TELVI");
         }
@@ -191,9 +194,9 @@ void PexaHostResyncMonitor::Stop() {
         const ScopedLock guard(_lock);
         _isStopped = true;
     }
-    _begin.Stop();
+    _registerFirst.Stop();
     _next.Stop();
-    _again.Stop();
+    _registerAgain.Stop();
     UnRegisterQuilmEventsMonitor();
 }
 

@@ -1,4 +1,4 @@
-// Keeps the kernel's statistics about synchronisation current while there is some.
+// Updates the kernel's resynchronization statistics while disks are being resynchronized.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -9,10 +9,10 @@
 
 namespace PexaResync {
 
-/// For hosts whose disks stand alone, where its switch is on. From 120 s after the start it waits for a disk of this
-/// host that is written to by synchronisation; then it collects statistics every 300 s, until three times in a row
-/// there was nothing. After that, and after a failed pass, a failed subscription or one that the directory ended, it
-/// waits again 5 s later; when the host joins a cluster, at once.
+/// Runs on hosts with standalone disks, if the feature's switch is on. Starts 120 s after the daemon, and waits until
+/// resynchronization writes to one of this host's disks. Then collects statistics every 300 s, until there was nothing
+/// to resynchronize three times in a row. After that, or after an error, waits for the next resynchronization again,
+/// beginning 5 s later. If the host joins another cluster while waiting, continues to wait there.
 class PexaHostResyncMonitor : public Hostsvc::Component {
 public:
     PexaHostResyncMonitor(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
@@ -24,28 +24,30 @@ public:
 
 private:
     void RegisterResyncMonitor();
-    /// Waits for disks that synchronise. Does nothing while it collects.
+    /// Subscribes to the directory entries that show which disks are resynchronizing. Does nothing while statistics are
+    /// being collected.
     void RegisterQuilmEventsMonitor();
     void RegisterLater();
     void UnRegisterQuilmEventsMonitor();
     void HandleQuilmResyncEvents(uint8_t entryType, const EntryEvent& event);
     void MonitorResyncProgress();
-    /// One pass, and what comes after it.
+    /// Collects the statistics once. Then schedules the next collection, or ends the collecting if this one has failed.
     void Collect();
-    /// False: it failed. `isActive`: a disk has something to do.
+    /// Collects the statistics and writes them to the kernel. Returns false on failure. Sets `isActive` to true if a
+    /// disk is resynchronizing data.
     bool CollectResyncEtaDiskStats(bool& isActive) const;
     void EndCollecting();
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    Hostsvc::DelayedWork _begin{120s};
-    Hostsvc::DelayedWork _again{5s};
+    Hostsvc::DelayedWork _registerFirst{120s};
+    Hostsvc::DelayedWork _registerAgain{5s};
     Hostsvc::DelayedWork _next{300s};
     EntrySubscription _performanceTier;
     EntrySubscription _capacityTier;
     Welmo::System::MutexValue _lock;
     bool _isRegistered GUARDED_BY(_lock) = false;
-    bool _isWaiting GUARDED_BY(_lock) = false;  // or collecting: its first 120 s are over
+    bool _hasStarted GUARDED_BY(_lock) = false;  // the initial delay of 120 s is over
     bool _isCollecting GUARDED_BY(_lock) = false;
     bool _isStopped GUARDED_BY(_lock) = false;
     int _idlePasses GUARDED_BY(_lock) = 0;

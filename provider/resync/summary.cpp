@@ -23,7 +23,7 @@ namespace {
 constexpr int64_t kMaxObjects = 200;
 constexpr uint32_t kDedupClass = 11;
 
-/// What the caller wants to know.
+/// The parameters of a query. The constructor throws InvalidArgument if the requested page is invalid.
 struct Filter {
     explicit Filter(const Kor::Cluster::PexaSyncingObjectFilter* given) {
         if (given == nullptr) return;
@@ -39,9 +39,9 @@ struct Filter {
             Ardel::ThrowInvalidArgument("user defined number of syncing objects exceeds maximum limit");
         }
     }
-    bool Wants(const char* status) const { return resyncStatus.empty() || resyncStatus == status; }
-    bool Wants(const PexaDobmNode& node) const {
-        if (!Wants(GetComponentSyncStatus(node))) return false;
+    bool Matches(const char* status) const { return resyncStatus.empty() || resyncStatus == status; }
+    bool Matches(const PexaDobmNode& node) const {
+        if (!Matches(GetComponentSyncStatus(node))) return false;
         if (resyncType.empty()) return true;
         if (node.componentFlagsPresent == 0) return false;
         const std::vector<std::string> reasons = GetSyncReasonsFromComponentFlags(node.componentFlags);
@@ -55,37 +55,37 @@ struct Filter {
     bool includeDedupObject = false;
 };
 
-/// Work of one status.
+/// The amount of work with the same status: active, suspended or queued.
 struct Total {
     int64_t objects = 0;
     int64_t bytes = 0;
     int64_t seconds = 0;
 };
 
-/// The components with the most to synchronise, for the log.
+/// Keeps the components with the most data to resynchronize, so that they can be logged.
 class TopComponents {
 public:
     void Add(const PEXAUUID& uuid, uint64_t bytes) {
-        if (_components.size() == kMost && bytes <= _components.front().first) return;
+        if (_components.size() == kMaxComponents && bytes <= _components.front().first) return;
         _components.emplace_back(bytes, uuid);
-        std::ranges::push_heap(_components, std::greater<>());  // the smallest in front
-        if (_components.size() <= kMost) return;
+        std::ranges::push_heap(_components, std::greater<>());  // keeps the smallest component at the front
+        if (_components.size() <= kMaxComponents) return;
         std::ranges::pop_heap(_components, std::greater<>());
         _components.pop_back();
     }
     void Write() const {
         for (const auto& [bytes, uuid] : _components) {
-            MainLog().Log(Welmo::LEVEL_VERBOSE, "resynceta: Top %1 components: UUID %2, BytesToSync = %3", kMost,
-                          PexaUuidToText(uuid), bytes);
+            MainLog().Log(Welmo::LEVEL_VERBOSE, "resynceta: Top %1 components: UUID %2, BytesToSync = %3",
+                          kMaxComponents, PexaUuidToText(uuid), bytes);
         }
     }
 
 private:
-    static constexpr std::size_t kMost = 20;
+    static constexpr std::size_t kMaxComponents = 20;
     std::vector<std::pair<uint64_t, PEXAUUID>> _components;
 };
 
-/// Sums what the walk over all objects finds.
+/// Sums up the resynchronizing objects while walking over all objects.
 class Walk {
 public:
     explicit Walk(const Filter& filter) : _filter(filter) {}
@@ -97,7 +97,7 @@ public:
         bool isActive = false;
         bool isSuspended = false;
         for (const PexaDobmNode* node : components) {
-            if (!_filter.Wants(*node)) continue;
+            if (!_filter.Matches(*node)) continue;
             const DiskContext* disk = _disks.QueryDiskContext(node->diskUuid);
             const uint64_t bytes = GetBytesToSync(*node);
             if (disk != nullptr) {
@@ -106,7 +106,8 @@ public:
                 group.bytes += bytes;
             }
             if (root.objectClass == kDedupClass && !_filter.includeDedupObject) {
-                // Without the feature nobody can ask for them, and 0 objects would be left.
+                // Without global deduplication, the filter can't include these objects. Count them anyway, so that the
+                // total isn't 0 while they are still resynchronizing.
                 if (!KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled()) ++objectCount;
                 return;
             }
@@ -206,22 +207,23 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     const PexaQuilmUtil::QuilmUtil directory;
     QueuedWork work;
     const auto readQueue = [&] {
-        if (filter.Wants("queued")) work = ReadQueuedWork(filter.resyncType);
+        if (filter.Matches("queued")) work = ReadQueuedWork(filter.resyncType);
     };
-    readQueue();  // what leaves it meanwhile is found among the objects
+    readQueue();  // read the queue first: objects that leave it meanwhile are found by the walk below
     Walk walk(filter);
     CheckObjectsWereRead(VisitQuilmObjects(false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
         walk.Add(entry, root);
         return true;
     }));
-    if (walk.objectCount + work.objects == 0) readQueue();  // the last one may have gone back
+    // The last object may have returned to the queue during the walk.
+    if (walk.objectCount + work.objects == 0) readQueue();
 
-    if (filter.Wants("active")) {
+    if (filter.Matches("active")) {
         for (const auto& [uuid, group] : walk.groups) {
             WriteRates rates;
             if (ReadWriteRates(group.diskType, uuid, rates) != KELM_OK) continue;
             _bandwidth.UpdateDiskGroupResyncBandwidth(uuid, rates.total);
-            if (rates.resync == 0 || rates.total == 0) continue;  // it hasn't begun
+            if (rates.resync == 0 || rates.total == 0) continue;  // the group hasn't started to resynchronize
             walk.active.seconds = std::max(walk.active.seconds, static_cast<int64_t>(group.bytes / rates.resync));
         }
     }
@@ -229,7 +231,7 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     Total queued{.objects = static_cast<int64_t>(work.objects), .bytes = static_cast<int64_t>(work.bytes)};
     if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
     if (work.status != KELM_OK && walk.objectCount + queued.objects == 0) {
-        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query what is queued: ") +
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query the queued objects: ") +
                                                             KelmStatusToString(work.status));
     }
     if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;

@@ -1,4 +1,4 @@
-// How much is left to synchronise in the cluster, and how long that takes.
+// Calculates how much data is left to resynchronize in the cluster, and estimates how long this will take.
 #pragma once
 
 #include "platform/directory/kernel_status_codes.h"
@@ -11,9 +11,10 @@ namespace PexaResync {
 
 class SyncingObjectsSummary : public Hostsvc::Component {
 public:
-    /// Totals, estimates, and a page of at most 200 objects. The filter may be null. Throws InvalidArgument for a page
-    /// that there can't be, SystemError when the objects can't be read. A queue that can't be is missing in the totals,
-    /// and a SystemError too where nothing else is left.
+    /// Returns totals, time estimates and a page of at most 200 objects. `filter` may be null. Throws InvalidArgument
+    /// if the filter requests an invalid page, and SystemError if the objects can't be read. If only the queued work
+    /// can't be read, it is missing in the totals. But if the total number of objects would then be 0, throws
+    /// SystemError.
     Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult> QuerySyncingPexaObjectsSummary(
         const Kor::Cluster::PexaSyncingObjectFilter* filter);
 
@@ -21,14 +22,14 @@ private:
     ClusterBandwidth _bandwidth;
 };
 
-/// What hosts have queued and not begun, summed over the cluster.
+/// The resynchronization work that the cluster's hosts have queued but not started.
 struct QueuedWork {
     uint64_t objects = 0;
     uint64_t bytes = 0;
-    KELM_ReturnStatus status = KELM_OK;  // why something is missing
+    KELM_ReturnStatus status = KELM_OK;  // the error, if something could not be read
 };
-/// Of one kind, or all for an empty text. An entry that can't be read costs only itself. The queue of a host that has
-/// died doesn't count.
+/// Returns the queued work with this reason, for example "repair", or all queued work if `resyncType` is empty. Skips
+/// entries that can't be read, and the queues of hosts that have died.
 QueuedWork ReadQueuedWork(const std::string& resyncType);
 
 }  // namespace PexaResync

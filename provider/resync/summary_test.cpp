@@ -31,7 +31,8 @@ constexpr uint64_t kMb = 1'000'000;
 
 std::string Object(int number) { return "0e000000-0000-0000-0000-00000000000" + std::to_string(number); }
 
-/// Host a with a disk group, and its neighbours b and d. Each disk takes over 1 MB in a second; here no time passes.
+/// A cluster of this host "a", which has a disk group, and its neighbors "b" and "d". Each disk could resynchronize 1
+/// MB per second, but the clock stands still in these tests.
 class ResyncSummary : public testing::Test {
 protected:
     ResyncSummary() {
@@ -48,9 +49,9 @@ protected:
     }
 
     static void Change(const World::Change& change) { World::Get().Apply(change); }
-    /// The last copy lacks so many bytes.
-    static void Add(int number, const std::string& on, uint64_t bytes, const std::string& status = "active",
-                    int32_t objectClass = 0) {
+    /// Adds an object with copies on the disks or hosts `on`. The last copy still has to resynchronize `bytes` bytes.
+    static void AddTestObject(int number, const std::string& on, uint64_t bytes, const std::string& status = "active",
+                              int32_t objectClass = 0) {
         Change([&](Host& state) {
             AddObject(state, {.uuid = Object(number), .objectClass = objectClass}, on);
             SimulatedHost::Copy& copy = SimulatedHost::GetObject(state, Object(number)).copies.back();
@@ -60,9 +61,9 @@ protected:
     static void SetAlive(const char* name, bool isAlive) {
         Change([&](Host& state) { ChangeNode(state, name, [&](auto& node) { node.alive = isAlive; }); });
     }
-    /// What anybody writes there by hand.
-    static void Write(uint8_t type, const std::string& uuid, const std::string& owner,
-                      const std::vector<uint8_t>& payload, bool isHealthy = true) {
+    /// Writes any entry directly to the cluster's directory, even an invalid one.
+    static void WriteEntry(uint8_t type, const std::string& uuid, const std::string& owner,
+                           const std::vector<uint8_t>& payload, bool isHealthy = true) {
         QUILMEntryHeader header = Quilm::Test::Header(type, ToUuid(uuid), ToUuid(owner));
         if (!isHealthy) header.flags = 0;
         Directory::Get().WriteEntry(ToUuid(kCluster), header, payload);
@@ -74,7 +75,8 @@ protected:
         filter->numberOfObjects = count;
         return summary->QuerySyncingPexaObjectsSummary(filter.Get());
     }
-    /// The objects that each query finds: the summary, that of a page, and that of the first object. "fault" for none.
+    /// Returns how many resynchronizing objects three queries find, for example "1 1 1": the summary, the query for a
+    /// page, and the query for the first object. If a query throws SystemError, its number is "fault".
     std::string CountLeft() {
         const auto count = [](const std::function<int64_t()>& query) {
             try {
@@ -95,9 +97,9 @@ protected:
     const Ref<SyncingObjectsSummary> summary{new SyncingObjectsSummary};
 };
 
-TEST_F(ResyncSummary, SaysThatNothingIsLeftOnlyWhenThatIsKnown) {
+TEST_F(ResyncSummary, ReportsThatNothingIsLeftOnlyIfThatIsCertain) {
     EXPECT_EQ(CountLeft(), "0 0 0");
-    Add(1, "b d naa.cap0", 3 * kMb);
+    AddTestObject(1, "b d naa.cap0", 3 * kMb);
     EXPECT_EQ(CountLeft(), "1 1 1");
     const std::string b = World::Get().Read()->objects[0].owner;
 
@@ -110,34 +112,34 @@ TEST_F(ResyncSummary, SaysThatNothingIsLeftOnlyWhenThatIsKnown) {
             CallGate::Reset();
         }
     }
-    Write(QUILM_TYPE_CONFIG_STATUS, Object(1), b, {1, 2, 3});
-    EXPECT_EQ(CountLeft(), "1 1 1") << "its state is damaged";
-    Write(QUILM_TYPE_CONFIG_STATUS, Object(1), b, {}, false);
-    EXPECT_EQ(CountLeft(), "1 1 1") << "its owner has died, and nobody takes it over yet";
+    WriteEntry(QUILM_TYPE_CONFIG_STATUS, Object(1), b, {1, 2, 3});
+    EXPECT_EQ(CountLeft(), "1 1 1") << "the object's state is damaged";
+    WriteEntry(QUILM_TYPE_CONFIG_STATUS, Object(1), b, {}, false);
+    EXPECT_EQ(CountLeft(), "1 1 1") << "the owner has died, and no host has taken over yet";
     SetAlive("b", false);
-    EXPECT_EQ(CountLeft(), "1 1 1") << "d takes it over";
-    Change([](Host& state) { MoveObject(state, SimulatedHost::GetObject(state, Object(1)), SimulatedHost::kNobody); });
-    EXPECT_EQ(CountLeft(), "1 1 1") << "it is between two owners";
+    EXPECT_EQ(CountLeft(), "1 1 1") << "d has taken over the object";
+    Change([](Host& state) { MoveObject(state, SimulatedHost::GetObject(state, Object(1)), SimulatedHost::kNoOwner); });
+    EXPECT_EQ(CountLeft(), "1 1 1") << "the object has no owner at the moment";
     SetAlive("d", false);
-    EXPECT_EQ(CountLeft(), "0 0 0") << "it is out of reach";
+    EXPECT_EQ(CountLeft(), "0 0 0") << "the object is inaccessible";
     SetAlive("d", true);
 
     Directory::Get().SetClusterReady(ToUuid(kCluster), false);
-    EXPECT_EQ(CountLeft(), "fault fault 1") << "there may be more";
+    EXPECT_EQ(CountLeft(), "fault fault 1") << "there may be more objects";
     Change([](Host& state) { RemoveObject(state, Object(1)); });
     EXPECT_EQ(CountLeft(), "fault fault fault");
     Directory::Get().SetClusterReady(ToUuid(kCluster), true);
     EXPECT_EQ(CountLeft(), "0 0 0");
 
-    Write(QUILM_TYPE_DOBM_OBJECT, Object(1), b, {1, 2, 3});
-    EXPECT_EQ(CountLeft(), "0 0 0") << "its layout is damaged";
-    Add(2, "d naa.cap0", kMb);
+    WriteEntry(QUILM_TYPE_DOBM_OBJECT, Object(1), b, {1, 2, 3});
+    EXPECT_EQ(CountLeft(), "0 0 0") << "the object's layout is damaged";
+    AddTestObject(2, "d naa.cap0", kMb);
     EXPECT_EQ(CountLeft(), "1 1 0");
 
     HostResyncStats stats;
     EXPECT_EQ(QueryHostSyncingObjects(stats), KELM_OK);
-    Write(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES, Object(9), Object(9), {1, 2, 3});
-    EXPECT_NE(QueryHostSyncingObjects(stats), KELM_OK) << "there may be more in the queue";
+    WriteEntry(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES, Object(9), Object(9), {1, 2, 3});
+    EXPECT_NE(QueryHostSyncingObjects(stats), KELM_OK) << "there may be more queued objects";
     EXPECT_EQ(CountLeft(), "1 1 0");
     Change([](Host& state) { RemoveObject(state, Object(2)); });
     EXPECT_EQ(CountLeft(), "fault 0 0");
@@ -145,18 +147,18 @@ TEST_F(ResyncSummary, SaysThatNothingIsLeftOnlyWhenThatIsKnown) {
     EXPECT_EQ(CountLeft(), "fault fault fault");
 }
 
-TEST_F(ResyncSummary, MissesNothingThatChangesMeanwhile) {
+TEST_F(ResyncSummary, FindsObjectsThatChangeDuringTheQuery) {
     const auto isSomethingLeft = [this] {
         try {
             return Query()->totalObjectsToSync.GetValue() > 0;
         } catch (const Ardel::Fault::SystemError::Exception&) {
-            return true;  // nobody can tell
+            return true;  // unknown, so something may be left
         }
     };
-    const auto show = [](const char* status) {  // nullptr: the directory is away, and has nothing yet
+    const auto show = [](const char* status) {  // nullptr means that the directory is unavailable and empty
         Directory::Get().SetClusterReady(ToUuid(kCluster), status != nullptr);
         Change([](Host& state) { state.objects.clear(); });
-        if (status != nullptr) Add(1, "b d", kMb, status);
+        if (status != nullptr) AddTestObject(1, "b d", kMb, status);
     };
     for (const auto& [before, after] : {std::pair("queued", "active"), {"active", "queued"}, {nullptr, "queued"}}) {
         bool hasChanged = true;
@@ -170,7 +172,7 @@ TEST_F(ResyncSummary, MissesNothingThatChangesMeanwhile) {
     }
 }
 
-TEST_F(ResyncSummary, CountsWhatTheClusterHasToDo) {
+TEST_F(ResyncSummary, AddsUpTheRemainingWorkOfTheCluster) {
     const auto describe = [this] {
         const auto details = Query()->syncingObjectRecoveryDetails;
         std::string text;
@@ -187,20 +189,22 @@ TEST_F(ResyncSummary, CountsWhatTheClusterHasToDo) {
         }
         return text;
     };
-    Add(1, "b naa.cap0", 3 * kMb);
-    Add(2, "b d", 5 * kMb);
-    EXPECT_EQ(describe(), "2: 8 MB 5 s, 0: 0 MB 0 s, 0: 0 MB 0 s") << "the slowest group decides";
-    Add(3, "naa.cap0 b d", kMb);
+    AddTestObject(1, "b naa.cap0", 3 * kMb);
+    AddTestObject(2, "b d", 5 * kMb);
+    EXPECT_EQ(describe(), "2: 8 MB 5 s, 0: 0 MB 0 s, 0: 0 MB 0 s") << "the slowest disk group determines the time";
+    AddTestObject(3, "naa.cap0 b d", kMb);
     Change([](Host& state) { SimulatedHost::GetObject(state, Object(3)).copies[1].bytesToSync = kMb; });
-    EXPECT_EQ(describe(), "3: 10 MB 6 s, 0: 0 MB 0 s, 0: 0 MB 0 s") << "an object counts once";
-    Add(4, "naa.cap0 b", 7 * kMb, "active", 11);
-    EXPECT_EQ(describe().substr(0, 8), "3: 10 MB") << "dedup objects don't count";
-    EXPECT_EQ(Query()->totalObjectsToSync, 4) << "but in the total, where nobody can ask for them";
+    EXPECT_EQ(describe(), "3: 10 MB 6 s, 0: 0 MB 0 s, 0: 0 MB 0 s")
+        << "an object is counted once, even with two such components";
+    AddTestObject(4, "naa.cap0 b", 7 * kMb, "active", 11);
+    EXPECT_EQ(describe().substr(0, 8), "3: 10 MB") << "deduplication objects are not included";
+    EXPECT_EQ(Query()->totalObjectsToSync, 4) << "without the feature, the total includes them";
     Change([](Host& state) { state.switches["IsPexa2GlobalDedupVornelEnabled"] = true; });
     EXPECT_EQ(Query()->totalObjectsToSync, 3);
-    Add(5, "b d", 2 * kMb, "suspended");
-    Add(6, "b d", 4 * kMb, "queued");
-    // A fifth of a group's bandwidth is for what waits: the most that it ever had.
+    AddTestObject(5, "b d", 2 * kMb, "suspended");
+    AddTestObject(6, "b d", 4 * kMb, "queued");
+    // The time estimates for waiting work assume one fifth of the highest bandwidth that each disk group has ever had.
+    // They don't change when the bandwidth drops.
     for (const uint64_t rate : {kMb, kMb / 100}) {
         Change([&](Host& state) { state.resyncRate = rate; });
         const std::string told = describe();
@@ -209,8 +213,8 @@ TEST_F(ResyncSummary, CountsWhatTheClusterHasToDo) {
     QuilmSlackSpaceResyncBytes queue{};
     queue.numEntries = 1;
     queue.entries[0] = {.intent = 0x00010000, .objectsToSync = 8, .bytesToSync = 8 * kMb};
-    Write(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES, Object(9), Object(9), MakePayload(queue), false);
-    EXPECT_NE(describe().find(", 1: 4 MB"), std::string::npos) << "the queue of a dead host doesn't count";
+    WriteEntry(QUILM_TYPE_SLACK_SPACE_RESYNC_BYTES, Object(9), Object(9), MakePayload(queue), false);
+    EXPECT_NE(describe().find(", 1: 4 MB"), std::string::npos) << "the queue of a dead host is ignored";
 
     for (const int64_t offset : {int64_t{5}, int64_t{1} << 32, std::numeric_limits<int64_t>::max()}) {
         EXPECT_EQ(Query(offset)->GetObjects()->size(), 0U) << offset;

@@ -124,11 +124,12 @@ void CheckObjectsWereRead(KELM_ReturnStatus status) {
 
 namespace {
 
-/// Adds an object to the page's query. False: the page is complete.
+/// Adds objects to the result of a query.
 class PageBuilder {
 public:
     explicit PageBuilder(SyncingObjectPageQuery& query) : _query(query) {}
 
+    // Returns false if the query needs no more objects.
     bool Add(const QUILMEntryHeader& entry, const PexaDobmNode& root) {
         const std::vector<const PexaDobmNode*> components = ListSyncingComponents(root);
         if (components.empty() || !MayBeReached(entry.uuid)) return true;
@@ -168,10 +169,11 @@ void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, Syncin
         if (!PexaUuidFromText(uuids[i], objects[i])) Ardel::ThrowInvalidArgument("uuid: " + uuids[i]);
     }
     PageBuilder page(query);
-    bool goesOn = true;
-    for (std::size_t i = 0; i < uuids.size() && goesOn; ++i) {
-        const KELM_ReturnStatus status = VisitQuilmObject(
-            objects[i], [&](const auto& entry, const PexaDobmNode& root) { return goesOn = page.Add(entry, root); });
+    bool isIncomplete = true;
+    for (std::size_t i = 0; i < uuids.size() && isIncomplete; ++i) {
+        const KELM_ReturnStatus status = VisitQuilmObject(objects[i], [&](const auto& entry, const PexaDobmNode& root) {
+            return isIncomplete = page.Add(entry, root);
+        });
         if (status == KELM_OK || status == KELM_NOT_FOUND) continue;
         if (status == KELM_SHUTTING_DOWN) CheckObjectsWereRead(status);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("Failed to query object: " + uuids[i] +

@@ -1,4 +1,5 @@
-// Objects that resynchronise: which of their components have data to catch up with, where these lie, and why.
+// Finds objects that are resynchronizing: which of their components have missing data, on which disks they are, and why
+// they are resynchronizing.
 #pragma once
 
 #include <map>
@@ -11,57 +12,61 @@
 
 namespace PexaResync {
 
-/// A component that has nothing to synchronise.
+/// Returns true if the node isn't a component, or has no data to resynchronize.
 bool SkippableComponent(const PexaDobmNode& node);
-/// "active" or "suspended".
+/// Returns "active" or "suspended".
 const char* GetComponentSyncStatus(const PexaDobmNode& node);
-/// Why a component with these flags synchronises: never empty.
+/// Returns the reasons why a component with these flags is resynchronizing. The list is never empty.
 std::vector<std::string> GetSyncReasonsFromComponentFlags(uint32_t flags);
-/// Some components name the size of what is to be read instead of what is to be written.
+/// Returns how many bytes a component still has to resynchronize. Some components have a placeholder in `bytesToSync`,
+/// and their actual size in `alternativeSize`.
 uint64_t GetBytesToSync(const PexaDobmNode& node);
 
-/// The components that synchronise, in the order of the layout.
+/// Returns the object's components that are resynchronizing, in the order of its layout.
 std::vector<const PexaDobmNode*> ListSyncingComponents(const PexaDobmNode& root);
 
-/// Where a component lies.
+/// The location of a component.
 struct DiskContext {
     std::string hostUuid;
-    std::string diskGroupUuid;  // the disk's own for one that stands alone
-    uint8_t diskType = 0;       // of the entry that publishes it
+    std::string diskGroupUuid;  // for a standalone disk, the disk's own uuid
+    uint8_t diskType = 0;       // type of the disk's entry in the cluster's directory
 };
-/// Disks, each looked up once. For one query.
+/// Looks up disks in the cluster's directory, and caches the results. Meant for a single query.
 class DiskContexts {
 public:
-    /// Null for a disk that has gone, or can't be read.
+    /// Returns null if the disk no longer exists or its entry can't be read.
     const DiskContext* QueryDiskContext(const PEXAUUID& disk);
 
 private:
-    std::map<PEXAUUID, DiskContext> _known;  // without a host: looked up in vain
+    std::map<PEXAUUID, DiskContext> _known;  // a result without a host means that the lookup has failed
 };
 
-/// Without a disk, nobody knows the component's host.
+/// Describes a component for API callers. `disk` is null if the component's host is unknown.
 Welmo::Ref<Kor::Pexa::Host::PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t bytesToSync,
                                                                       const DiskContext* disk);
 
-/// Who waits until nothing is left to synchronise acts on it: throws SystemError when the objects could not be read, as
-/// on a host in no cluster.
+/// Throws SystemError if `status` isn't KELM_OK, which is always the case on a host outside any cluster. Callers wait
+/// until no object is left to resynchronize, so an error must not look like an empty result.
 void CheckObjectsWereRead(KELM_ReturnStatus status);
 
-/// A page of the syncing objects that aren't known to be out of reach, and their totals.
+/// A query for a page of the resynchronizing objects, and its results. Objects that are known to be inaccessible are
+/// left out.
 struct SyncingObjectPageQuery {
     int start = 0;
     int limit = 0;
-    bool includeSummary = false;  // count all: without it, the query ends with the page
+    bool includeSummary = false;  // if false, the query stops after the page, and doesn't count all objects
 
     int syncingObjectCount = 0;
-    int64_t totalBytesToSync = 0;  // both only with includeSummary
+    int64_t totalBytesToSync = 0;  // this and the next field are set only with includeSummary
     int64_t maxRecoveryETA = 0;
     Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>> objects{
         new Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>};
 };
-/// Throw SystemError when the directory can't be read. An object whose layout is damaged is passed over.
+/// Runs the query on all objects of the host's first cluster. Throws SystemError if the cluster's directory can't be
+/// read. Skips objects whose layout is damaged.
 void QuerySyncingPexaObjects(SyncingObjectPageQuery& query);
-/// Of these objects. Throws InvalidArgument for a text that is no uuid; one without an object is passed over.
+/// Runs the query only on the objects with these uuids, and skips uuids without an object. Throws InvalidArgument if a
+/// text isn't a valid UUID, and SystemError if the cluster's directory can't be read.
 void QuerySyncingPexaObjectsByUuid(const std::vector<std::string>& uuids, SyncingObjectPageQuery& query);
 
 }  // namespace PexaResync

@@ -7,14 +7,14 @@ namespace {
 
 using Reasons = std::vector<std::string>;
 
-TEST(SyncReasons, FollowTheComponentsFlags) {
+TEST(SyncReasons, MatchTheFlagsOfTheComponent) {
     EXPECT_EQ(GetSyncReasonsFromComponentFlags(0x00090000), (Reasons{"repair", "repair"}));
     EXPECT_EQ(GetSyncReasonsFromComponentFlags(0x40010000), (Reasons{"repair", "object_format_change"}));
     EXPECT_EQ(GetSyncReasonsFromComponentFlags(0x02000000), Reasons{"stale"});
     EXPECT_EQ(GetSyncReasonsFromComponentFlags(0), Reasons{"stale"});
 }
 
-TEST(SyncingComponents, AreThoseWithBytesLeft) {
+TEST(SyncingComponents, AreSkippedUnlessTheyHaveDataToSync) {
     PexaDobmNode syncing{};
     syncing.type = DOBM_NODE_COMPONENT;
     syncing.state = DOBM_COMPONENT_SYNCING;

@@ -1,4 +1,5 @@
-// The arguments of the module's functions, read while the interpreter lock is still held:
+// Reads the arguments that a script passes to a function of the module. Hold the interpreter lock while you call
+// Read():
 //
 //     const auto [disks, specification, seconds, taskId] =
 //         Read<Items<ScsiDisk>, MaintenanceSpec, int, std::string>(arguments);
@@ -15,19 +16,23 @@
 
 namespace PyPexa {
 
-/// A list of data objects. None is refused: it doesn't say what to change.
+/// Use Items<T> with Read() for an argument that is a list of data objects. Python's None is rejected, because it
+/// doesn't say what to change.
 template <class T>
 struct Items {};
-/// A value that is needed: None is refused.
+/// Use Required<T> with Read() for an argument that must not be None.
 template <class T>
-struct Needed {};
-/// This argument and all after it may be left out.
+struct Required {};
+/// Use Optional<T> with Read() for an argument that the script can omit. It can then also omit all arguments after it.
 template <class T>
 struct Optional {};
 
-/// How the interpreter reads an argument (Raw, by its format code), and as what the function gets it.
+/// Describes how to read an argument of type T. `kFormat` is its format code for PyArg_ParseTuple(), which returns a
+/// `Raw`, and Convert() turns this into the C++ value.
+///
+/// This general version reads a value of the object framework. None becomes null, but isn't allowed inside a list.
 template <class T>
-struct Argument {  // a framework value; None is null, and refused in a list
+struct Argument {
     static constexpr const char* kFormat = "O";
     using Raw = PyObject*;
     static Welmo::Ref<T> Convert(PyObject* object) {
@@ -49,7 +54,7 @@ struct Argument<int> {
     static int Convert(int number) { return number; }
 };
 template <class T>
-struct Argument<Needed<T>> : Argument<T> {
+struct Argument<Required<T>> : Argument<T> {
     static Welmo::Ref<T> Convert(PyObject* object) {
         Welmo::Ref<T> value = Argument<T>::Convert(object);
         if (!value) Welmo::ThrowTypeMismatchException(typeid(T), typeid(nullptr));
@@ -57,7 +62,7 @@ struct Argument<Needed<T>> : Argument<T> {
     }
 };
 template <class T>
-struct Argument<Items<T>> : Argument<Needed<Ardel::DataArray<T>>> {};
+struct Argument<Items<T>> : Argument<Required<Ardel::DataArray<T>>> {};
 template <class T>
 struct Argument<Optional<T>> {
     static constexpr const char* kFormat = Argument<T>::kFormat;
@@ -73,12 +78,14 @@ inline constexpr bool kIsOptional = false;
 template <class T>
 inline constexpr bool kIsOptional<Optional<T>> = true;
 
-/// The interpreter's own error, which is pending, passes through C++ as this.
+/// Thrown when a function of Python's C API has failed and has already set the Python error. That error is what the
+/// script gets.
 struct PendingError : std::exception {
-    const char* what() const noexcept override { return "The interpreter refuses the arguments"; }
+    const char* what() const noexcept override { return "A function of the Python interpreter failed"; }
 };
 
-/// Throws PendingError for another number or kind of arguments, and TypeMismatchException for a value that doesn't fit.
+/// Converts the arguments of a Python call to the types T. Throws PendingError if the script passed too many or too few
+/// arguments, or if Python can't convert one, and TypeMismatchException if an API object has the wrong type.
 template <class... T>
 auto Read(PyObject* arguments) {
     std::string format;

@@ -11,13 +11,13 @@
 
 namespace PyPexa {
 
-CallUnderWay::CallUnderWay(const char* name) {
+ActiveCall::ActiveCall(const char* name) {
     if (GetModule().active.EnterCall()) return;
     GetModule().logger->Log(Welmo::LEVEL_WARNING, "Return error for API %1, YORX is going down!", name);
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
 }
 
-CallUnderWay::~CallUnderWay() { GetModule().active.Leave(); }
+ActiveCall::~ActiveCall() { GetModule().active.Leave(); }
 
 void CallCounter::Count() {
     const int before = calls++;

@@ -1,4 +1,4 @@
-// What the functions of the module do around their work.
+// Helpers for the module's functions: they release the interpreter lock, count calls, and refresh the provider.
 #pragma once
 
 #include <Python.h>
@@ -11,26 +11,28 @@
 
 namespace PyPexa {
 
-/// A call from outside while it runs: the daemon isn't stopped as idle meanwhile. Throws SystemError once calls are
-/// refused.
-class CallUnderWay {
+/// A scope for a call that is in progress. It prevents the idle monitor from stopping the daemon. The constructor
+/// throws SystemError if the module accepts no more calls.
+class ActiveCall {
 public:
-    explicit CallUnderWay(const char* name);
-    ~CallUnderWay();
-    CallUnderWay(const CallUnderWay&) = delete;
-    CallUnderWay& operator=(const CallUnderWay&) = delete;
+    explicit ActiveCall(const char* name);
+    ~ActiveCall();
+    ActiveCall(const ActiveCall&) = delete;
+    ActiveCall& operator=(const ActiveCall&) = delete;
 };
 
-/// Counts the calls of one function. Its name is the one in the log.
+/// Counts the calls of one function. `name` is the function's name in the log.
 struct CallCounter {
     const char* name;
     std::atomic<int> calls{0};
 
+    /// Adds a call. Logs the number of previous calls at the first call, and then at every tenth one.
     void Count();
 };
 
-/// The work of one call, between reading the arguments and returning the result: without the interpreter lock. The call
-/// is counted, and keeps the daemon alive while the storage product is off.
+/// A scope for the work of a call, after its arguments were read and before its result is returned. Releases the
+/// interpreter lock and counts the call. While storage is disabled on the host, counted calls keep the daemon from
+/// being stopped as idle.
 class CountedCall {
 public:
     explicit CountedCall(CallCounter& counter);
@@ -39,9 +41,9 @@ private:
     const PyCppArdel::InterpreterUnlock _unlock;
 };
 
-/// Does the work of a call that answers nothing.
+/// Runs `work` as a CountedCall, for functions of the Python module that have no result. Returns None.
 template <class Function>
-PyObject* Work(CallCounter& counter, const Function& work) {
+PyObject* RunCounted(CallCounter& counter, const Function& work) {
     {
         const CountedCall call(counter);
         work();
@@ -49,10 +51,11 @@ PyObject* Work(CallCounter& counter, const Function& work) {
     Py_RETURN_NONE;
 }
 
-/// Has the provider read the kernel's state anew, soon.
+/// Makes the provider read the storage kernel's state again. Doesn't wait until this is done.
 void RequestRefresh();
 
-/// The operation id under which the storage kernel works for the caller's: always the same for the same one.
+/// Returns the operation id that the storage kernel uses for this call. It is calculated from the caller's operation
+/// id, so the same id always gives the same result.
 std::string MapCallerOpIdToPexaOpId();
 
 }  // namespace PyPexa

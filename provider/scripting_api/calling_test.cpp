@@ -18,7 +18,7 @@ protected:
     Welmo::Test::LogCapture log;
 };
 
-TEST_F(Calling, MapsTheCallersOperationId) {
+TEST_F(Calling, CalculatesAndLogsTheKernelsOperationId) {
     const PyCppArdel::OpIdOnStack opId("", "req-1");
     EXPECT_EQ(MapCallerOpIdToPexaOpId(), "4ae16e2a");
     EXPECT_EQ(log.Find("maps to").text, "Tarro opID req-1 maps to Pexa opID 4ae16e2a");

@@ -21,25 +21,25 @@ namespace {
 
 Ref<PexaInfo> GetPlugin() { return HostCtl::PexaPluginFactory::GetPexaPlugin(); }
 
-/// The clusters that a caller names, or all that the host is in.
+/// Returns the clusters in `given`, or all clusters of this host if `given` is empty.
 std::vector<std::string> ChooseClusters(const std::optional<Ref<Names>>& given) {
     if (given && *given && !(*given)->empty()) return **given;
     return GetPlugin()->GetInfoCluster().GetPexaClusterUuidList();
 }
 
-/// The first cluster where none is named.
+/// Returns the cluster in `given`, or the host's first cluster if `given` is empty.
 std::string ChooseCluster(const PexaInfo& plugin, const std::optional<std::string>& given) {
     return given.value_or("").empty() ? plugin.GetInfoCluster().GetFirstClusterUuid() : *given;
 }
 
-/// Runs the work without the interpreter lock. Not counted.
+/// Runs `work` without the interpreter lock. Unlike CountedCall, doesn't count the call.
 template <class Function>
 auto Unlocked(const Function& work) {
     const PyCppArdel::InterpreterUnlock unlock;
     return work();
 }
 
-/// For functions whose failures are no faults to scripts, but a ValueError.
+/// Runs the body of a function that reports its failures to scripts as ValueError instead of a fault.
 template <class Function>
 PyObject* WithValueError(const Function& body) {
     try {
@@ -105,8 +105,9 @@ PyObject* PyStartCleanupStaleQuilmEntries(PyObject*) {
     Py_RETURN_NONE;
 }
 
-// These go to the kernel directly, past the provider, which hears only that the host has joined a cluster or left one:
-// a host in maintenance is so there, too, and a witness that has left one of its clusters forgets it.
+// The following functions call the storage kernel directly, not through the provider. After the host has joined or left
+// a cluster, the provider refreshes its state. It then announces a host's maintenance mode in the new cluster, and a
+// witness host forgets the cluster that it has left.
 
 PyObject* PyJoinCluster(PyObject* arguments) {
     constexpr uint32_t kDiskGroups = 1;

@@ -57,14 +57,14 @@ PyObject* PyGetConfigGeneration(PyObject* arguments) {
         PyErr_SetString(PyExc_RuntimeError, e.what());
         return nullptr;
     }
-    // Both numbers are unsigned to scripts.
+    // Scripts expect both numbers as unsigned, although the API's type declares them as signed.
     return Py_BuildValue("{s:s,s:K,s:K}", "saldUuid", generation->saldUuid.c_str(), "genNum",
                          static_cast<unsigned long long>(generation->genNum), "genTime",
                          static_cast<unsigned long long>(generation->genTime));
 }
 
 PyObject* PyUpdateConfigGeneration(PyObject* arguments) {
-    const auto [generation, clusterUuid] = Read<Needed<PexaConfigGeneration>, std::string>(arguments);
+    const auto [generation, clusterUuid] = Read<Required<PexaConfigGeneration>, std::string>(arguments);
     {
         const PyCppArdel::InterpreterUnlock unlock;
         GetModule().logger->Log(Welmo::LEVEL_INFO, "Update config generation to : %1, clusterUuid: %2",

@@ -37,7 +37,7 @@ constexpr std::array kTraffic = {
     Key{"pexaExternalTraffic", &PexaNicConfig::pexaExternalTraffic},
 };
 
-/// A text that isn't ASCII counts as empty.
+/// Returns the text in `value`. If it isn't ASCII, logs an error and returns an empty string.
 std::string ReadText(PyObject* value, const char* name) {
     const PyCppArdel::PyRef bytes(PyUnicode_AsASCIIString(value));
     if (bytes) return PyBytes_AS_STRING(bytes.Get());
@@ -46,7 +46,7 @@ std::string ReadText(PyObject* value, const char* name) {
     return "";
 }
 
-/// Any whole number: what is too large shows when the kernel gets it.
+/// Returns the lower 32 bits of a whole number. Larger numbers are truncated without an error.
 int32_t ReadNumber(PyObject* value) {
     const auto bits = static_cast<uint32_t>(PyLong_AsUnsignedLongLongMask(value));
     if (PyErr_Occurred() != nullptr) throw PendingError();
@@ -59,7 +59,8 @@ bool ReadFlag(PyObject* value) {
     return answer != 0;
 }
 
-/// Null for an entry that names no interface. What it leaves out has its standard value.
+/// Reads the settings of a network interface. Returns null if `entry` doesn't name an interface. Settings that are
+/// missing get their default values.
 std::shared_ptr<PexaNicConfig> ReadNic(PyObject* entry) {
     const auto find = [&](const char* key) { return PyDict_GetItemString(entry, key); };
     PyObject* name = PyDict_Check(entry) ? find("kelmnicName") : nullptr;
@@ -78,8 +79,8 @@ std::shared_ptr<PexaNicConfig> ReadNic(PyObject* entry) {
     return nic;
 }
 
-/// The interfaces of {"port": [..]}. Unset without that key, and when one of them has no name: the update then leaves
-/// the interfaces as they are.
+/// Reads the network interfaces from a dictionary {"port": [...]}. If the key "port" is missing, or an interface has no
+/// name, returns no list at all. The update then leaves the host's interfaces unchanged.
 NicConfigs ReadNics(PyObject* network) {
     PyObject* ports = PyDict_GetItemString(network, "port");
     if (ports == nullptr) return {};
@@ -105,8 +106,8 @@ PyObject* PyUpdate(PyObject* arguments) {
     PyObject* network = nullptr;
     if (PyArg_ParseTuple(arguments, "OsO!", &given, &taskId, &PyDict_Type, &network) == 0) throw PendingError();
     const NicConfigs nics = ReadNics(network);
-    const Ref<ConfigInfo> config = Argument<Needed<ConfigInfo>>::Convert(given);
-    return Work(counter, [&] {
+    const Ref<ConfigInfo> config = Argument<Required<ConfigInfo>>::Convert(given);
+    return RunCounted(counter, [&] {
         PostWork([=, task = GetTask(taskId)] {
             try {
                 task->SetProgress(0);
@@ -114,7 +115,7 @@ PyObject* PyUpdate(PyObject* arguments) {
                 GetModule().logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
             }
             GetModule().provider->Update(config, nics, task);
-            ScheduleYorxMonitor();  // here, because it waits for updates under way
+            ScheduleYorxMonitor();  // only after the update, because this call waits for updates in progress
         });
     });
 }

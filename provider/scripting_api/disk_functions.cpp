@@ -19,7 +19,7 @@ namespace {
 PyObject* ChangeTag(CallCounter& counter, void (PexaSystemProvider::*change)(const std::string& name),
                     PyObject* arguments) {
     const auto [name] = Read<std::string>(arguments);
-    return Work(counter, [&] { (*GetModule().provider.*change)(name); });
+    return RunCounted(counter, [&] { (*GetModule().provider.*change)(name); });
 }
 
 }  // namespace

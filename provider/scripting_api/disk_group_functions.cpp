@@ -20,11 +20,12 @@ using Result = Hostsvc::PexaSystemProvider::Result;
 
 namespace {
 
-constexpr const char* kMoveMappingsLine = "[%1] diskMappings: %2\nspec: %3\ntimeout: %4, task: %5";
+constexpr const char* kMappingsLogFormat = "[%1] diskMappings: %2\nspec: %3\ntimeout: %4, task: %5";
 
 }  // namespace
 
-// Each reads its arguments, logs them, and posts the operation, which ends the task.
+// Each of these functions reads its arguments, logs them, and starts an operation in the background. The task ends
+// together with the operation.
 
 PyObject* PyAddDisks(PyObject* arguments) {
     static CallCounter counter{"PyAddDisks"};
@@ -34,7 +35,7 @@ PyObject* PyAddDisks(PyObject* arguments) {
         return nullptr;
     }
     const auto [disks, taskId] = Read<Items<ScsiDisk>, std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         module.logger->Log(LEVEL_VERBOSE, "[%1] disks: %2\ntask: %3", counter.name, SkipUnsetFormatter(disks.Get()),
                            taskId);
         const auto add = [disks](Kor::Task* task, Result& result) {
@@ -47,7 +48,7 @@ PyObject* PyAddDisks(PyObject* arguments) {
 PyObject* PyInitializeDisks(PyObject* arguments) {
     static CallCounter counter{"PyInitializeDisks"};
     const auto [mappings, taskId] = Read<Items<DiskMapping>, std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] diskMappings: %2\ntask: %3", counter.name,
                                 SkipUnsetFormatter(mappings.Get()), taskId);
         PostTask(counter, taskId, [mappings](Kor::Task* task, Result& result) {
@@ -59,7 +60,7 @@ PyObject* PyInitializeDisks(PyObject* arguments) {
 PyObject* PyUnmountDiskMapping(PyObject* arguments) {
     static CallCounter counter{"PyUnmountDiskMapping"};
     const auto [mappings, taskId] = Read<Items<DiskMapping>, std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] diskMappings: %2\n task: %3", counter.name,
                                 SkipUnsetFormatter(mappings.Get()), taskId);
         PostTask(counter, taskId, [mappings](Kor::Task* task, Result& result) {
@@ -72,7 +73,7 @@ PyObject* PyRemoveDisk(PyObject* arguments) {
     static CallCounter counter{"PyRemoveDisk"};
     const auto [disks, specification, timeout, taskId] =
         Read<Items<ScsiDisk>, MaintenanceSpec, int, std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] disks: %2\nspec: %3\ntimeout: %4, task: %5", counter.name,
                                 SkipUnsetFormatter(disks.Get()), SkipUnsetFormatter(specification.Get()), timeout,
                                 taskId);
@@ -87,8 +88,8 @@ PyObject* PyRemoveDiskMapping(PyObject* arguments) {
     const OpIdOnStack opId("", MapCallerOpIdToPexaOpId());
     const auto [mappings, specification, timeout, taskId] =
         Read<Items<DiskMapping>, MaintenanceSpec, int, std::string>(arguments);
-    return Work(counter, [&] {
-        GetModule().logger->Log(LEVEL_VERBOSE, kMoveMappingsLine, counter.name, SkipUnsetFormatter(mappings.Get()),
+    return RunCounted(counter, [&] {
+        GetModule().logger->Log(LEVEL_VERBOSE, kMappingsLogFormat, counter.name, SkipUnsetFormatter(mappings.Get()),
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
         PostTask(counter, taskId, [=, cluster = RequestCluster()](Kor::Task* task, Result& result) {
             GetModule().provider->RemoveDiskMapping(mappings.Get(), specification.Get(), cluster, "User", timeout, task,
@@ -102,8 +103,8 @@ PyObject* PyUnmountDiskMappingEx(PyObject* arguments) {
     const OpIdOnStack opId("", MapCallerOpIdToPexaOpId());
     const auto [mappings, specification, timeout, taskId, reason] =
         Read<Items<DiskMapping>, MaintenanceSpec, int, std::string, Optional<std::string>>(arguments);
-    return Work(counter, [&] {
-        GetModule().logger->Log(LEVEL_VERBOSE, kMoveMappingsLine, counter.name, SkipUnsetFormatter(mappings.Get()),
+    return RunCounted(counter, [&] {
+        GetModule().logger->Log(LEVEL_VERBOSE, kMappingsLogFormat, counter.name, SkipUnsetFormatter(mappings.Get()),
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
         PostTask(counter, taskId,
                  [=, cluster = RequestCluster(), reason = reason.value_or("User")](Kor::Task* task, Result& result) {

@@ -13,16 +13,17 @@ namespace {
 
 using Body = PyObject* (*)(PyObject* arguments);
 
-/// Calls the body under the operation id of the request that the script serves, unless the module is shutting down.
+/// Calls the body of a function, under the operation id of the request that the script is handling. If the body throws
+/// an exception, or the module accepts no more calls, sets the Python error and returns null.
 PyObject* InvokePyApi(const char* name, Body body, PyObject* arguments) {
     return PyCppArdel::Guarded([&] {
         const PyCppArdel::OpIdOnStack opId("", PyCppArdel_GetRequestContext("operationID"));
-        const CallUnderWay call(name);
+        const ActiveCall call(name);
         return body(arguments);
     });
 }
 
-/// A text that can be a template argument.
+/// A string that can be used as a template argument.
 template <std::size_t N>
 struct Name {
     char text[N];

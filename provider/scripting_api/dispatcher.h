@@ -4,7 +4,7 @@
 
 namespace PyPexa {
 
-/// The functions that scripts see, up to an empty row.
+/// Returns the table of all functions that scripts can call. It ends with an empty row.
 PyMethodDef* GetFunctionTable();
 
 }  // namespace PyPexa

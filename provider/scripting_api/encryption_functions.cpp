@@ -6,11 +6,11 @@
 
 namespace PyPexa {
 
-// Neither logs its arguments or its result, which hold keys.
+// These functions log neither their arguments nor their results, because those may contain keys.
 
 PyObject* PyGenerateClusterKeys(PyObject* arguments) {
     static CallCounter counter{"PyGenerateClusterKeys"};
-    const auto [information, operation] = Read<Needed<Kor::Pexa::Host::EncryptionInfo>, std::string>(arguments);
+    const auto [information, operation] = Read<Required<Kor::Pexa::Host::EncryptionInfo>, std::string>(arguments);
     Welmo::Ref<Kor::Pexa::Host::ClusterKeys> keys;
     {
         const CountedCall call(counter);
@@ -22,7 +22,7 @@ PyObject* PyGenerateClusterKeys(PyObject* arguments) {
 PyObject* PyConvertObjectsForEncryption(PyObject* arguments) {
     static CallCounter counter{"PyConvertObjectsForEncryption"};
     const auto [timeout, taskId] = Read<int, std::string>(arguments);
-    return Work(counter, [&, timeout = timeout, &id = taskId] {
+    return RunCounted(counter, [&, timeout = timeout, &id = taskId] {
         GetModule().provider->ConvertObjectsForEncryption(timeout, GetTask(id).Get());
     });
 }

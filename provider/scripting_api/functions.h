@@ -1,13 +1,14 @@
-// The bodies of the module's functions. Each is called with the interpreter lock held and the tuple of its arguments,
-// and returns a new reference. What it throws becomes the interpreter's error.
+// The C++ functions behind the module's Python functions. Each is called with the interpreter lock held. `arguments` is
+// a tuple. The result is a new reference to a Python object. If a function throws an exception, the script gets it as a
+// Python exception.
 #pragma once
 
 #include <Python.h>
 
 namespace PyPexa {
 
-// Disk groups. These start work that ends the task of the given id, and return None. What they refuse themselves leaves
-// the task untouched.
+// Functions for disk groups. Each gets the id of a task, starts an operation that ends this task, and returns None. If
+// the function itself fails, the task is left unchanged.
 PyObject* PyAddDisks(PyObject* arguments);
 PyObject* PyInitializeDisks(PyObject* arguments);
 PyObject* PyRemoveDisk(PyObject* arguments);
@@ -15,14 +16,15 @@ PyObject* PyRemoveDiskMapping(PyObject* arguments);
 PyObject* PyUnmountDiskMapping(PyObject* arguments);
 PyObject* PyUnmountDiskMappingEx(PyObject* arguments);
 
-// The whole host out of service and back. The last one only asks what that would do.
+// Functions that take the whole host out of use for maintenance, and back into use. PyQueryWhatIfDecommission() only
+// predicts the effects.
 PyObject* PyEnterMaintenanceMode(PyObject* arguments);
 PyObject* PyExitMaintenanceMode(PyObject* arguments);
 PyObject* PyEvacuateNode(PyObject* arguments);
 PyObject* PyRecommissionNode(PyObject* arguments);
 PyObject* PyQueryWhatIfDecommission(PyObject* arguments);
 
-// Disks.
+// Functions for disks.
 PyObject* PyQueryDisksForPexa(PyObject* arguments);
 PyObject* PyAddCapacityFlashTagForDisk(PyObject* arguments);
 PyObject* PyRemoveCapacityFlashTagForDisk(PyObject* arguments);
@@ -33,20 +35,20 @@ PyObject* PyAbortWipeDisk(PyObject* arguments);
 PyObject* PyAddStoragePoolDisk(PyObject* arguments);
 PyObject* PyDeleteStoragePoolDisk(PyObject* arguments);
 
-// Encryption of the host's data.
+// Functions for the encryption of the host's data.
 PyObject* PyGenerateClusterKeys(PyObject* arguments);
 PyObject* PyConvertObjectsForEncryption(PyObject* arguments);
 
-// The host's state and configuration.
+// Functions for the host's state and configuration.
 PyObject* PyRefreshPexaSystem(PyObject* arguments);
-PyObject* PyUpdate(PyObject* arguments);  // ends the task of the given id
+PyObject* PyUpdate(PyObject* arguments);  // ends the task whose id the script passes
 PyObject* PyGetConfig(PyObject* arguments);
 PyObject* PyGetConfigGeneration(PyObject* arguments);
 PyObject* PyUpdateConfigGeneration(PyObject* arguments);
 PyObject* PyGetResyncIops(PyObject* arguments);
 PyObject* PyGetPexaMetricsConfig(PyObject* arguments);
 
-// Its place in the storage clusters.
+// Functions for the host's membership in storage clusters.
 PyObject* PyQueryHostStatus(PyObject* arguments);
 PyObject* PyQueryHostStatusEx(PyObject* arguments);
 PyObject* PyGetPexaRuntimeInfo(PyObject* arguments);
@@ -61,13 +63,13 @@ PyObject* PySaveTIVFSConfig(PyObject* arguments);
 PyObject* PyGetPexaDatastoreCapacity(PyObject* arguments);
 PyObject* PyGetPexaMaxClusterSize(PyObject* arguments);
 
-// Objects, and tasks that somebody cancelled.
+// Functions for storage objects. PyPexaAsyncTaskCancelledCB() handles tasks that a client has canceled.
 PyObject* PyQuerySyncingPexaObjectsSummary(PyObject* arguments);
 PyObject* PyQueryPexaBlncStats(PyObject* arguments);
 PyObject* PySetPexaObjectPolicy(PyObject* arguments);
 PyObject* PyPexaAsyncTaskCancelledCB(PyObject* arguments);
 
-// Functions of scripts that are called later.
+// Functions that store a Python function, which is called later.
 PyObject* PySetObjStatusCallback(PyObject* arguments);
 PyObject* PySetPhonehomeCallback(PyObject* arguments);
 PyObject* PyQueueThrottledNotify(PyObject* arguments);

@@ -11,7 +11,7 @@ namespace PyPexa {
 
 namespace {
 
-/// 0 when no refresh is posted or runs.
+/// The number of requests since the current refresh was scheduled. It is 0 if no refresh is scheduled or running.
 std::atomic<int> sRefreshRequests{0};
 
 void RefreshProvider() {
@@ -27,7 +27,8 @@ void RefreshProvider() {
     }
 }
 
-/// Requests that come meanwhile have one more refresh together.
+/// Refreshes the provider, and repeats this if new requests have arrived meanwhile. All requests that arrive during a
+/// refresh share the next one.
 void RefreshProviderLoop() {
     while (true) {
         RefreshProvider();

@@ -22,7 +22,8 @@ struct Monitor {
     Welmo::System::MutexValue lock;
     std::atomic<bool> isStorageEnabled{false};
     std::atomic<int> callsWhileOff{0};
-    /// The check that waits for its time. A check that was cancelled too late finds another number.
+    /// The next scheduled check, or null. If a check was canceled too late and still runs, it sees that `itemNumber`
+    /// has changed, and does nothing.
     Ref<Welmo::System::ScheduledItem> item GUARDED_BY(lock);
     std::uint64_t itemNumber GUARDED_BY(lock) = 0;
     bool hasEnded GUARDED_BY(lock) = false;
@@ -40,7 +41,7 @@ bool CheckPexaEnabled() {
     return provider.IsPexaEnabled() || provider.IsModeEnabled();
 }
 
-/// False, and the flag stays, when the storage kernel doesn't say.
+/// Updates `isStorageEnabled`. Returns false, and leaves the flag unchanged, if the storage kernel can't be asked.
 bool ReadStorageEnabledLocked(Monitor& monitor, const char* product) REQUIRES(monitor.lock) {
     try {
         monitor.isStorageEnabled = CheckPexaEnabled();
@@ -65,7 +66,8 @@ void ScheduleCheckLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([number] { RunYorxMonitor(number); }, kPeriod, monitor.item);
 }
 
-/// True: the daemon is to be stopped, and calls are refused from now on.
+/// Returns true if the daemon is idle and has to be stopped. In this case, new calls are refused from now on.
+/// Otherwise, schedules the next check unless storage is enabled.
 bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     const bool isKnown = ReadStorageEnabledLocked(monitor, "PEXA");
     if (isKnown && monitor.isStorageEnabled) {
@@ -78,7 +80,7 @@ bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     const int tasks = Pexa::PyPexaMOProviderUtil::GetRunningTaskCount();
     Log().Log(Welmo::LEVEL_INFO, "Inprogress ops %1, called APIs %2, running Tasks %3", active.GetCount(), calls,
               tasks);
-    if (isKnown && calls == 0 && tasks == 0 && active.RefuseIfNone()) return true;
+    if (isKnown && calls == 0 && tasks == 0 && active.RefuseIfIdle()) return true;
     Log().Log(Welmo::LEVEL_INFO, "PEXA API called %1 times within %2 seconds. Rescheduling YORX monitor thread.", calls,
               kPeriod.count());
     ScheduleCheckLocked(monitor);
@@ -100,7 +102,7 @@ void RunYorxMonitor(std::uint64_t itemNumber) {
     try {
         KelmCtl::Pexa::PexaUtil::StopPexaMgmtDaemon();
     } catch (const std::exception& e) {
-        Log().Log(Welmo::LEVEL_ERROR, "Failed to stop the management daemon, which goes on: %1", e);
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to stop the management daemon, which continues to run: %1", e);
         const ScopedLock guard(monitor.lock);
         if (monitor.hasEnded) return;
         GetModule().active.Accept();

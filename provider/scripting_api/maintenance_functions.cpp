@@ -29,7 +29,7 @@ PyObject* PyEnterMaintenanceMode(PyObject* arguments) {
     static CallCounter counter{"PyEnterMaintenanceMode"};
     const PyCppArdel::OpIdOnStack opId("", MapCallerOpIdToPexaOpId());
     const auto [specification, timeout, taskId] = Read<MaintenanceSpec, int, std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\n timeout: %3, task: %4", counter.name,
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
         PostWork([specification, task = GetTask(taskId)] {
@@ -42,7 +42,7 @@ PyObject* PyEnterMaintenanceMode(PyObject* arguments) {
 PyObject* PyExitMaintenanceMode(PyObject* arguments) {
     static CallCounter counter{"PyExitMaintenanceMode"};
     const auto [timeout, taskId] = Read<int, std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] timeout: %2 task: %3", counter.name, timeout, taskId);
         PostWork([task = GetTask(taskId)] {
             RunSelfEndingTask("ExitMaintenanceMode", task.Get(),
@@ -54,7 +54,7 @@ PyObject* PyExitMaintenanceMode(PyObject* arguments) {
 PyObject* PyEvacuateNode(PyObject* arguments) {
     static CallCounter counter{"PyEvacuateNode"};
     const auto [specification, timeout, taskId] = Read<MaintenanceSpec, int, std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\ntimeout: %3, task: %4", counter.name,
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
         PostTask(counter, taskId, [specification, timeout](Kor::Task* task, Ref<Ardel::Any>&) {
@@ -66,7 +66,7 @@ PyObject* PyEvacuateNode(PyObject* arguments) {
 PyObject* PyRecommissionNode(PyObject* arguments) {
     static CallCounter counter{"PyRecommissionNode"};
     const auto [taskId] = Read<std::string>(arguments);
-    return Work(counter, [&] {
+    return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] task: %2", counter.name, taskId);
         PostTask(counter, taskId,
                  [](Kor::Task* task, Ref<Ardel::Any>&) { GetModule().provider->RecommissionNode(task); });

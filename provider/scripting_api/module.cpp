@@ -1,4 +1,4 @@
-// The Python module PyPexaMOProvider: the host's storage for the management daemon's scripts. Its start and its end.
+// Starts and stops the Python module PyPexaMOProvider, which gives scripts access to the host's storage.
 #include <Python.h>
 
 #include <optional>
@@ -30,7 +30,7 @@
 #include "provider/vm_metadata/metadata.h"
 #include "types/kor/host/task_interfaces.h"
 
-/// Stands in the first line of the log.
+/// The build number, which appears in the first line of the log.
 extern "C" const int gBuildNumberNumeric = 1;
 
 namespace PyPexa {
@@ -51,11 +51,11 @@ namespace {
 constexpr const char* kDaemonScript = "pexaperfsvc.py";
 constexpr const char* kConfigFile = "/etc/orvanta/pexa/pexamgmt-config.xml";
 
-// Written by the import and the exit routine, under the interpreter lock.
+// These two variables are set when the module is imported, and used when the interpreter ends.
 bool sOwnsApplication = false;
 bool sIsObjectLibraryOpen = false;
 
-/// For a script outside the daemon.
+/// Starts the application, with its configuration and log, if the module is used by a script outside the daemon.
 void StartApplication() {
     const Ref<Service::Config> config = Service::CreateScratchConfig();
     Service::ConfigNode& root = *config->GetRoot();
@@ -71,7 +71,7 @@ void StartApplication() {
     const Ref<Service::Config> file = Service::CreateXmlFileConfig(kConfigFile);
     file->Load();
     root.Merge(file->GetRoot(), true);
-    root.Set("log/name", "pexamgmt-tools");  // the daemon alone rolls its own file
+    root.Set("log/name", "pexamgmt-tools");  // a separate file, because only the daemon may rotate its log
     Service::SetAppInfo("PyPexaMOProvider", "0.1", std::to_string(gBuildNumberNumeric), 0);
     Service::InitApp(config.Get());
     sOwnsApplication = true;
@@ -84,7 +84,7 @@ void EndApplication() {
     Service::GetApp()->Shutdown();
 }
 
-/// The file of the interpreter's main program; empty when it has none.
+/// Returns the file name of the script that the interpreter runs, or an empty string if there is none.
 std::string GetMainScript() {
     const PyRef name(CheckPy(PyUnicode_FromString("__main__")));
     const PyRef main(PyImport_GetModule(name.Get()));
@@ -93,7 +93,7 @@ std::string GetMainScript() {
     return file ? PyCppArdel::GetText(file.Get()) : "";
 }
 
-/// Cancels a task that a client names to the task tracker.
+/// Handles the method PexaCancelTask of the task tracker: cancels the task that the client names.
 bool InterceptPexaCancelTask(Ardel::MoRef*, Ardel::ManagedMethod*, std::vector<Ref<Ardel::Any>>& arguments,
                              Ref<Ardel::Any>&) {
     auto* task = Ardel::NarrowAnyTo<Ardel::MoRef>(arguments.at(0).Get());
@@ -125,22 +125,24 @@ void CreateProvider() {
     }
 }
 
-/// Calls that C++ answers keep the daemon alive like those that go through scripts.
-PyCppArdel::PyMoManager::Interceptor Counted(const PyCppArdel::PyMoManager::Interceptor& answer) {
-    return [answer](Ardel::MoRef* ref, Ardel::ManagedMethod* method, Ardel::ArgumentList& arguments,
-                    Ref<Ardel::Any>& result) {
-        const CallUnderWay call(method->GetName());
+/// Adds the idle monitor's counting to a handler. Calls that C++ handles then keep the daemon running, just like calls
+/// that scripts handle.
+PyCppArdel::PyMoManager::Interceptor Counted(const PyCppArdel::PyMoManager::Interceptor& handler) {
+    return [handler](Ardel::MoRef* ref, Ardel::ManagedMethod* method, Ardel::ArgumentList& arguments,
+                     Ref<Ardel::Any>& result) {
+        const ActiveCall call(method->GetName());
         CountCallForYorxMonitor(method->GetName());
-        return answer(ref, method, arguments, result);
+        return handler(ref, method, arguments, result);
     };
 }
 
-/// The object answers what its class names; scripts answer for its other methods.
+/// Serves a managed object. `object` handles the methods that its class lists in `kServed`, and scripts handle all
+/// others.
 template <class Served>
 Ref<Served> Serve(Served* object) {
     const Ref<Served> served(object);
-    const auto answer = [served](Ardel::MoRef*, Ardel::ManagedMethod* method, Ardel::ArgumentList& arguments,
-                                 Ref<Ardel::Any>& result) {
+    const auto handler = [served](Ardel::MoRef*, Ardel::ManagedMethod* method, Ardel::ArgumentList& arguments,
+                                  Ref<Ardel::Any>& result) {
         method->GetOwner()->GetRecord().invokeMethod(served.Get(), method->GetIndex(), arguments, result);
         return true;
     };
@@ -148,7 +150,7 @@ Ref<Served> Serve(Served* object) {
     for (const char* name : Served::kServed) {
         manager->RegisterOverride(object, name);
         manager->RegisterInterceptor(object->_GetRef()->GetId(), object->_GetType()->GetWsdlMethod(name),
-                                     Counted(answer));
+                                     Counted(handler));
     }
     return served;
 }
@@ -165,11 +167,13 @@ void ServeManagedObjects() {
     Serve(new Hostsvc::PexaObjectSystemImpl("pexa-object-system"));
 }
 
-/// What the module serves in the daemon beside its functions.
+/// Starts everything that only the daemon needs: the monitor for the state of objects, the managed objects, and the
+/// callback for new storage policies.
 void StartDaemonParts() {
     Module& module = GetModule();
     PexaObjectStateMonitor* objects = PexaObjectStateMonitor::GetInstance();
-    // A script that hangs keeps nothing from the host agent.
+    // Run the callback on a queue of its own, so that a script that hangs can't delay the monitor's notifications to
+    // the host agent.
     const auto callbacks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"ObjStatusCallback"});
     objects->SetObjStatusCallback([callbacks](const auto&) { callbacks->Post(&CallPyObjStatusCallback); });
     objects->Init();
@@ -230,7 +234,8 @@ void Start(PyObject* pyModule) {
     RegisterExitFunction();
 }
 
-/// Calls that are under way go on, with references of their own.
+/// Stops the module when the interpreter ends. Calls in progress can continue, because they hold references to
+/// everything that they use.
 PyObject* PyPexaMOProviderAtExit(PyObject*, PyObject*) {
     return PyCppArdel::Guarded([] {
         {

@@ -1,4 +1,3 @@
-// What all functions of the module share.
 #pragma once
 
 #include "platform/runtime/log.h"
@@ -9,16 +8,16 @@
 
 namespace PyPexa {
 
-/// Filled by the import, under the interpreter lock, and only read afterwards. What it refers to stays until the
-/// process ends.
+/// The data that all functions of the module share. It is set while the module is imported, and only read afterwards,
+/// so it needs no lock. All objects exist until the process ends.
 struct Module {
     Welmo::Ref<Welmo::Service::Logger> logger;
     Welmo::Ref<Hostsvc::PexaSystemProvider> provider;
-    /// The module was imported by the management daemon's service, and not by some other script.
+    /// True if the management daemon has imported the module, and false for any other script.
     bool isInDaemon = false;
-    /// What clients call as "pexaSystemEx". Null outside the daemon.
+    /// The managed object "pexaSystemEx". Null outside the daemon.
     Welmo::Ref<Hostsvc::PexaSystemExImpl> systemEx;
-    /// Runs the tasks that change disks, one at a time. Null outside the daemon.
+    /// The work queue for tasks that change disks. It runs one task at a time. Null outside the daemon.
     Welmo::Ref<Welmo::System::WorkQueue> diskTasks;
     Hostsvc::ActiveWork& active = Hostsvc::ActiveWork::OfProcess();
 };

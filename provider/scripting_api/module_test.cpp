@@ -1,4 +1,4 @@
-// The module in a script of its own, without a daemon.
+// Tests the import of the module by a script outside the daemon.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -13,7 +13,7 @@ PyMODINIT_FUNC PyInit_PyPexaMOProvider();
 namespace PyPexa {
 namespace {
 
-TEST(Module, IsThereAfterAnImportThatFailed) {
+TEST(Module, CanBeImportedAfterAFailedImport) {
     const Welmo::Test::RootFolder root;
     const char* const config = "/etc/orvanta/pexa/pexamgmt-config.xml";
     Welmo::System::CreateFolderOf(config);

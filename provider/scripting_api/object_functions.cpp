@@ -32,7 +32,7 @@ void SetPolicy(const std::string& uuid, const std::string& policy) {
 }  // namespace
 
 PyObject* PyQuerySyncingPexaObjectsSummary(PyObject* arguments) {
-    // What follows the filter is taken and not used.
+    // Scripts may pass further arguments after the filter. They have no effect.
     PyObject* given = Py_None;
     PyObject* unused[4];
     const char* format = KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled() ? "|OOOOO" : "|OOOO";
@@ -53,7 +53,7 @@ PyObject* PyQueryPexaBlncStats(PyObject* arguments) {
     PyObject* lists[3];
     int splitPosition = -1;
     if (PyArg_ParseTuple(arguments, "OOO|i", &lists[0], &lists[1], &lists[2], &splitPosition) == 0) return nullptr;
-    const auto members = Argument<Needed<Ardel::Array<std::string>>>::Convert(lists[0]);
+    const auto members = Argument<Required<Ardel::Array<std::string>>>::Convert(lists[0]);
     const auto vms = Argument<Items<Ardel::KeyAnyValue>>::Convert(lists[1]);
     const auto sizes = Argument<Items<Ardel::KeyAnyValue>>::Convert(lists[2]);
     Ref<Kor::Pexa::Host::BlncStats> result;
@@ -76,7 +76,7 @@ PyObject* PySetPexaObjectPolicy(PyObject* arguments) {
 PyObject* PyPexaAsyncTaskCancelledCB(PyObject* arguments) {
     static CallCounter counter{"PyPexaAsyncTaskCancelledCB"};
     const auto [taskId] = Read<std::string>(arguments);
-    return Work(counter, [&, &id = taskId] {
+    return RunCounted(counter, [&, &id = taskId] {
         GetModule().logger->Log(Welmo::LEVEL_VERBOSE, "[%1] taskMOId: %2", counter.name, id);
         const auto cancel = GetTaskCancelCallback(id);
         if (!cancel) return;

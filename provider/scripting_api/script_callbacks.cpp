@@ -18,7 +18,7 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
-/// What scripts have set.
+/// The Python functions that scripts have registered as callbacks.
 struct Callbacks {
     Welmo::System::MutexValue lock;
     PyCallable objectStatus GUARDED_BY(lock);
@@ -30,7 +30,8 @@ Callbacks& GetCallbacks() {
     return *callbacks;
 }
 
-/// With the interpreter lock held; the arguments are a tuple, or null for none.
+/// Calls a Python function, and logs the error if it fails. `arguments` is a tuple, or null if there are none. `what`
+/// names the callback in the log. The caller must hold the interpreter lock.
 void CallScript(const PyCallable& callable, PyObject* arguments, const char* what) {
     if (!callable) return;
     const PyRef result = PyCppArdel::CallFunction(callable.Get(), arguments);
@@ -79,7 +80,7 @@ PyObject* PySetObjStatusCallback(PyObject* arguments) {
     {
         Callbacks& callbacks = GetCallbacks();
         const ScopedLock guard(callbacks.lock);
-        std::swap(callable, callbacks.objectStatus);  // the former one goes after the lock
+        std::swap(callable, callbacks.objectStatus);  // the old callback is destroyed after the lock was released
     }
     Py_RETURN_TRUE;
 }

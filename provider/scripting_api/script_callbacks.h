@@ -1,5 +1,5 @@
-// Functions of scripts that others call, from any thread. What these functions raise is logged and goes no further, and
-// once the interpreter has ended they aren't called any more.
+// Calls Python functions that scripts have registered as callbacks. Any thread can do this. If a callback fails, the
+// error is logged but not passed on. Once the interpreter has ended, the calls do nothing.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +8,11 @@
 
 namespace PyPexa {
 
-/// The status of objects has changed, and the host agent knows.
+/// Tells the script that the status of objects has changed. The host agent has already been notified at this point.
 void CallPyObjStatusCallback();
 
-/// The function that was set under this name; empty for none. It outlives a later one of the same name.
+/// Returns the callback that a script has registered under this name, or an empty function if there is none. The
+/// returned function remains valid even if the script registers another one later.
 std::function<void(const std::string& text, std::uint64_t number)> FindPhonehomeCallback(const std::string& name);
 
 }  // namespace PyPexa

@@ -15,11 +15,11 @@ using PyCppArdel::PyRef;
 
 class ScriptCallbacks : public testing::Test {
 protected:
-    /// Calls the module function with what the expression gives.
+    /// Calls a function of the module. `arguments` is a Python expression for the tuple of its arguments.
     void Set(PyObject* (*function)(PyObject* arguments), const std::string& arguments) {
         const PyRef result(CheckPy(function(interpreter->Eval(arguments).Get())));
     }
-    /// As the monitors do it: on a thread that scripts don't know.
+    /// Runs `callback` on a thread that Python doesn't know. The provider calls the callbacks in the same way.
     static void CallFromOutside(const std::function<void()>& callback) {
         const PyCppArdel::InterpreterUnlock unlock;
         Welmo::System::Thread("monitor", callback).Join();
@@ -46,7 +46,7 @@ TEST_F(ScriptCallbacks, AreCalledFromOtherThreads) {
     EXPECT_TRUE(interpreter->IsTrue("calls[1:] == [('pexa\\udcff', 18000000000000000000)]"));
 }
 
-TEST_F(ScriptCallbacks, FailWithALineInTheLog) {
+TEST_F(ScriptCallbacks, LogErrorsOfScripts) {
     Welmo::Test::LogCapture log;
     Set(&PySetObjStatusCallback, "(lambda: 1 / 0,)");
     CallFromOutside(&CallPyObjStatusCallback);
@@ -56,7 +56,7 @@ TEST_F(ScriptCallbacks, FailWithALineInTheLog) {
               "Failed to invoke object status change callback: ZeroDivisionError: division by zero");
 }
 
-TEST_F(ScriptCallbacks, RestOnceTheInterpreterHasEnded) {
+TEST_F(ScriptCallbacks, AreIgnoredAfterTheInterpreterHasEnded) {
     Set(&PySetObjStatusCallback, "(print,)");
     Set(&PySetPhonehomeCallback, "('name', print)");
     interpreter.reset();

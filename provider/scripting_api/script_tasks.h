@@ -1,4 +1,4 @@
-// The tasks that the module's functions leave behind.
+// Starts the background operations of the module's functions.
 #pragma once
 
 #include "provider/host_system/task_work.h"
@@ -12,11 +12,13 @@ using Hostsvc::GetTask;
 using Hostsvc::PostWork;
 using Hostsvc::RunSelfEndingTask;
 
-/// Posts an operation for the task of this id, whose end is seen to. The counter's function gives its name to the log.
+/// Starts an operation in the background. When it ends, the task with the id `taskId` ends, too, with the operation's
+/// result or fault. If `queue` is null, the operation runs on any thread of the thread pool. The name in `counter`
+/// identifies the operation in the log.
 inline void PostTask(const CallCounter& counter, const std::string& taskId,
                      const std::function<void(Kor::Task* task, Welmo::Ref<Ardel::Any>& result)>& operation,
                      FinalRefresh refresh = FinalRefresh::WithConfig, Welmo::System::WorkQueue* queue = nullptr) {
-    const char* name = counter.name + 2;  // without "Py"
+    const char* name = counter.name + 2;  // skips the prefix "Py"
     Hostsvc::PostTask(GetModule().provider, GetTask(taskId), {name, operation, refresh}, queue);
 }
 

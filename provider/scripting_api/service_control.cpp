@@ -45,7 +45,7 @@ void ServiceControlCallback(ServiceControlAction action) {
     }
     try {
         CallServiceFunction(name);
-    } catch (const Welmo::Exception& e) {  // the interpreter takes no calls any more
+    } catch (const Welmo::Exception& e) {  // the interpreter is shutting down
         logger.Log(Welmo::LEVEL_ERROR, "Failed to invoke %1 function: %2", name, e);
     }
 }

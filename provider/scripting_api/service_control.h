@@ -1,12 +1,13 @@
-// Starts and stops the daemon's internal services, which are scripts.
+// Starts and stops the daemon's internal services, which are implemented by scripts.
 #pragma once
 
 #include "platform/kernel_control/hooks.h"
 
 namespace Pexa::PyPexaMOProviderUtil {
 
-/// Calls the function of the imported module PexaSystemExImpl that the action names, and returns when it has returned.
-/// Called without the interpreter lock. Throws nothing: every failure is logged.
+/// Calls the Python function that starts or stops the services, and waits until it returns. The function is in the
+/// module PexaSystemExImpl, which must have been imported. Errors are logged and not thrown. The caller must not hold
+/// the interpreter lock.
 void ServiceControlCallback(HostCtl::Pexa::ServiceControlAction action);
 
 }  // namespace Pexa::PyPexaMOProviderUtil

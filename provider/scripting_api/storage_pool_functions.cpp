@@ -17,23 +17,23 @@ using Result = Hostsvc::PexaSystemProvider::Result;
 
 namespace {
 
-/// False, with the interpreter's error, outside the daemon.
+/// Returns true in the management daemon. In any other process, sets `error` as the Python error and returns false.
 bool IsInDaemon(const char* error) {
     if (GetModule().diskTasks) return true;
     PyErr_SetString(PyExc_RuntimeError, error);
     return false;
 }
 
-/// A question about the disks that the caller names.
-template <class ClientRequest>
-PyObject* Ask(CallCounter& counter, PyObject* arguments, const ClientRequest& question) {
-    const auto [names] = Read<Needed<Names>>(arguments);
-    Ref<Ardel::Any> answer;
+/// Runs a query for the disks that the script names, and returns its result.
+template <class Query>
+PyObject* RunQuery(CallCounter& counter, PyObject* arguments, const Query& query) {
+    const auto [names] = Read<Required<Names>>(arguments);
+    Ref<Ardel::Any> result;
     {
         const CountedCall call(counter);
-        answer = question(*names);
+        result = query(*names);
     }
-    return PyObject_FromArdelAny(answer.Get());
+    return PyObject_FromArdelAny(result.Get());
 }
 
 }  // namespace
@@ -41,11 +41,12 @@ PyObject* Ask(CallCounter& counter, PyObject* arguments, const ClientRequest& qu
 PyObject* PyAddStoragePoolDisk(PyObject* arguments) {
     static CallCounter counter{"PyAddStoragePoolDisk"};
     if (!IsInDaemon("Only the management daemon can add disks")) return nullptr;
-    const auto [taskId, specification] = Read<std::string, Needed<AddStoragePoolDiskSpec>>(arguments);
-    return Work(counter, [&, &id = taskId, &spec = specification] {
+    const auto [taskId, specification] = Read<std::string, Required<AddStoragePoolDiskSpec>>(arguments);
+    return RunCounted(counter, [&, &id = taskId, &spec = specification] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\ntask: %3", counter.name, SkipUnsetFormatter(spec.Get()),
                                 id);
-        // It takes no turn among the disk tasks: new disks may have to be erased for hours.
+        // This task doesn't use the queue for disk tasks. It may have to erase the new disks, and would block the queue
+        // for hours.
         PostTask(
             counter, id,
             [spec](Kor::Task* task, Result& result) {
@@ -58,8 +59,9 @@ PyObject* PyAddStoragePoolDisk(PyObject* arguments) {
 PyObject* PyDeleteStoragePoolDisk(PyObject* arguments) {
     static CallCounter counter{"PyDeleteStoragePoolDisk"};
     if (!IsInDaemon("Only the management daemon can delete disks")) return nullptr;
-    const auto [taskId, specification, timeout] = Read<std::string, Needed<DeleteStoragePoolDiskSpec>, int>(arguments);
-    return Work(counter, [&, &id = taskId, &spec = specification, &seconds = timeout] {
+    const auto [taskId, specification, timeout] =
+        Read<std::string, Required<DeleteStoragePoolDiskSpec>, int>(arguments);
+    return RunCounted(counter, [&, &id = taskId, &spec = specification, &seconds = timeout] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\ntask: %3\ntimeout: %4", counter.name,
                                 SkipUnsetFormatter(spec.Get()), id, seconds);
         PostTask(
@@ -74,21 +76,22 @@ PyObject* PyDeleteStoragePoolDisk(PyObject* arguments) {
 PyObject* PyWipeDisk(PyObject* arguments) {
     static CallCounter counter{"PyWipeDisk"};
     if (!IsInDaemon("Only the management daemon can wipe disks")) return nullptr;
-    const auto [names, taskId] = Read<Needed<Names>, std::string>(arguments);
-    return Work(counter,
-                [&, &disks = names, &id = taskId] { GetModule().provider->IssueWipeDisk(*disks, GetTask(id).Get()); });
+    const auto [names, taskId] = Read<Required<Names>, std::string>(arguments);
+    return RunCounted(
+        counter, [&, &disks = names, &id = taskId] { GetModule().provider->IssueWipeDisk(*disks, GetTask(id).Get()); });
 }
 
 PyObject* PyQueryWipeDiskStatus(PyObject* arguments) {
     static CallCounter counter{"PyQueryWipeDiskStatus"};
-    return Ask(counter, arguments,
-               [](const Names& names) -> Ref<Ardel::Any> { return GetModule().provider->QueryWipeDiskStatus(names); });
+    return RunQuery(counter, arguments, [](const Names& names) -> Ref<Ardel::Any> {
+        return GetModule().provider->QueryWipeDiskStatus(names);
+    });
 }
 
 PyObject* PyAbortWipeDisk(PyObject* arguments) {
     static CallCounter counter{"PyAbortWipeDisk"};
-    return Ask(counter, arguments,
-               [](const Names& names) -> Ref<Ardel::Any> { return GetModule().provider->AbortWipeDisk(names); });
+    return RunQuery(counter, arguments,
+                    [](const Names& names) -> Ref<Ardel::Any> { return GetModule().provider->AbortWipeDisk(names); });
 }
 
 }  // namespace PyPexa

@@ -42,10 +42,10 @@ void MetadataReader::Run(const Function& step) {
 
 void MetadataReader::Start(const Completion& completion) {
     _completion = completion;
-    Run([&] { AskSize(_pathKeyType); });
+    Run([&] { RequestSize(_pathKeyType); });
 }
 
-void MetadataReader::AskSize(DpKeyType keyType) {
+void MetadataReader::RequestSize(DpKeyType keyType) {
     _keyType = keyType;
     DpTransport_GetPeFileMetadataSize(_data, _entity, keyType, kCollectionIndex, &OnSize, this);
 }
@@ -57,7 +57,7 @@ void MetadataReader::OnSize(void* context, DpStatus status, DpSyncData*, uint32_
 
 void MetadataReader::OnRead(void* context, DpStatus status, DpSyncData*, uint64_t offset, uint64_t size) {
     const auto self = static_cast<MetadataReader*>(context)->shared_from_this();
-    self->Run([&] { self->TakeBytes(status, offset, size); });
+    self->Run([&] { self->HandleBytes(status, offset, size); });
 }
 
 void MetadataReader::BeginPath(DpStatus status, uint64_t size) {
@@ -96,19 +96,19 @@ void MetadataReader::ReadNext() {
                                    &OnRead, this);
 }
 
-void MetadataReader::TakeBytes(DpStatus status, uint64_t offset, uint64_t size) {
+void MetadataReader::HandleBytes(DpStatus status, uint64_t offset, uint64_t size) {
     const uint64_t asked = std::min(_totalSize - _bytesRead, _buffer.size());
-    const bool isGood = (status == DP_OK || status == DP_END_OF_DATA) && size != 0 && size <= asked;
-    if (!isGood && IsReadingPath()) {
+    const bool isValid = (status == DP_OK || status == DP_END_OF_DATA) && size != 0 && size <= asked;
+    if (!isValid && IsReadingPath()) {
         _logger->Log(Welmo::LEVEL_ERROR,
                      "Error reading the path of metadata file of key type %1 and collection index %2. Error: '%3'",
                      uint32_t{_keyType}, kCollectionIndex, int32_t{status});
-    } else if (!isGood) {
+    } else if (!isValid) {
         _logger->Log(Welmo::LEVEL_ERROR,
                      "Read failed for metadata file '%1', read offset %2, size %3 bytes. Error: '%4'", _path, offset,
                      size, int32_t{status});
     }
-    if (!isGood) return Finish(SyncStatus::Failed);
+    if (!isValid) return Finish(SyncStatus::Failed);
 
     const std::string_view bytes(_buffer.data(), size);
     if (IsReadingPath()) {
@@ -127,7 +127,7 @@ void MetadataReader::WriteOut() {
     if (!_writer) {
         const std::string folder = std::filesystem::path(_newFile).parent_path();
         if (!SystemFactory::CreateFile(folder)->CreateDirectory(true)) {
-            throw Welmo::FileIOException("Can't make the folder " + folder);
+            throw Welmo::FileIOException("Failed to create the folder " + folder);
         }
         _writer = SystemFactory::CreateFileWriter(_newFile);
     }
@@ -141,10 +141,10 @@ void MetadataReader::EndItem() {
         _writer->Close();
         return Finish(SyncStatus::Success);
     }
-    _path = _path.c_str();  // some count the byte that ends a text
+    _path = _path.c_str();  // some sources include the terminating zero byte in the path
     _logger->Log(Welmo::LEVEL_VERBOSE, "Path of metadata file of key type %1 and collection index %2 is '%3'",
                  uint32_t{_keyType}, kCollectionIndex, _path);
-    AskSize(_contentKeyType);
+    RequestSize(_contentKeyType);
 }
 
 void MetadataReader::Finish(SyncStatus status) {

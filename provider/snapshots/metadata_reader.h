@@ -1,4 +1,4 @@
-// Fetches one metadata file of a machine whose snapshot is replicated to this host.
+// Copies one metadata file of a virtual machine whose snapshot is being replicated to this host.
 #pragma once
 
 #include <atomic>
@@ -13,24 +13,25 @@
 
 namespace PexaService {
 
-/// How a sync, or the reading of a file, has ended.
+/// The result of replicating a snapshot or reading a file.
 enum class SyncStatus : uint32_t { Success = 0, Cancelled = 1, Failed = 2 };
 
-/// Writes a large file as its bytes come, so that the size that the other side names costs no memory, and a small one
-/// at its end: there may be thousands of readers, but not of open files. Each step runs in the transport's callback for
-/// the one before.
+/// Copies a metadata file in chunks. Each step runs in the transport library's callback for the previous step. A large
+/// file is written while it is being received, so that it doesn't fill the memory. A small file is written at the end,
+/// so that thousands of readers don't need as many open files.
 class MetadataReader : public std::enable_shared_from_this<MetadataReader> {
 public:
-    /// The name that the other side has for the file, without folders.
+    /// Called when the reader has ended. `fileName` is the file's name at its source, without folders.
     using Completion = std::function<void(SyncStatus status, const std::string& fileName)>;
 
-    /// The bytes go to `newFile`; its folder is made.
+    /// Reads the file with the given keys of the virtual machine `entity`, and writes it to `newFile`. Creates the
+    /// folder of `newFile` if necessary.
     MetadataReader(DpSyncData* data, const DpUuid& entity, DpKeyType pathKeyType, DpKeyType contentKeyType,
                    std::string name, std::string newFile, const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-    /// The completion is called once, mostly on another thread.
+    /// Starts reading. `completion` is called exactly once, usually on another thread.
     void Start(const Completion& completion);
-    /// It ends with the next bytes.
+    /// Stops the reader as soon as the current read has ended.
     void Cancel() { _isCanceled = true; }
 
 private:
@@ -38,14 +39,14 @@ private:
                        uint64_t size);
     static void OnRead(void* context, DpStatus status, DpSyncData* data, uint64_t offset, uint64_t size);
 
-    /// What it throws ends the reading.
+    /// Calls `step`. If it throws an exception, the reader fails.
     template <class Function>
     void Run(const Function& step);
-    void AskSize(DpKeyType keyType);
+    void RequestSize(DpKeyType keyType);
     void BeginPath(DpStatus status, uint64_t size);
     void BeginContent(DpStatus status, uint64_t size);
     void ReadNext();
-    void TakeBytes(DpStatus status, uint64_t offset, uint64_t size);
+    void HandleBytes(DpStatus status, uint64_t offset, uint64_t size);
     void WriteOut();
     void EndItem();
     void Finish(SyncStatus status);
@@ -61,12 +62,12 @@ private:
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     std::atomic<bool> _isCanceled{false};
 
-    // Of the present step.
+    // Only the current step uses the following members, so they need no lock.
     Completion _completion;
-    DpKeyType _keyType;  // the path's or the content's
+    DpKeyType _keyType;  // either _pathKeyType or _contentKeyType
     uint64_t _totalSize = 0;
     uint64_t _bytesRead = 0;
-    std::vector<char> _buffer;  // a chunk
+    std::vector<char> _buffer;  // the last chunk that was read
     std::string _path;
     std::string _unwritten;
     Welmo::Ref<Welmo::System::FileWriter> _writer;

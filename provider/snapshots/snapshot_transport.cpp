@@ -43,7 +43,8 @@ std::string GetSnapId(DpSyncData* data) {
     return text;
 }
 
-/// Null when it can't be made: the status counts more.
+/// Converts the result of a sync for the transport library. Returns null if the result is empty or there isn't enough
+/// memory: then the library still gets the sync's status.
 DpMetadata* MakeMetadata(const SyncResult& result) {
     DpMetadata* metadata = result.empty() ? nullptr : DpTransport_CreateMetadata();
     if (metadata == nullptr) return nullptr;
@@ -135,7 +136,7 @@ void SnapSvcDltTransport::SyncStart(DpSyncData* data, const DpTransportSyncSpec&
         snapId = GetSnapId(data);
         StartDeltaSync(snapId, data, spec);
     } catch (const std::exception& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "Delta sync operation for snapId %1 can't start: %2", snapId, e);
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to start the delta sync operation for snapId %1: %2", snapId, e);
         SyncDone(SyncStatus::Failed, data, {{snapId, "failSync"}});
     }
 }
@@ -145,8 +146,8 @@ void SnapSvcDltTransport::StartDeltaSync(const std::string& snapId, DpSyncData* 
     DpTransport_SetSyncConsumerData(data, op.get());
     {
         const ScopedLock guard(_lock);
-        if (_isStopped) throw Welmo::Exception("The daemon ends");
-        if (!_syncOps.try_emplace(snapId, op).second) throw Welmo::Exception("It is running already");
+        if (_isStopped) throw Welmo::Exception("The daemon is shutting down");
+        if (!_syncOps.try_emplace(snapId, op).second) throw Welmo::Exception("The sync is already running");
     }
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<SnapSvcDltTransport>(this), op, data] {
         op->RunSync(

@@ -1,4 +1,5 @@
-// Makes this host a consumer of replicated snapshots: their machines' metadata files are brought here.
+// Receives replicated snapshots of virtual machines: registers this host with the transport library, and copies the
+// machines' metadata files to this host.
 #pragma once
 
 #include <map>
@@ -13,8 +14,8 @@
 
 namespace PexaService {
 
-/// Begins with the daemon where the snapshot service is on. Once registered, the transport library may call it as long
-/// as the process lives, so it stays then.
+/// Starts with the daemon if the snapshot service is enabled. Once registered, this object is never deleted, because
+/// the transport library may call it until the process exits.
 class SnapSvcDltTransport : public Hostsvc::Component {
 public:
     SnapSvcDltTransport(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
@@ -24,8 +25,8 @@ public:
     void StartLocked() override;
     void Stop() override;
 
-    /// Registers with the library, on another thread, unless it is. What fails is tried again every 10 s, for half an
-    /// hour.
+    /// Registers with the transport library on another thread, unless this has already been done. After a failure,
+    /// retries every 10 s for half an hour.
     void Create();
 
 private:
@@ -35,7 +36,7 @@ private:
     void SyncStart(DpSyncData* data, const DpTransportSyncSpec& spec);
     void StartDeltaSync(const std::string& snapId, DpSyncData* data, const DpTransportSyncSpec& spec);
     void SyncCancel(DpSyncData* data, uint32_t cancelType);
-    /// Tells the library how the sync has ended. Hold no lock.
+    /// Reports the result of a sync to the transport library. The caller must not hold a lock.
     void SyncDone(SyncStatus status, DpSyncData* data, const SyncResult& result);
 
     const std::string _name = "SnapshotServiceDltTransport";
@@ -44,10 +45,11 @@ private:
     Hostsvc::DelayedWork _retry{10s};
     Welmo::System::MutexValue _lock;
     DpTransport* _handle GUARDED_BY(_lock) = nullptr;
-    Welmo::Ref<SnapSvcDltTransport> _registered GUARDED_BY(_lock);  // itself, for the library
+    /// This object, so that it isn't deleted while the library uses it.
+    Welmo::Ref<SnapSvcDltTransport> _registered GUARDED_BY(_lock);
     bool _creationInProgress GUARDED_BY(_lock) = false;
     bool _isStopped GUARDED_BY(_lock) = false;
-    std::map<std::string, std::shared_ptr<SyncOp>> _syncOps GUARDED_BY(_lock);  // by snapshot id
+    std::map<std::string, std::shared_ptr<SyncOp>> _syncOps GUARDED_BY(_lock);  // running syncs, by snapshot id
 };
 
 }  // namespace PexaService

@@ -18,7 +18,7 @@ constexpr int kSnapshots = 4;
 
 std::string Uuid(int number) { return "5a000000-0000-0000-0000-00000000000" + std::to_string(number); }
 
-TEST(SnapshotTransportRace, SyncsEndOnceWithWholeFilesWheneverTheCancelComes) {
+TEST(SnapshotTransportRace, EndsEachSyncOnceAndWithCompleteFilesDespiteCancels) {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const Welmo::Ref<SnapSvcDltTransport> transport(
@@ -36,7 +36,7 @@ TEST(SnapshotTransportRace, SyncsEndOnceWithWholeFilesWheneverTheCancelComes) {
         SimulatedHost::StartSync({.snapshot = snapshot,
                                   .target = "/bvfs/volumes/replicas",
                                   .machines = {makeMachine(0), makeMachine(1), makeMachine(2)},
-                                  .mostBytes = 100});
+                                  .maxBytesPerRead = 100});
     };
     Welmo::Test::RunTogether(2 * kSnapshots, [&](int thread) {
         const std::string snapshot = Uuid(thread % kSnapshots);
@@ -50,7 +50,7 @@ TEST(SnapshotTransportRace, SyncsEndOnceWithWholeFilesWheneverTheCancelComes) {
     });
     const Welmo::Test::SimulatedClock clock;
     Welmo::Test::SimulatedClock::Settle();
-    startSync(Uuid(0));  // the others may all have been cancelled before they wrote something
+    startSync(Uuid(0));  // writes files even if all other syncs were canceled early
     Welmo::Test::SimulatedClock::Settle();
     EXPECT_EQ(SimulatedHost::ListFinishedSyncs().size(), kRounds * kSnapshots + 1);
     for (const auto& file :

@@ -31,7 +31,7 @@ const std::string kOther = "3a000000-0000-0000-0000-000000000002";
 const std::string kTarget = "/bvfs/volumes/replicas";
 const std::string kText = "name = vm1, memory = 4096";
 
-/// Of one machine with one file, unless told otherwise.
+/// Returns a sync of a snapshot that contains one virtual machine with one metadata file.
 IncomingSync Sync(const MetadataFile& file = {.path = "/bvfs/volumes/there/vm1/vm1.zelt", .bytes = kText}) {
     return {.snapshot = kSnapshot, .target = kTarget, .machines = {{kMachine, {file}}}};
 }
@@ -59,10 +59,10 @@ protected:
         }
         return files;
     }
-    /// "0 successSync"
+    /// Returns the status and the result of the last sync, for example "0 successSync", if `count` syncs have ended.
     static std::string DescribeLast(size_t count) {
         const std::vector<FinishedSync> ended = SimulatedHost::ListFinishedSyncs();
-        if (ended.size() != count) return std::to_string(ended.size()) + " have ended";
+        if (ended.size() != count) return std::to_string(ended.size()) + " syncs have ended";
         std::string text = std::to_string(ended.back().status);
         for (const auto& [key, value] : ended.back().result) {
             text.append(" ").append(key == kSnapshot ? "" : key + "=").append(value);
@@ -81,12 +81,12 @@ protected:
     size_t count = 0;
 };
 
-TEST_F(SnapshotTransport, BringsEachFileOnce) {
+TEST_F(SnapshotTransport, CopiesTheMetadataFilesOfASnapshot) {
     Create();
     Create();
-    for (const uint64_t mostBytes : {0, 0, 2}) {
+    for (const uint64_t maxBytesPerRead : {0, 0, 2}) {
         IncomingSync sync = Sync();
-        sync.mostBytes = mostBytes;
+        sync.maxBytesPerRead = maxBytesPerRead;
         EXPECT_EQ(Run(sync), "0 successSync");
         EXPECT_EQ(ListFiles(), (Files{{"vm1.zelt", kText}}));
     }
@@ -101,7 +101,7 @@ TEST_F(SnapshotTransport, BringsEachFileOnce) {
     EXPECT_EQ(Run(more), "0 successFullSync=");
 }
 
-TEST_F(SnapshotTransport, BringsManyFilesButNotAllAtATime) {
+TEST_F(SnapshotTransport, LimitsHowManyFilesAreCopiedAtOnce) {
     Create();
     const rlimit limit{100, 100};
     ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
@@ -131,7 +131,7 @@ TEST_F(SnapshotTransport, BringsManyFilesButNotAllAtATime) {
     EXPECT_EQ(Run(sync), "2 failSync");
 }
 
-TEST_F(SnapshotTransport, SaysWhatItCouldNotBring) {
+TEST_F(SnapshotTransport, ReportsFailedSyncsAndKeepsTheOldFiles) {
     Create();
     ASSERT_EQ(Run(Sync()), "0 successSync");
     const auto with = [](const std::function<void(IncomingSync&)>& change) {
@@ -148,12 +148,13 @@ TEST_F(SnapshotTransport, SaysWhatItCouldNotBring) {
     for (const Case& c : {
              Case{"no files", with([](auto& sync) { sync.machines.front().files.clear(); }), "2 failSync failSync="},
              Case{"no target", with([](auto& sync) { sync.target.clear(); })},
-             Case{"a target that can't be", with([](auto& sync) { sync.target = "/proc/1"; })},
-             Case{"a size without the bytes", Sync({.path = "vm1.zelt", .bytes = "newer", .announced = 1ULL << 60})},
-             Case{"more bytes than asked for", with([](auto& sync) { sync.surplusBytes = 1; })},
-             Case{"a name that leads out", Sync({.path = "vm1/..", .bytes = "newer"})},
-             Case{"no name", Sync({.path = "vm1/", .bytes = "newer"})},
-             Case{"a path without end", Sync({.path = std::string(10'000, 'x'), .bytes = "newer"})},
+             Case{"target folder can't be created", with([](auto& sync) { sync.target = "/proc/1"; })},
+             Case{"file is shorter than announced",
+                  Sync({.path = "vm1.zelt", .bytes = "newer", .announced = 1ULL << 60})},
+             Case{"more bytes than requested", with([](auto& sync) { sync.surplusBytes = 1; })},
+             Case{"file name is the parent folder", Sync({.path = "vm1/..", .bytes = "newer"})},
+             Case{"no file name", Sync({.path = "vm1/", .bytes = "newer"})},
+             Case{"path is too long", Sync({.path = std::string(10'000, 'x'), .bytes = "newer"})},
          }) {
         SCOPED_TRACE(c.name);
         EXPECT_EQ(Run(c.sync), c.outcome);
@@ -165,7 +166,7 @@ TEST_F(SnapshotTransport, SaysWhatItCouldNotBring) {
     EXPECT_EQ(Run(sameName), "2 failSync");
 }
 
-TEST_F(SnapshotTransport, EndsWithACancel) {
+TEST_F(SnapshotTransport, CanCancelASync) {
     Create();
     EXPECT_EQ(Run(Sync()), "0 successSync");
     for (const char* call : {"DpTransport_ReadPeFileMetadata", "DpTransport_GetPeFileMetadataCount"}) {
@@ -173,7 +174,7 @@ TEST_F(SnapshotTransport, EndsWithACancel) {
         CallGate::Hold(call);
         SimulatedHost::StartSync(Sync({.path = "vm1.zelt", .bytes = "newer"}));
         SimulatedClock::Settle();
-        EXPECT_EQ(Run(Sync()), "2 failSync") << "one at a time for each snapshot";
+        EXPECT_EQ(Run(Sync()), "2 failSync") << "the snapshot is already being synchronized";
         SimulatedHost::CancelSync(kSnapshot);
         SimulatedClock::Settle();
         CallGate::Release(call);
@@ -187,20 +188,20 @@ TEST_F(SnapshotTransport, EndsWithACancel) {
     EXPECT_EQ(DescribeLast(++count), "1 successSync");
 }
 
-TEST_F(SnapshotTransport, IsMadeAgainUntilItWorks) {
+TEST_F(SnapshotTransport, RetriesTheRegistrationUntilItSucceeds) {
     CallGate::Fail("DpTransport_Create", "", DP_FAILED, 0, 180 + 2);
     Create();
     SimulatedClock::Advance(1800 * kSecond);
     EXPECT_EQ(CallGate::Calls().size(), 180U);
     Create();
     Create();
-    EXPECT_EQ(CallGate::Calls().size(), 181U) << "one creation at a time";
+    EXPECT_EQ(CallGate::Calls().size(), 181U) << "only one registration at a time";
     SimulatedClock::Advance(20 * kSecond);
     EXPECT_EQ(CallGate::Calls().size(), 183U);
     EXPECT_EQ(Run(Sync()), "0 successSync");
 }
 
-TEST_F(SnapshotTransport, StopsTrying) {
+TEST_F(SnapshotTransport, StopsRetryingDuringShutdown) {
     CallGate::Fail("DpTransport_Create", "", DP_FAILED, 0, 180);
     Create();
     transport->Stop();

@@ -25,7 +25,7 @@ void SyncOp::RunSync(const Done& done) {
         const char* target = DpTransport_GetMetadataItem(_spec->metadata, "targetPath");
         if (target != nullptr) _folder = std::string(target) + "/" + _snapId + "/";
         readers = MakeReaders();
-        if (!readers.empty() && target == nullptr) throw Welmo::Exception("There is no target folder");
+        if (!readers.empty() && target == nullptr) throw Welmo::Exception("The sync has no target folder");
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Delta sync operation for snapId %1 failed: %2", _snapId, e);
         return ReaderDone(SyncStatus::Failed, "", "");
@@ -47,15 +47,15 @@ void SyncOp::StartReaders() {
     constexpr size_t kMaxReaders = 64;
     {
         const ScopedLock guard(_lock);
-        if (std::exchange(_isStarting, true)) return;
+        if (std::exchange(_isStartingReaders, true)) return;
     }
     for (;;) {
         std::string name;
         std::shared_ptr<MetadataReader> reader;
         {
             const ScopedLock guard(_lock);
-            _isStarting = !_waiting.empty() && _readers.size() - _waiting.size() < kMaxReaders;
-            if (!_isStarting) return;
+            _isStartingReaders = !_waiting.empty() && _readers.size() - _waiting.size() < kMaxReaders;
+            if (!_isStartingReaders) return;
             name = _waiting.back();
             _waiting.pop_back();
             if (!_isCanceled) reader = _readers.at(name);
@@ -135,10 +135,10 @@ bool SyncOp::CopyMetadataFile(const std::string& fileName, const std::string& ne
     _logger->Log(Welmo::LEVEL_VERBOSE, "Copying metadata file under folder %1", _folder);
     try {
         if (fileName.empty() || fileName == "." || fileName == "..") {
-            throw Welmo::Exception("There can be no file \"" + fileName + "\"");
+            throw Welmo::Exception("Invalid file name \"" + fileName + "\"");
         }
         if (!_fileNames.insert(fileName).second) {
-            throw Welmo::Exception("Two files of this sync are called " + fileName);
+            throw Welmo::Exception("The sync has two files named " + fileName);
         }
         Welmo::System::ReplaceFile(newFile, _folder + fileName);
         _logger->Log(Welmo::LEVEL_VERBOSE, "Copying done for %1", _folder + fileName);

@@ -1,4 +1,4 @@
-// One snapshot's delta sync: brings its machines' metadata files to this host.
+// Runs a delta sync, which copies the metadata files of a snapshot's virtual machines to this host.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,8 @@ namespace PexaService {
 
 using SyncResult = std::unordered_map<std::string, std::string>;
 
-/// Each file appears whole, in place of one that an earlier sync has brought, or not at all.
+/// The delta sync of one snapshot. Each file gets its final name only once it is complete, and then replaces the file
+/// of an earlier sync.
 class SyncOp : public std::enable_shared_from_this<SyncOp> {
 public:
     using Done = std::function<void(SyncStatus status, const SyncResult& result)>;
@@ -22,7 +23,8 @@ public:
     SyncOp(std::string snapId, DpSyncData* data, const DpTransportSyncSpec* spec,
            const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-    /// Reads the files, many side by side. `done` is called once, without a lock held, whatever happens.
+    /// Starts copying the files, several at a time. `done` is called exactly once, even after a failure, and without a
+    /// lock held.
     void RunSync(const Done& done);
     void Cancel();
     DpSyncData* GetData() const { return _data; }
@@ -31,9 +33,10 @@ private:
     using Readers = std::unordered_map<std::string, std::shared_ptr<MetadataReader>>;
 
     Readers MakeReaders() const;
-    /// As many as may run at once, since each holds what it has read of its file.
+    /// Starts waiting readers until 64 are running. Their number is limited because each one keeps a part of its file
+    /// in memory.
     void StartReaders();
-    /// An empty name stands for no reader.
+    /// Handles the end of a reader. An empty `readerName` means that the sync has failed before it started any readers.
     void ReaderDone(SyncStatus readerStatus, const std::string& fileName, const std::string& readerName);
     bool CopyMetadataFile(const std::string& fileName, const std::string& newFile) REQUIRES(_lock);
 
@@ -41,12 +44,12 @@ private:
     DpSyncData* const _data;
     const DpTransportSyncSpec* const _spec;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    std::string _folder;  // for the files; set before there are readers
+    std::string _folder;  // target folder, set before any reader is created
     Welmo::System::MutexValue _lock;
-    Readers _readers GUARDED_BY(_lock);                   // that haven't ended
-    std::vector<std::string> _waiting GUARDED_BY(_lock);  // those that haven't begun either, by name
-    bool _isStarting GUARDED_BY(_lock) = false;           // somebody starts readers until no more may run
-    std::set<std::string> _fileNames GUARDED_BY(_lock);   // that this sync has written
+    Readers _readers GUARDED_BY(_lock);                   // readers that haven't ended
+    std::vector<std::string> _waiting GUARDED_BY(_lock);  // names of the readers that haven't started
+    bool _isStartingReaders GUARDED_BY(_lock) = false;    // a thread is in StartReaders()
+    std::set<std::string> _fileNames GUARDED_BY(_lock);   // files that this sync has written
     SyncResult _result GUARDED_BY(_lock);
     Done _done GUARDED_BY(_lock);
     SyncStatus _status GUARDED_BY(_lock) = SyncStatus::Success;

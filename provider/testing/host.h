@@ -1,4 +1,5 @@
-// A simulated host, its host agent and the storage backend on it, for tests.
+// A test fixture with a simulated host, and functions that create arguments for API calls, describe results and
+// simulate failures.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -26,12 +27,14 @@
 
 namespace Pexasvc {
 
-/// The fault's type without its namespace.
+/// Returns the name of the fault's type without its namespace.
 inline std::string GetTypeName(const Ardel::MethodFault& fault) {
     const std::string name = fault._GetTypeInfo().name;
     return name.substr(name.rfind('.') + 1);
 }
 
+/// Returns a disk for the arguments of API calls. If its name begins with "h", it is a hard disk, otherwise a flash
+/// disk.
 inline Welmo::Ref<Kor::Host::ScsiDisk> Disk(const std::string& name) {
     Welmo::Ref<Kor::Host::ScsiDisk> disk(new Kor::Host::ScsiDisk);
     disk->canonicalName = name;
@@ -60,7 +63,7 @@ inline Welmo::Ref<DiskMappings> Mappings(const std::vector<Welmo::Ref<Kor::Pexa:
     return mappings;
 }
 
-/// What becomes of the data on disks or a host that go.
+/// Returns a request to evacuate the data of disks or of the whole host. `action` is the evacuation mode.
 inline Welmo::Ref<Kor::Host::MaintenanceSpec> Evacuation(const std::string& action = "evacuateAllData") {
     Welmo::Ref<Kor::Host::MaintenanceSpec> specification(new Kor::Host::MaintenanceSpec);
     specification->pexaMode = new Kor::Pexa::Host::DecommissionMode;
@@ -68,7 +71,8 @@ inline Welmo::Ref<Kor::Host::MaintenanceSpec> Evacuation(const std::string& acti
     return specification;
 }
 
-/// "DiskHasPartitions h1", "PexaFault: 2 messages", "" for none.
+/// Returns the fault as text, or an empty string if `fault` is null. The text is the fault's type, followed by the name
+/// of the disk if the fault has one: "DiskHasPartitions h1". For a PexaFault, the key of its first message follows.
 inline std::string Describe(const Ardel::MethodFault* fault) {
     if (fault == nullptr) return "";
     std::string text = GetTypeName(*fault);
@@ -78,13 +82,15 @@ inline std::string Describe(const Ardel::MethodFault* fault) {
     return text;
 }
 
-/// For each of these platform calls, as the call gate lists them, and each way in which it can fail: runs something
-/// that is to work with a world in which this one call fails, from the moment when it calls the function that it gets.
+/// Calls `run` several times, to test an operation with all possible failures of its platform calls. `calls` lists the
+/// platform calls that the operation makes without failures, as returned by CallGate::Calls(). Each time, `run` must
+/// prepare the host, call `inject`, and then run the operation. `inject` makes one of the platform calls fail once. If
+/// a call can fail in several ways, `run` is called for each of them.
 inline void FailEachOf(const std::vector<std::string>& calls,
                        const std::function<void(const std::function<void()>& inject)>& run) {
     using Welmo::CallGate;
     const auto failWith = [&](const char* how, const std::string& call, int skip, const CallGate::Failure& failure) {
-        SCOPED_TRACE(call + " after " + std::to_string(skip) + " " + how);
+        SCOPED_TRACE("call " + std::to_string(skip + 1) + " of " + call + " " + how);
         run([&] { CallGate::Fail(call, "", failure, skip); });
     };
     std::map<std::string, int> seen;
@@ -92,20 +98,25 @@ inline void FailEachOf(const std::vector<std::string>& calls,
         const std::string call = whole.substr(0, whole.find(' '));
         const int skip = seen[call]++;
         if (call.starts_with("HostAgent.")) {
-            failWith("is gone", call, skip, [] { throw Welmo::ConnectionException("gone"); });
-        } else if (call.find('_') != call.npos) {  // C
-            failWith("answers", call, skip, static_cast<std::int64_t>(KELM_TIMEOUT));
+            failWith("throws ConnectionException", call, skip, [] { throw Welmo::ConnectionException("gone"); });
+        } else if (call.find('_') != call.npos) {  // a C function, which returns a status
+            failWith("returns KELM_TIMEOUT", call, skip, static_cast<std::int64_t>(KELM_TIMEOUT));
         } else {
-            failWith("refuses", call, skip, [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
-            failWith("breaks", call, skip, [] { throw std::runtime_error("broken"); });
+            failWith("throws PexaCtlException", call, skip,
+                     [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+            failWith("throws std::runtime_error", call, skip, [] { throw std::runtime_error("broken"); });
         }
     }
 }
 
-/// `run` takes the host from what `prepare` makes to something else: undisturbed, and then for each platform call of
-/// that run with this one failing. `check` looks at what came of it, when nothing fails any more.
+/// Tests an operation with all possible failures of its platform calls. First calls `prepare`, `run` and `check`
+/// without a failure. Then repeats this for each platform call that `run` has made, and makes this call fail once
+/// during `run`.
+///
+/// `prepare` sets the host's initial state, `run` runs the operation, and `check` tests the result. `hasFailure` is
+/// true if a call was made to fail.
 inline void FailEachCall(const std::function<void()>& prepare, const std::function<void()>& run,
-                         const std::function<void(bool isDisturbed)>& check) {
+                         const std::function<void(bool hasFailure)>& check) {
     using Welmo::CallGate;
     prepare();
     CallGate::Reset();
@@ -123,7 +134,7 @@ inline void FailEachCall(const std::function<void()>& prepare, const std::functi
     });
 }
 
-/// A task of the host agent that runs.
+/// Creates a task in the host agent, and returns it in the state "running".
 inline Welmo::Ref<Kor::Task> NewTask(const std::string& name = "kor.host.PexaSystem.test") {
     Welmo::Ref<Ardel::MoRef> ref;
     PexaMgmt::QuaydConnection* agent = PexaMgmt::QuaydConnection::GetInstance();
@@ -133,7 +144,7 @@ inline Welmo::Ref<Kor::Task> NewTask(const std::string& name = "kor.host.PexaSys
     return task;
 }
 
-/// "running 40", "success", or its fault.
+/// Returns the state of the task as text: "success", its fault, or "running 40" if its progress is 40 percent.
 inline std::string Describe(const Welmo::Ref<Kor::Task>& task) {
     Welmo::Ref<Kor::TaskInfo> info;
     task->GetInfo(info);
@@ -142,7 +153,8 @@ inline std::string Describe(const Welmo::Ref<Kor::Task>& task) {
     return "running " + std::to_string(info->progress.GetValueOr(0));
 }
 
-/// Disks are named by kind: s1 flash, f1 flash tagged for capacity, h1 hard.
+/// A simulated host with its host agent and storage backend. The first letter of a disk's name tells its type: s1 is a
+/// flash disk, f1 is a flash disk that is tagged for capacity, and h1 is a hard disk.
 class BackendTest : public testing::Test {
 protected:
     BackendTest() {
@@ -153,7 +165,7 @@ protected:
     }
     ~BackendTest() override { agent->Stop(); }
 
-    /// Replaces the whole host.
+    /// Replaces all disks and disk groups of the host.
     static void SetHost(const std::vector<std::string>& disks,
                         const std::vector<SimulatedHost::DiskGroup>& groups = {}) {
         ChangeHost([&](SimulatedHost::Host& state) {
@@ -174,7 +186,8 @@ protected:
         return SimulatedHost::FindDisk(*SimulatedHost::World::Get().Read(), disk)->storageUuid;
     }
 
-    /// "s1: h1 h2; s2: h3 (unmounted)". Lost disks are there too, with a question mark.
+    /// Returns the disk groups of the host as text, for example "s1: h1 h2; s2: h3 (unmounted)". A disk that is missing
+    /// has a question mark after its name.
     static std::string Groups() {
         const SimulatedHost::Host state = *SimulatedHost::World::Get().Read();
         auto describe = [&](const std::string& name) {

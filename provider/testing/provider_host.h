@@ -6,16 +6,20 @@
 
 namespace Hostsvc {
 
-/// A simulated host whose provider stops at the end, with nothing failing or held any more.
+/// A simulated host with a provider, for tests. Start() creates the provider, and TearDown() stops it after each test.
 class ProviderHost : public Pexasvc::BackendTest {
 protected:
-    void TearDown() override {  // while what a test's own fixture has is still there for the provider's work
+    /// Stops the provider before the members of the test's own fixture are destroyed, because the provider's background
+    /// work may still use them. First ends all simulated failures and delays of platform calls, so that the provider
+    /// can stop.
+    void TearDown() override {
         Welmo::CallGate::Reset();
         if (provider) provider->Stop();
         Welmo::Test::SimulatedClock::Settle();
     }
 
-    /// As in the daemon, whose services `control` starts and stops.
+    /// Creates and starts the provider, like the daemon does. The provider calls `control` when the daemon's services
+    /// must be started or stopped.
     void Start(const std::function<void(HostCtl::Pexa::ServiceControlAction)>& control = {}) {
         provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, control, {});
         provider->Initialize();
@@ -33,7 +37,8 @@ protected:
     Welmo::Ref<PexaSystemKelmProvider> provider;
 };
 
-/// Names a test case for this architecture: 1 means disk groups, 2 a storage pool.
+/// Returns the name of a host's architecture, for the names of parameterized tests. 1 means disk groups, and 2 means a
+/// storage pool.
 inline std::string NameArchitecture(uint32_t personality) { return personality == 1 ? "DiskGroups" : "StoragePool"; }
 
 }  // namespace Hostsvc

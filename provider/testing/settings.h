@@ -1,4 +1,4 @@
-// What a simulated host was told to be, for tests that compare it.
+// Functions for tests that compare the settings of the simulated host before and after an update.
 #pragma once
 
 #include <boost/json.hpp>
@@ -11,7 +11,9 @@
 
 namespace Pexasvc {
 
-/// "settings.unmap=true": a line for each value. What stands in a list is named by its first field.
+/// Adds a line for each setting in `value` to `lines`, for example "settings.unmap=true". `path` is the part before the
+/// setting's own name. Items of a list are identified by fields such as their uuid or name, so that their order doesn't
+/// matter.
 inline void ListValues(const boost::json::value& value, const std::string& path, std::set<std::string>& lines) {
     if (const auto* object = value.if_object()) {
         for (const auto& [name, member] : *object) ListValues(member, path + "." + std::string(name), lines);
@@ -30,7 +32,7 @@ inline void ListValues(const boost::json::value& value, const std::string& path,
     }
 }
 
-/// The host's settings and its part in clusters.
+/// Returns all settings of the simulated host, and its role in each of its clusters, with one line for each value.
 inline std::set<std::string> ListSettings() {
     SimulatedHost::Host state = *SimulatedHost::World::Get().Read();
     std::set<std::string> lines{"mode=" + state.mode, "personality=" + std::to_string(state.personality),
@@ -45,7 +47,9 @@ inline std::set<std::string> ListSettings() {
     return lines;
 }
 
-/// After an update that may have failed half-way.
+/// Checks the settings after an update that may have failed halfway: each setting must have its old or its new value.
+/// `before` and `after` are the results of ListSettings() before and after a successful update, and `now` is the
+/// current result.
 inline void ExpectOldOrNew(const std::set<std::string>& before, const std::set<std::string>& now,
                            const std::set<std::string>& after) {
     for (const std::string& line : now) EXPECT_TRUE(before.contains(line) || after.contains(line)) << line;

@@ -1,4 +1,3 @@
-// What the provider consists of.
 #pragma once
 
 #include "platform/runtime/log.h"
@@ -6,15 +5,19 @@
 
 namespace Hostsvc {
 
-/// One concern of the provider, with members and rules of its own. The provider creates its components, hands each what
-/// it needs, and starts, refreshes and stops them in one list. Work under way may hold them longer than the provider.
+/// A part of the provider that has its own state and rules. The provider creates all components, and starts, refreshes
+/// and stops them in a fixed order. Work that is still running may keep a component alive after the provider was
+/// destroyed.
 class Component : public Welmo::ObjectImpl {
 public:
-    /// In the daemon, once, before the first refresh. Whoever throws is tried again with the next one.
+    /// Called once in the daemon, before the first refresh. If it throws an exception, it is called again before the
+    /// next refresh.
     virtual void StartLocked() REQUIRES(theProviderLock) {}
-    /// The kernel's state was read anew: follow it. After the start, and whenever somebody asks for it.
+    /// Updates this component after the kernel's state was read again. Called after the start, and whenever a client
+    /// requests a refresh.
     virtual void RefreshLocked() REQUIRES(theProviderLock) {}
-    /// Ends what is under way, wakes who waits, and repeats nothing any more. Calls may still come. No lock is held.
+    /// Ends running operations, wakes waiting threads, and prevents all retries. Called without a lock. Other functions
+    /// may still be called afterward.
     virtual void Stop() {}
 };
 

@@ -1,5 +1,5 @@
-// Work that runs later on the application's thread pool, under the operation id of whoever posted it. Templates,
-// because the log names work by the type of its function.
+// Runs work later on the application's thread pool. In log messages, the work has the operation id of the thread that
+// scheduled it. These functions are templates because the log identifies work by the type of its function.
 #pragma once
 
 #include <chrono>
@@ -8,11 +8,11 @@
 #include "platform/interpreter_bridge/op_id.h"
 #include "platform/runtime/application.h"
 
-using namespace std::chrono_literals;  // 30s, 200ms
+using namespace std::chrono_literals;  // for durations such as 30s and 200ms
 
 namespace Pexa::PyPexaCommonUtil {
 
-/// The same work under the operation id of the thread that calls this.
+/// Returns a function that does the work under the operation id of the thread that calls WithOpId().
 template <class Work>
 std::function<void()> WithOpId(const Work& work) {
     return [opId = PyCppArdel::OpIdOnStack::GetOpId(), work] {
@@ -21,13 +21,14 @@ std::function<void()> WithOpId(const Work& work) {
     };
 }
 
-/// Runs the work as soon as a pool thread is free. Throws when the pool takes no more work; nothing is queued then.
+/// Runs the work as soon as a thread of the pool is free. Throws an exception and doesn't run the work if the pool has
+/// shut down.
 template <class Work>
 void ScheduleWorkItemWrapper(const Work& work) {
     Welmo::Service::GetApp()->GetThreadPool()->Post(WithOpId(work));
 }
 
-/// Runs the work once, after this delay. The item is for cancelling it.
+/// Runs the work once after the delay. To cancel it, call `item->Cancel()`.
 template <class Work>
 void ScheduleTimerWrapper(const Work& work, std::chrono::microseconds delay,
                           Welmo::Ref<Welmo::System::ScheduledItem>& item) {

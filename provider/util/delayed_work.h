@@ -8,19 +8,23 @@
 
 namespace Hostsvc {
 
-/// Work that is done once, some time after it was asked for; what is asked for before then changes nothing. A member of
-/// whoever does the work, whom the work itself keeps alive: Request([self = Ref<Owner>(this)] { ... }).
+/// Work that runs once, some time after it was requested. Further requests are ignored while one is waiting.
+///
+/// This object is usually a member of the object that does the work. The work must keep its owner alive:
+///
+///     _work.Request([self = Ref<Owner>(this)] { self->DoWork(); });
 class DelayedWork {
 public:
     explicit DelayedWork(std::chrono::microseconds delay) : _delay(delay) {}
 
-    /// True: it waits from now on. May be called under any lock.
+    /// Schedules the work. Returns false if other work is already waiting, or if Stop() was called. This function can
+    /// be called while holding any lock.
     bool Request(const std::function<void()>& work) {
         const Welmo::System::ScopedLock guard(_lock);
         if (_item || _isStopped) return false;
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper(
             [this, work, number = ++_number] {
-                if (Begin(number)) work();
+                if (TryStart(number)) work();
             },
             _delay, _item);
         return true;
@@ -29,14 +33,15 @@ public:
         const Welmo::System::ScopedLock guard(_lock);
         return static_cast<bool>(_item);
     }
-    /// Drops what was asked for.
+    /// Cancels the work that is waiting. Work that has already started continues.
     void Cancel() { Drop(false); }
-    /// And lets nobody ask any more. Work that has begun goes on.
+    /// Does the same as Cancel(), and also prevents all later requests.
     void Stop() { Drop(true); }
 
 private:
-    /// False: it was dropped when it was just beginning, and the item is somebody else's by now.
-    bool Begin(std::uint64_t number) {
+    /// Returns false if the work was canceled just when it started. In that case, `_item` may already belong to the
+    /// next request.
+    bool TryStart(std::uint64_t number) {
         const Welmo::System::ScopedLock guard(_lock);
         if (!_item || number != _number) return false;
         _item = nullptr;
@@ -55,7 +60,7 @@ private:
     const std::chrono::microseconds _delay;
     mutable Welmo::System::MutexValue _lock;
     Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
-    std::uint64_t _number GUARDED_BY(_lock) = 0;  // of the last request
+    std::uint64_t _number GUARDED_BY(_lock) = 0;  // the number of the last request
     bool _isStopped GUARDED_BY(_lock) = false;
 };
 

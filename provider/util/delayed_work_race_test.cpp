@@ -8,8 +8,8 @@
 namespace Hostsvc {
 namespace {
 
-// Work that is just beginning can't be cancelled any more, and must not take the turn of what is asked for next.
-TEST(DelayedWork, WhatIsAskedForAfterACancelIsDone) {
+// A cancel can't stop work that is just starting. This work must not run in place of the work that is requested next.
+TEST(DelayedWork, RunsWorkRequestedAfterACancel) {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     DelayedWork work(0s);
     for (int round = 0; round < 20'000; ++round) {

@@ -4,7 +4,8 @@
 
 namespace {
 
-// By code: 0, then what is added to the base of all errors.
+// The description of each status. The index is 0 for success, and otherwise the difference between the status and
+// kErrorBase.
 constexpr const char* kTexts[] = {
     "Success",
     "Failure",
@@ -378,7 +379,7 @@ constexpr const char* kTexts[] = {
 static_assert(std::size(kTexts) == 368);
 
 constexpr KELM_ReturnStatus kErrorBase = 0xbad0000;
-constexpr KELM_ReturnStatus kLastKernelStatus = 0x2bacffff;  // above it: what the service console's tools return
+constexpr KELM_ReturnStatus kLastKernelStatus = 0x2bacffff;  // higher values come from tools of the service console
 
 }  // namespace
 

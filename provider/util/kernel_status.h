@@ -2,5 +2,6 @@
 
 #include "platform/directory/kernel_status_codes.h"
 
-/// The text of a kernel status, for logs and faults. Allocates nothing, takes no lock; the text is static.
+/// Returns the description of a kernel status for logs and faults. It is a constant, so nothing is allocated. Takes no
+/// lock.
 const char* KelmStatusToString(KELM_ReturnStatus status);

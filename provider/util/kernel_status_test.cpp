@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(KelmStatusToString, FindsTheTextOfEveryRange) {
+TEST(KelmStatusToString, CoversAllRangesOfStatusCodes) {
     const struct {
         KELM_ReturnStatus status;
         const char* text;

@@ -2,5 +2,5 @@
 
 #include "platform/runtime/log.h"
 
-/// The process's own log, for what has none of its own.
+/// Returns the log of the process, for code that has no logger of its own.
 inline const Welmo::Service::Logger& MainLog() { return *Welmo::Service::Logger::sDefaultLogger; }

@@ -3,8 +3,9 @@
 #include <cstdlib>
 #include <memory>
 
-/// A text that a library allocated, freed at the end of its scope.
+/// Frees a text that a C library has allocated.
 struct FreeText {
     void operator()(char* text) const { std::free(text); }
 };
+/// Owns a text that a C library has allocated, and frees it at the end of the scope.
 using OwnedText = std::unique_ptr<char, FreeText>;

@@ -1,16 +1,21 @@
-// The provider lock. The compiler checks who holds it, under one name for all components.
+// The provider lock, which guards state that several components share. The compiler checks that it is held where
+// necessary.
 #pragma once
 
 #include "platform/runtime/locks.h"
 
 namespace Hostsvc {
 
-/// What the provider lock guards is GUARDED_BY(theProviderLock); who expects it held REQUIRES(theProviderLock). There
-/// is one provider in the process, and the lock is an object that it makes first and hands to its components.
+/// The name of the provider lock in annotations. GUARDED_BY(theProviderLock) marks data that the lock guards, and
+/// REQUIRES(theProviderLock) marks functions whose callers must hold it.
+///
+/// The lock itself is an object that the provider creates and passes to its components. There is only one provider in
+/// the process.
 class CAPABILITY("provider lock") ProviderLockName {};
 inline ProviderLockName theProviderLock;  // NOLINT(misc-definitions-in-headers)
 
-/// Holds the provider lock to the end of the scope. May give it back and take it again in between.
+/// Holds the provider lock until the end of the scope. Unlock() and Lock() can release the lock and take it again in
+/// between.
 class SCOPED_CAPABILITY ProviderGuard {
 public:
     using Place = Welmo::System::Place;
@@ -29,8 +34,8 @@ private:
     Welmo::System::ScopedLock _guard;
 };
 
-/// For an operation whose caller holds the lock: gives it back to the end of the scope, around a call that takes long
-/// or needs others to get on. What was read before may be old afterwards.
+/// Releases the provider lock until the end of the scope. The caller must hold the lock. Use this around a call that
+/// takes long, or that waits for threads that need the lock. Data that was read before may be outdated afterward.
 class SCOPED_CAPABILITY ProviderPause {
 public:
     explicit ProviderPause(const Welmo::Ref<Welmo::System::LockableObject>& lock) RELEASE(theProviderLock)

@@ -25,7 +25,7 @@ namespace {
 
 using Ardel::Fault::SystemError;
 
-/// The object library is open while there is one.
+/// Opens the object library, and closes it again when this object is destroyed.
 class MDUtil {
 public:
     MDUtil() : _isOpen(ObjLib_Init() == 0) {}
@@ -36,7 +36,7 @@ public:
     MDUtil& operator=(const MDUtil&) = delete;
 
 private:
-    const bool _isOpen;  // when not, the library refuses each change and says why
+    const bool _isOpen;  // false if opening failed; each change then fails with the reason
 };
 
 Ref<Ardel::MethodFault> MakeFault(ObjLibError result, const std::string& vmId) {
@@ -51,22 +51,23 @@ Ref<Ardel::MethodFault> MakeFault(ObjLibError result, const std::string& vmId) {
     return new Kor::Fault::VmMetadataOpFailedRetry;
 }
 
-/// The objects that one call of the object library changes.
+/// A list of objects whose metadata is changed or removed by one call of the object library.
 class ObjLibInputs {
 public:
-    /// Without a text, the object's is removed.
+    /// Adds the object of a virtual machine. If `metadata` is null, the object's metadata will be removed.
     void Add(const PEXAUUID& object, const std::string& vmId, const std::string* metadata) {
         Input input{"pexa://" + PexaUuidToText(object), vmId, {nullptr, &DDBDestroy}};
         if (metadata != nullptr) {
             input.values.reset(DDBCreate());
             if (!input.values || !DDBSet(input.values.get(), "pexa.HAMetaData", (vmId + ";" + *metadata).c_str())) {
-                Ardel::ThrowFaultWithMsg<SystemError>("There is no memory for the metadata of " + vmId);
+                Ardel::ThrowFaultWithMsg<SystemError>("Not enough memory to change the metadata of " + vmId);
             }
         }
         _inputs.push_back(std::move(input));
     }
 
-    /// Appends a result for each object. Throws SystemError when the library refuses them all.
+    /// Changes all added objects, and appends a result for each to `results`. Throws SystemError if the library refuses
+    /// the whole call, so that no object is changed.
     void Apply(const Logger& logger, const char* operation, int timeout, VmMetadataResults& results) {
         constexpr uint32_t kKind = 8;
         std::vector<ObjLibExtParams> params(_inputs.size());
@@ -96,7 +97,8 @@ private:
     std::vector<Input> _inputs;
 };
 
-/// The object that the machine's files are in, which exists and can be reached.
+/// Checks one input of UpdateMetadata(). Returns the object that contains the virtual machine's files. Throws a fault
+/// if the input is invalid, or if the object is deleted or inaccessible.
 PEXAUUID ValidateInput(const Logger& logger, const VmMetadataInput& input, const std::vector<std::string>& datastores) {
     using namespace Kor::Vm::MetadataManager;
     if (input.operation != VMMETADATAOP_UPDATE && input.operation != VMMETADATAOP_REMOVE) {
@@ -104,7 +106,7 @@ PEXAUUID ValidateInput(const Logger& logger, const VmMetadataInput& input, const
     }
     const std::string& vmId = input.vmMetadata->vmId;
     if ((vmId + input.vmMetadata->metadata.GetValueOr("")).find('\0') != std::string::npos) {
-        Ardel::ThrowInvalidArgument("vmMetadata: what follows a null character would be lost");
+        Ardel::ThrowInvalidArgument("vmMetadata contains a null character");
     }
     logger.Log(Welmo::LEVEL_TRIVIA, "MDMgr : %1: Action: '%2', VMID: '%3'", "ValidateInput", input.operation, vmId);
     const std::string home = PexaQuilmUtil::QuilmUtil().ResolveVmPath(vmId, datastores);
@@ -150,7 +152,7 @@ void ClearMetadata(const Logger& logger, int timeout, Ref<VmMetadataResults>& re
     const KELM_ReturnStatus status = VisitMetadata(
         logger, kOperation,
         [&](const PEXAUUID& object, const std::string& vmId, const auto&) { machines.Add(object, vmId, nullptr); });
-    if (status == KELM_SHUTTING_DOWN) return;  // in no cluster, perhaps since this began
+    if (status == KELM_SHUTTING_DOWN) return;  // the host is in no cluster, or has just left it
     if (status != KELM_OK) {
         const std::string reason = std::string("Error populating metadata: ") + KelmStatusToString(status);
         logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: %2", kOperation, reason);

@@ -4,18 +4,26 @@
 
 namespace Pexa::PyQuilmUtil {
 
-// The timeout, in milliseconds, is the object library's for each call. A machine whose object fails to change has that
-// as its result.
+// Changes the metadata that the high-availability service stores for virtual machines. In both functions, `timeout` is
+// the time limit for each call of the object library, in milliseconds. If the library can't change the metadata of a
+// single machine, the result for this machine contains a fault.
 
-/// Writes or removes the texts of these machines, one after the other. Throws the fault of the first one that can't be
-/// changed at all, and goes on with none after it: InvalidArgument and InvalidDatastore for what names no machine on a
-/// storage datastore, NotFound for a deleted one, CannotAccessFile, and SystemError when the object library refuses.
-/// `results` then has those before it. Without inputs it stays as it was.
+/// Changes or removes the metadata of virtual machines, one after the other. If `inputs` is empty, leaves `results`
+/// unchanged.
+///
+/// Stops at the first invalid input and throws its fault. `results` then contains the results of the inputs before it.
+/// The faults are:
+/// - InvalidArgument if the input is incomplete, requests an unknown operation, or contains a null character
+/// - InvalidArgument or InvalidDatastore if the input names no virtual machine on one of the product's datastores
+/// - NotFound if the machine's object is deleted
+/// - CannotAccessFile if the object is inaccessible
+/// - SystemError if the object library refuses the whole call
 void UpdateMetadata(const Welmo::Service::Logger& logger, int timeout, const VmMetadataInputs& inputs,
                     Welmo::Ref<VmMetadataResults>& results);
 
-/// Removes the texts of all machines that can be reached. Throws SystemError when the directory can't be read or the
-/// object library refuses; all texts are still there then. `results` stays as it was when there are none.
+/// Removes the metadata of all virtual machines whose objects are accessible. If there are none, leaves `results`
+/// unchanged. Throws SystemError if the cluster's directory can't be read or the object library refuses the whole call.
+/// In this case, no metadata has been removed.
 void ClearMetadata(const Welmo::Service::Logger& logger, int timeout, Welmo::Ref<VmMetadataResults>& results);
 
 }  // namespace Pexa::PyQuilmUtil

@@ -51,8 +51,9 @@ std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text) {
 }
 
 bool IsMachineAccessible(const PEXAUUID& object) {
-    // After a host's failure its machines are started elsewhere by their texts, while their objects still change
-    // owners.
+    // The first check fails while another node is taking over the object. This happens after a host failure, when the
+    // high-availability service needs the metadata to restart the virtual machines on other hosts. The second check
+    // succeeds in this case.
     return PexaQuilmUtil::QuilmUtil().IsObjectAccessible(object) ||
            GetObjectPolicyState(object, GetLogger()).CanBeReached();
 }

@@ -1,5 +1,6 @@
-// The short text that high availability keeps with each machine. It stands on the object that the machine's files are
-// in, as "machine;text", and the cluster's directory publishes it.
+// Reads the metadata that the high-availability service stores for each virtual machine. The metadata is a short text.
+// It is stored as "id;metadata" with the object that contains the machine's files, and published in the cluster's
+// directory.
 #pragma once
 
 #include <functional>
@@ -18,27 +19,31 @@ namespace Pexa::PyQuilmUtil {
 using VmMetadataInputs = Ardel::DataArray<Kor::Vm::MetadataManager::VmMetadataInput>;
 using VmMetadataResults = Ardel::DataArray<Kor::Vm::MetadataManager::VmMetadataResult>;
 
-/// For what isn't logged on a caller's behalf. The first one stays; null changes nothing.
+/// Sets the logger that GetLogger() returns. Does nothing if a logger is already set, or if `logger` is null.
 void SetLogger(Welmo::Service::Logger* logger);
-/// The default logger until there is one.
+/// Returns the logger for messages that don't belong to a caller's request. This is the default logger until
+/// SetLogger() is called.
 const Welmo::Service::Logger& GetLogger();
 
-/// The fault may be null. Without metadata, the result has none.
+/// Creates the result for one virtual machine. `fault` may be null.
 Welmo::Ref<Kor::Vm::MetadataManager::VmMetadataResult> MakeResult(const std::string& vmId,
                                                                   const Welmo::Optional<std::string>& metadata,
                                                                   Ardel::MethodFault* fault);
 
-/// A machine's id and its metadata, which are kept as one text: "id;metadata". The id ends with its file's ".zelt", and
-/// may have semicolons before that. All is the id when there is no semicolon.
+/// Splits a stored text, "id;metadata", into the virtual machine's id and its metadata. The id is the path of a ".zelt"
+/// file, and may contain semicolons before this ending. If the text contains no semicolon, all of it is the id.
 std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text);
 
-/// Whether a machine's text counts: its object can be reached, or is just being taken over by another node.
+/// Returns true if the object of a virtual machine is accessible, even if another node is just taking it over.
 bool IsMachineAccessible(const PEXAUUID& object);
 
 using MetadataVisitor =
     std::function<void(const PEXAUUID& object, const std::string& vmId, const std::string& metadata)>;
-/// Visits the texts of all machines whose objects can be reached. A damaged one is logged and passed over. Returns what
-/// the walk failed with, or KELM_OK; it fails too while the directory isn't ready.
+/// Calls `visit` for the metadata of each virtual machine whose object is accessible. Logs and skips damaged metadata.
+/// `operation` is the name of the calling function, for the log.
+///
+/// Returns KELM_SHUTTING_DOWN if the host is in no cluster, and another error if the directory can't be read or is
+/// still loading.
 KELM_ReturnStatus VisitMetadata(const Welmo::Service::Logger& logger, const char* operation,
                                 const MetadataVisitor& visit);
 

@@ -23,7 +23,7 @@ using Welmo::Service::Logger;
 
 namespace {
 
-/// The fault for this failure, which is logged.
+/// Logs an error and returns a fault with the same text.
 Ref<SystemError> MakeFault(const Logger& logger, const char* operation, const char* what, KELM_ReturnStatus status) {
     Ref<SystemError> fault(new SystemError);
     fault->reason = std::string(what) + KelmStatusToString(status);
@@ -31,14 +31,17 @@ Ref<SystemError> MakeFault(const Logger& logger, const char* operation, const ch
     return fault;
 }
 
-/// What is kept with the machine of this name. Without the name, only a listing's rule can tell where its text begins.
+/// Returns the metadata from a stored text, "id;metadata". The stored id can differ from `vmId`, because there are
+/// several ways to name a datastore. Therefore, this function searches the text for the file's name, which is the same
+/// in both. If the name isn't found, SplitAtSemicolon() splits the text.
 std::string GetMetadata(const std::string& text, const std::string& vmId) {
-    const std::string file = vmId.substr(vmId.rfind('/')) + ";";  // before it, the datastore has several names
+    const std::string file = vmId.substr(vmId.rfind('/')) + ";";  // without the datastore and folder
     const size_t found = text.find(file);
     return found != std::string::npos ? text.substr(found + file.size()) : SplitAtSemicolon(text).second;
 }
 
-/// The identifier of the datastore that is mounted there.
+/// Returns the identifier of the datastore that is mounted at `url`. Throws InvalidArgument if `url` isn't the path of
+/// one of the product's datastores.
 std::string DsUrlToId(const std::string& url) {
     GetLogger().Log(Welmo::LEVEL_VERBOSE, "MDMgr : %1: Datastore URL: %2", "DsUrlToId", url);
     if (!url.starts_with(std::string(kVolumes) + kContainerPrefix))
@@ -112,7 +115,7 @@ Ref<VmMetadataResults> RetrieveAllMetadata(const Logger& logger, const std::stri
         VisitMetadata(logger, kOperation, [&](const PEXAUUID&, const std::string& vmId, const std::string& metadata) {
             if (isWanted(vmId)) results->push_back(MakeResult(vmId, metadata, nullptr));
         });
-    if (status == KELM_SHUTTING_DOWN) {  // in no cluster, perhaps since this began
+    if (status == KELM_SHUTTING_DOWN) {  // the host is in no cluster, or has just left it
         results->clear();
     } else if (status != KELM_OK) {
         MakeFault(logger, kOperation, "Error retrieving all metadata: ", status)->Raise();

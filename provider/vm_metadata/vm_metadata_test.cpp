@@ -27,14 +27,15 @@ using Welmo::CallGate;
 using Welmo::Ref;
 
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
-const std::string kU = "0e000000-0000-0000-0000-000000000001";
-const std::string kV = "0e000000-0000-0000-0000-000000000002";
-const std::string kDeleted = "0e000000-0000-0000-0000-000000000003";
+const std::string kObject1 = "0e000000-0000-0000-0000-000000000001";
+const std::string kObject2 = "0e000000-0000-0000-0000-000000000002";
+const std::string kMissingObject = "0e000000-0000-0000-0000-000000000003";
 constexpr int64_t kTimedOut = 110 << 16 | 4;
 
 std::string VmId(const std::string& object) { return "[pexaDatastore] " + object + "/vm.zelt"; }
 
-/// Two machines on this host, U on its disk cap0, V on cap1.
+/// Creates a host with two virtual machines. The files of the first are in kObject1 on the disk cap0, and those of the
+/// second are in kObject2 on cap1.
 class VmMetadataTest : public testing::Test {
 protected:
     VmMetadataTest() {
@@ -43,21 +44,22 @@ protected:
         Change([](Host& state) {
             JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
             FormatGroup(state, "naa.ssd0", {"naa.cap0", "naa.cap1"});
-            AddObject(state, {.uuid = kU}, "naa.cap0");
-            AddObject(state, {.uuid = kV}, "naa.cap1");
+            AddObject(state, {.uuid = kObject1}, "naa.cap0");
+            AddObject(state, {.uuid = kObject2}, "naa.cap1");
         });
     }
 
     static void Change(const World::Change& change) { World::Get().Apply(change); }
 
-    /// This host's entry for the object.
+    /// Writes an entry for the object to the cluster's directory, with this host as its owner.
     static void Write(uint8_t type, const std::string& object, const std::vector<uint8_t>& payload) {
         using SimulatedHost::ToUuid;
         const PEXAUUID owner = ToUuid(World::Get().Read()->nodeUuid);
         Quilm::Directory::Get().WriteEntry(ToUuid(kCluster), Quilm::Test::Header(type, ToUuid(object), owner), payload);
     }
 
-    /// "prio=1" of a machine, a fault's name, or "-" for neither.
+    /// Joins the results into one text. A result appears as its metadata, such as "prio=1", as the name of its fault,
+    /// or as "-" if it has neither.
     static std::string Describe(const VmMetadataResults& results) {
         std::string text;
         for (const auto* result : results) {
@@ -121,115 +123,117 @@ protected:
     const Welmo::Test::RootFolder root;
 };
 
-TEST_F(VmMetadataTest, IsWrittenReadAndRemoved) {
-    const std::string byUrl = "[] /bvfs/volumes/pexa:0c00000000000000-0000000000000001/" + kV + "/a;b.zelt";
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {byUrl, "x;y"}}), "-, -");
-    EXPECT_EQ(Retrieve({VmId(kU), VmId(kDeleted), VmId(kV), "vm", "[other] " + kU + "/vm.zelt"}),
-              "prio=1, NotFound, x;y, InvalidArgument, InvalidDatastore");
+TEST_F(VmMetadataTest, WritesReadsAndRemovesMetadata) {
+    const std::string byUrl = "[] /bvfs/volumes/pexa:0c00000000000000-0000000000000001/" + kObject2 + "/a;b.zelt";
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}, {byUrl, "x;y"}}), "-, -");
+    EXPECT_EQ(
+        Retrieve({VmId(kObject1), VmId(kMissingObject), VmId(kObject2), "vm", "[other] " + kObject1 + "/vm.zelt"}),
+        "prio=1, NotFound, x;y, InvalidArgument, InvalidDatastore");
     EXPECT_EQ(RetrieveAll(), "prio=1, x;y");
     EXPECT_EQ(RetrieveAllMetadata(GetLogger(), "")->back()->vmMetadata->vmId, byUrl);
-    const std::string twice = "[pexaDatastore] " + kV + "/a.zelt;b.zelt";
+    const std::string twice = "[pexaDatastore] " + kObject2 + "/a.zelt;b.zelt";
     EXPECT_EQ(Update({{twice, "x;y"}}), "-");
     EXPECT_EQ(Retrieve({twice, byUrl.substr(0, byUrl.rfind('/')) + "/a.zelt;b.zelt"}), "x;y, x;y");
 
-    // Without metadata an update removes too.
-    EXPECT_EQ(Update({{VmId(kU), "prio=1", "remove"}, {byUrl}}), "-, -");
-    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "NotFound, NotFound");
+    // An update that contains no metadata removes the stored metadata, just like the operation "remove".
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1", "remove"}, {byUrl}}), "-, -");
+    EXPECT_EQ(Retrieve({VmId(kObject1), VmId(kObject2)}), "NotFound, NotFound");
     EXPECT_EQ(Update({}), "nothing");
     EXPECT_EQ(Clear(), "nothing");
 }
 
-TEST_F(VmMetadataTest, AMachineThatCantBeChangedSaysWhy) {
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}}), "-");
-    EXPECT_EQ(Update({{VmId(kU), "prio=2"}, {VmId(kDeleted), "prio=1"}, {VmId(kV), "x"}}), "- then throws NotFound");
+TEST_F(VmMetadataTest, ReportsWhyAnUpdateFailed) {
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}}), "-");
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=2"}, {VmId(kMissingObject), "prio=1"}, {VmId(kObject2), "x"}}),
+              "- then throws NotFound");
     EXPECT_EQ(RetrieveAll(), "prio=2");
     EXPECT_EQ(Update({{VmId("vm1"), "x"}}), " then throws InvalidArgument");
-    EXPECT_EQ(Update({{VmId(kU), "x", "replace"}}), " then throws InvalidArgument");
-    EXPECT_EQ(Update({{"[../volumes/pexaDatastore] " + kU + "/vm.zelt", "x"}}), " then throws InvalidDatastore");
+    EXPECT_EQ(Update({{VmId(kObject1), "x", "replace"}}), " then throws InvalidArgument");
+    EXPECT_EQ(Update({{"[../volumes/pexaDatastore] " + kObject1 + "/vm.zelt", "x"}}), " then throws InvalidDatastore");
     for (const auto& [answer, fault] :
          std::initializer_list<std::pair<int64_t, const char*>>{{kTimedOut, "Timedout"},
                                                                 {9, "Timedout"},
                                                                 {2 << 16 | 4, "NotFound"},
                                                                 {2 << 16 | 7, "VmMetadataOpFailedRetry"}}) {
-        CallGate::Fail("ObjLib_ListSetExtParams.object", kU, answer);
-        EXPECT_EQ(Update({{VmId(kU), "x"}, {VmId(kV), "y"}}), std::string(fault) + ", -");
+        CallGate::Fail("ObjLib_ListSetExtParams.object", kObject1, answer);
+        EXPECT_EQ(Update({{VmId(kObject1), "x"}, {VmId(kObject2), "y"}}), std::string(fault) + ", -");
     }
-    // Without memory for the new text, the old one isn't taken for removed.
+    // If there is not enough memory for the new metadata, the old metadata must be kept.
     for (const char* call : {"DDBCreate", "DDBSet", "ObjLib_ListSetExtParams"}) {
         CallGate::Fail(call, "", 9);
-        EXPECT_EQ(Update({{VmId(kU), "x"}}), " then throws SystemError") << call;
+        EXPECT_EQ(Update({{VmId(kObject1), "x"}}), " then throws SystemError") << call;
     }
     EXPECT_EQ(RetrieveAll(), "prio=2, y");
 }
 
-TEST_F(VmMetadataTest, StaysWhileItsObjectCantBeReached) {
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {VmId(kV), "prio=2"}}), "-, -");
+TEST_F(VmMetadataTest, KeepsMetadataWhileItsObjectIsInaccessible) {
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}, {VmId(kObject2), "prio=2"}}), "-, -");
     Change([](Host& state) { PullDisk(state, "naa.cap0"); });
-    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "VmMetadataInaccessibleFault, prio=2");
+    EXPECT_EQ(Retrieve({VmId(kObject1), VmId(kObject2)}), "VmMetadataInaccessibleFault, prio=2");
     EXPECT_EQ(RetrieveAll(), "prio=2");
-    EXPECT_EQ(Update({{VmId(kU), "x"}}), " then throws CannotAccessFile");
+    EXPECT_EQ(Update({{VmId(kObject1), "x"}}), " then throws CannotAccessFile");
     EXPECT_EQ(Clear(), "-");
     Change([](Host& state) { ReturnDisk(state, "naa.cap0"), MountDisks(state); });
     EXPECT_EQ(RetrieveAll(), "prio=1");
 
     PexaConfigurationPolicyState state{};
     state.statePresent = 1;
-    for (const uint32_t lost : {0x20U, 0x40U}) {  // all paths are down, or the devices are gone
+    for (const uint32_t lost : {0x20U, 0x40U}) {  // all paths are down, or the devices are permanently lost
         state.state = 7 | lost;
-        Write(QUILM_TYPE_CONFIG_STATUS, kU, MakePayload(state));
-        EXPECT_EQ(Update({{VmId(kU), "x"}}), " then throws CannotAccessFile");
+        Write(QUILM_TYPE_CONFIG_STATUS, kObject1, MakePayload(state));
+        EXPECT_EQ(Update({{VmId(kObject1), "x"}}), " then throws CannotAccessFile");
     }
 }
 
-TEST_F(VmMetadataTest, CountsWhileAnotherNodeTakesItsObjectOver) {
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {VmId(kV), "prio=2"}}), "-, -");
+TEST_F(VmMetadataTest, ReturnsMetadataWhileAnotherNodeTakesOverTheObject) {
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}, {VmId(kObject2), "prio=2"}}), "-, -");
     Change([](Host& state) {
         state.moveSeconds = 3600;
         AddNode(state, kCluster, {.name = "b", .disks = 1, .gb = 1000});
-        MoveObject(state, SimulatedHost::GetObject(state, kU), "b");
+        MoveObject(state, SimulatedHost::GetObject(state, kObject1), "b");
     });
-    EXPECT_EQ(Retrieve({VmId(kU)}), "prio=1");
+    EXPECT_EQ(Retrieve({VmId(kObject1)}), "prio=1");
     EXPECT_EQ(RetrieveAll(), "prio=1, prio=2");
     EXPECT_EQ(Clear(), "-, -");
 }
 
-TEST_F(VmMetadataTest, IsNotSaidToBeMissingWhileTheDirectoryComesUp) {
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}}), "-");
+TEST_F(VmMetadataTest, ReportsMissingMetadataAsInaccessibleWhileTheDirectoryLoads) {
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}}), "-");
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     Quilm::Directory::Get().SetClusterReady(cluster, false);
-    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "prio=1, VmMetadataInaccessibleFault");
+    EXPECT_EQ(Retrieve({VmId(kObject1), VmId(kObject2)}), "prio=1, VmMetadataInaccessibleFault");
     EXPECT_EQ(RetrieveAll(), "throws SystemError");
     EXPECT_EQ(Clear(), "throws SystemError");
     Quilm::Directory::Get().SetClusterReady(cluster, true);
-    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "prio=1, NotFound");
+    EXPECT_EQ(Retrieve({VmId(kObject1), VmId(kObject2)}), "prio=1, NotFound");
 }
 
-TEST_F(VmMetadataTest, ADamagedOneHidesNoOther) {
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {VmId(kV), "prio=2"}}), "-, -");
-    Write(QUILM_TYPE_HA_METADATA, kU, {1, 2, 3});
+TEST_F(VmMetadataTest, SkipsDamagedMetadata) {
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}, {VmId(kObject2), "prio=2"}}), "-, -");
+    Write(QUILM_TYPE_HA_METADATA, kObject1, {1, 2, 3});
     EXPECT_EQ(RetrieveAll(), "prio=2");
-    EXPECT_EQ(Retrieve({VmId(kU), VmId(kV)}), "SystemError, prio=2");
+    EXPECT_EQ(Retrieve({VmId(kObject1), VmId(kObject2)}), "SystemError, prio=2");
     EXPECT_EQ(Clear(), "-");
 }
 
-TEST_F(VmMetadataTest, ClearingSaysWhatStays) {
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {VmId(kV), "prio=2"}}), "-, -");
+TEST_F(VmMetadataTest, ClearReportsWhatItCouldNotRemove) {
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}, {VmId(kObject2), "prio=2"}}), "-, -");
     for (const char* call : {"ObjLib_ListSetExtParams", "QUILM_FindFullEntryByQuery"}) {
         CallGate::Fail(call, "", 9);
         EXPECT_EQ(Clear(), "throws SystemError") << call;
     }
-    CallGate::Fail("ObjLib_ListSetExtParams.object", kU, kTimedOut);
+    CallGate::Fail("ObjLib_ListSetExtParams.object", kObject1, kTimedOut);
     EXPECT_EQ(Clear(), "Timedout, -");
     EXPECT_EQ(RetrieveAll(), "prio=1");
     EXPECT_EQ(Clear(), "-");
     EXPECT_EQ(RetrieveAll(), "");
 }
 
-TEST_F(VmMetadataTest, IsListedByDatastore) {
+TEST_F(VmMetadataTest, ListsMetadataByDatastore) {
     const std::string other = "0d000000-0000-0000-0000-000000000001";
     Change([&](Host& state) { AddDatastore(state, {.uuid = other, .name = "ds2", .cluster = kCluster}); });
-    EXPECT_EQ(Update({{VmId(kU), "prio=1"}, {"[ds2] " + kV + "/vm.zelt", "prio=2"}}), "-, -");
+    EXPECT_EQ(Update({{VmId(kObject1), "prio=1"}, {"[ds2] " + kObject2 + "/vm.zelt", "prio=2"}}), "-, -");
     EXPECT_EQ(RetrieveAll("/bvfs/volumes/pexa:0d00000000000000-0000000000000001/"), "prio=2");
     EXPECT_EQ(RetrieveAll("/bvfs/volumes/pexa:0c00000000000000-0000000000000001"), "prio=1");
     EXPECT_EQ(RetrieveAll("/bvfs/volumes/pexa:0c"), "");
@@ -237,10 +241,10 @@ TEST_F(VmMetadataTest, IsListedByDatastore) {
     CallGate::Fail("QUILM_FindFullEntryByQuery", "HA_METADATA", 9, 1);
     EXPECT_EQ(RetrieveAll(), "throws SystemError");
     CallGate::Fail("QUILM_FindFullEntryByQuery", "HA_METADATA", 9);
-    EXPECT_EQ(Retrieve({VmId(kU)}), "throws SystemError");
+    EXPECT_EQ(Retrieve({VmId(kObject1)}), "throws SystemError");
 }
 
-TEST(SplitAtSemicolon, SplitsAfterTheId) {
+TEST(SplitAtSemicolon, SeparatesTheMachineIdFromItsMetadata) {
     using Parts = std::pair<std::string, std::string>;
     EXPECT_EQ(SplitAtSemicolon("[ds] a/a.zelt;prio=1;x"), Parts("[ds] a/a.zelt", "prio=1;x"));
     EXPECT_EQ(SplitAtSemicolon("[ds] a/a;b.zelt;prio=1"), Parts("[ds] a/a;b.zelt", "prio=1"));

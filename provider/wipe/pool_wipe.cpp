@@ -15,17 +15,18 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
     _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks starts.");
     Luns byKernel;
     Ref<WipeDiskTask> wipe;
-    // Whatever goes wrong: each disk of the kernel's own is erased or has failed, and the rest is followed.
+    // Stores the results of the disks that the kernel erases. `isErased` tells which of them were successful. This must
+    // also happen after any failure. Otherwise the records would say indefinitely that the disks are being erased.
     const auto endKernelDisks = [&](const std::function<bool(const std::string&)>& isErased) REQUIRES(_wipeLock) {
         if (!wipe->erasedByKernel) {
             std::set<std::string>& erased = wipe->erasedByKernel.emplace();
             for (const auto& disk : byKernel) {
-                Welmo::System::RunGuarded("end of a wipe", [&] {
+                Welmo::System::RunGuarded("Check of an erased disk", [&] {
                     if (isErased(disk->name)) erased.insert(disk->name);
                 });
             }
         }
-        for (size_t i = 0; i < std::min(byKernel.size(), wipe->records.size()); ++i) FollowDisk(*wipe, i);
+        for (size_t i = 0; i < std::min(byKernel.size(), wipe->records.size()); ++i) UpdateDiskRecord(*wipe, i);
     };
     const Welmo::OnExit giveUp([&] {
         if (std::uncaught_exceptions() == 0 || !wipe) return;
@@ -42,7 +43,7 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
             WipeChecks checks(*_kernel, names);
             std::vector<std::string> bySanitize;
             for (const auto& disk : distinct) {
-                if (const auto* rule = checks.FindObstacle(disk->name, WipeChecks::For::PoolWipe)) {
+                if (const auto* rule = checks.FindObstacle(disk->name, WipeChecks::Purpose::PoolWipe)) {
                     ThrowWipeDiskFault(*_logger, disk->name, rule->key);
                 }
                 if (checks.GetSupport() == HostCtl::Storage::Lun::SUPPORTED) {
@@ -52,7 +53,7 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
                 }
             }
             wipe = new WipeDiskTask(nullptr, distinct.size(), data);
-            BeginToFollow(wipe);
+            StartMonitoring(wipe);
             for (const auto& disk : byKernel) {
                 wipe->records.push_back(_records.AddOrUpdateWipeDiskInfo(disk->name, false));
             }
@@ -68,8 +69,9 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
         throw;
     }
     const ScopedLock guard(_wipeLock);
-    while (!wipe->isOver && !_isStopped) _ended->Wait(_wipeLock);
-    if (!wipe->isOver) throw HostCtl::Lib::Pexa::PexaCtlException("The daemon stops while disks are erased");
+    while (!wipe->isOver && !_isStopped) _wipesChecked->Wait(_wipeLock);
+    if (!wipe->isOver)
+        throw HostCtl::Lib::Pexa::PexaCtlException("The daemon is shutting down while disks are still being erased");
     _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks done.");
 }
 

@@ -24,7 +24,8 @@ namespace TaskUtil = Pexa::PyPexaMOProviderUtil;
 
 namespace {
 
-constexpr std::int64_t kMaxAbsence = 60'000'000;  // of a disk that is being erased
+/// A disk may be missing for this time, in microseconds, before its wipe counts as failed.
+constexpr std::int64_t kMaxAbsence = 60'000'000;
 
 Ref<Ardel::LocalizableMessage> MakeWipeDiskMessage(const std::string& disk, const std::string& key) {
     return Pexasvc::MakePexaMessage(kWipeKeyPrefix + key, {{"disk", disk}});
@@ -41,8 +42,8 @@ Ref<MethodFault> MakeCancelFault() { return Pexasvc::MakePexaMessageFault(std::s
 
 }  // namespace
 
-/// What a task is to be told once the lock is free.
-struct DiskWipes::News {
+/// Changes of a task. They are collected while the wipe lock is held, and sent after it was released.
+struct DiskWipes::TaskUpdate {
     Ref<Kor::Task> task{};
     int progress = 0;
     bool isOver = false;
@@ -65,7 +66,7 @@ void DiskWipes::Stop() {
     _monitor.Stop();
     const ScopedLock guard(_wipeLock);
     _isStopped = true;
-    _ended->Broadcast();
+    _wipesChecked->Broadcast();
 }
 
 void DiskWipes::Restore() {
@@ -87,12 +88,14 @@ void DiskWipes::RestoreLocked() {
     if (wiping.empty()) return;
     const Ref<WipeDiskTask> wipe(new WipeDiskTask(nullptr, wiping.size()));
     wipe->records = wiping;
-    wipe->erasedByKernel.emplace();  // none: it erased them for a process that is gone
-    BeginToFollow(wipe);
+    // The kernel erases disks only as long as the process that requested it is running. So it has finished none of
+    // these.
+    wipe->erasedByKernel.emplace();
+    StartMonitoring(wipe);
     _logger->Log(Welmo::LEVEL_INFO, "Created dummy wipe disk task to track wiping disk status");
 }
 
-void DiskWipes::BeginToFollow(const Ref<WipeDiskTask>& wipe) {
+void DiskWipes::StartMonitoring(const Ref<WipeDiskTask>& wipe) {
     _wipeTasks.push_back(wipe);
     _monitor.Request([self = Ref<DiskWipes>(this)] { self->MonitorWipeDiskTask(); });
 }
@@ -100,19 +103,19 @@ void DiskWipes::BeginToFollow(const Ref<WipeDiskTask>& wipe) {
 void DiskWipes::End(const Record& record, WipeDiskState state) const {
     try {
         _records.End(record, state);
-    } catch (const std::exception& e) {  // whoever follows the disk comes back to it
+    } catch (const std::exception& e) {  // the next check of this wipe tries again
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to record the end of a wipe: %1", e);
     }
 }
 
-// ---- Beginning
+// ---- Starting wipes
 
 void DiskWipes::SendRequests(const std::vector<std::string>& disks, WipeDiskTask& wipe) {
     for (const std::string& disk : disks) {
         if (*wipe.isCanceled) MakeCancelFault()->Raise();
         const Record record = _records.AddOrUpdateWipeDiskInfo(disk, true);
         wipe.records.push_back(record);
-        if (*wipe.isCanceled) {  // the store may have taken its time
+        if (*wipe.isCanceled) {  // storing the record may have taken a while
             End(record, WipeDiskState::Failure);
             MakeCancelFault()->Raise();
         }
@@ -131,7 +134,7 @@ void DiskWipes::IssueWipeDisk(const Names& disks, Kor::Task* task) {
     const Ref<WipeDiskTask> wipe(new WipeDiskTask(task, names.size()));
     Ref<MethodFault> fault;
     try {
-        return Begin(names, wipe);
+        return StartWipe(names, wipe);
     } catch (const MethodFault::Exception& e) {
         fault = e.GetFault();
     } catch (const std::exception& e) {
@@ -141,19 +144,19 @@ void DiskWipes::IssueWipeDisk(const Names& disks, Kor::Task* task) {
     bool isTaskEnded = false;
     {
         const ScopedLock guard(_wipeLock);
-        wipe->isPreparing = false;  // what has begun is followed
+        wipe->isPreparing = false;  // disks that have already started are still monitored
         isTaskEnded = std::exchange(wipe->isTaskEnded, true);
     }
-    if (!isTaskEnded) Tell({.task = task, .progress = 100, .isOver = true, .fault = fault});
+    if (!isTaskEnded) UpdateTask({.task = task, .progress = 100, .isOver = true, .fault = fault});
     fault->Raise();
 }
 
-void DiskWipes::Begin(const std::vector<std::string>& names, const Ref<WipeDiskTask>& wipe) {
+void DiskWipes::StartWipe(const std::vector<std::string>& names, const Ref<WipeDiskTask>& wipe) {
     {
         const ScopedLock guard(_wipeLock);
         RestoreLocked();
         wipe->isPreparing = true;
-        BeginToFollow(wipe);  // a cancel finds it from now on
+        StartMonitoring(wipe);  // from now on, a cancel finds this wipe
     }
     TaskUtil::RegisterTaskChangeListener(wipe->task.Get(), [self = Ref<DiskWipes>(this), isCanceled = wipe->isCanceled](
                                                                Kor::Task* task, const std::string&) {
@@ -167,7 +170,7 @@ void DiskWipes::Begin(const std::vector<std::string>& names, const Ref<WipeDiskT
     if (info->cancelled || wipe->isTaskEnded) MakeCancelFault()->Raise();
     WipeChecks checks(*_kernel, names);
     for (const std::string& disk : names) {
-        if (const auto* rule = checks.FindObstacle(disk, WipeChecks::For::Wipe)) {
+        if (const auto* rule = checks.FindObstacle(disk, WipeChecks::Purpose::Wipe)) {
             ThrowWipeDiskFault(*_logger, disk, rule->key);
         }
     }
@@ -196,26 +199,26 @@ void DiskWipes::CheckNotWiping(const std::vector<std::string>& disks) {
     }
 }
 
-// ---- Following
+// ---- Monitoring wipes
 
 void DiskWipes::MonitorWipeDiskTask() {
-    std::vector<News> allNews;
+    std::vector<TaskUpdate> updates;
     {
         const ScopedLock guard(_wipeLock);
         std::erase_if(_wipeTasks, [&](const Ref<WipeDiskTask>& wipe) NO_THREAD_SAFETY_ANALYSIS {
-            const bool isOver = CheckWipeDiskTaskProgress(*wipe, allNews.emplace_back());
+            const bool isOver = CheckWipeDiskTaskProgress(*wipe, updates.emplace_back());
             wipe->isOver = isOver;
             return isOver;
         });
-        _ended->Broadcast();
+        _wipesChecked->Broadcast();
     }
-    for (const News& news : allNews) Tell(news);
+    for (const TaskUpdate& update : updates) UpdateTask(update);
     const ScopedLock guard(_wipeLock);
     if (_wipeTasks.empty()) return;
     _monitor.Request([self = Ref<DiskWipes>(this)] { self->MonitorWipeDiskTask(); });
 }
 
-void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
+void DiskWipes::UpdateDiskRecord(WipeDiskTask& wipe, size_t index) {
     const Record& record = wipe.records[index];
     const WipeDiskInfoCache::Info info = _records.Get(record);
     if (info.state != WipeDiskState::Wiping) return;
@@ -228,18 +231,18 @@ void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
     const LunSanitizeReturnStatus status = DiskLunApi::GetSanitizeProgress(info.diskName, progress);
     const std::int64_t now = Welmo::Clock::MonotonicMicros();
     if (status != SANITIZE_NO_DISK) {
-        wipe.awaySince.erase(index);
-    } else if (now - wipe.awaySince.emplace(index, now).first->second < kMaxAbsence) {
-        return;  // it goes on when the disk returns
+        wipe.missingSince.erase(index);
+    } else if (now - wipe.missingSince.emplace(index, now).first->second < kMaxAbsence) {
+        return;  // the disk continues to erase itself when it is back
     }
     switch (status) {
-        case SANITIZE_RUNS:
+        case SANITIZE_IN_PROGRESS:
             _records.SetProgress(record, progress.percentage, progress.estimatedTime);
             wipe.progress.UpdateWholeProgress(index, progress.percentage);
             return;
         case SANITIZE_SUCCESS:
             return End(record, WipeDiskState::Success);
-        case SANITIZE_DOES_NOT_RUN:
+        case SANITIZE_NOT_IN_PROGRESS:
         case SANITIZE_NO_DISK:
             _logger->Log(Welmo::LEVEL_ERROR, "GetSanitizeProgress %1 returns unexpected status %2", info.diskName,
                          DiskLunApi::LunSanitizeReturnStatusToString(status));
@@ -248,19 +251,19 @@ void DiskWipes::FollowDisk(WipeDiskTask& wipe, size_t index) {
         case SANITIZE_FAILED:
             return End(record, WipeDiskState::Failure);
         default:
-            return;  // it is asked again
+            return;  // the next check asks the disk again
     }
 }
 
-bool DiskWipes::CheckWipeDiskTaskProgress(WipeDiskTask& wipe, News& news) {
+bool DiskWipes::CheckWipeDiskTaskProgress(WipeDiskTask& wipe, TaskUpdate& update) {
     const Ref<Names> erased(new Names);
     const Ref<Kor::Fault::PexaFault> fault(new Kor::Fault::PexaFault);
     fault->faultMessages = new Ardel::DataArray<Ardel::LocalizableMessage>;
     size_t finished = 0;
-    bool hasFailed = wipe.isTaskEnded;  // early: it was refused or cancelled
+    bool hasFailed = wipe.isTaskEnded;  // the task ended early because a disk refused or a client canceled it
     for (size_t i = 0; i < wipe.records.size(); ++i) {
         try {
-            FollowDisk(wipe, i);
+            UpdateDiskRecord(wipe, i);
         } catch (const std::exception& e) {
             _logger->Log(Welmo::LEVEL_ERROR, "Failed to follow a wipe: %1", e);
         }
@@ -274,34 +277,34 @@ bool DiskWipes::CheckWipeDiskTaskProgress(WipeDiskTask& wipe, News& news) {
         fault->faultMessages->push_back(
             MakeWipeDiskMessage(info.diskName, isFailure ? "sanitizeFail" : "sanitizeSuccess"));
     }
-    if (!wipe.isTaskEnded) news.task = wipe.task;
-    news.progress = wipe.progress.GetWholePercent();
+    if (!wipe.isTaskEnded) update.task = wipe.task;
+    update.progress = wipe.progress.GetWholePercent();
     if (wipe.isPreparing || finished < wipe.records.size()) {
-        _logger->Log(Welmo::LEVEL_VERBOSE, "task %1 progress %2", wipe.GetKey(), news.progress);
+        _logger->Log(Welmo::LEVEL_VERBOSE, "task %1 progress %2", wipe.GetKey(), update.progress);
         return false;
     }
-    news.isOver = wipe.isTaskEnded = true;
+    update.isOver = wipe.isTaskEnded = true;
     if (hasFailed) {
-        news.fault = fault;
+        update.fault = fault;
         _logger->Log(Welmo::LEVEL_ERROR, "task %1 finished with error", wipe.GetKey());
     } else {
-        news.result = erased;
+        update.result = erased;
         _logger->Log(Welmo::LEVEL_INFO, "task %1 finished with success", wipe.GetKey());
     }
     return true;
 }
 
-void DiskWipes::Tell(const News& news) const {
-    if (!news.task) return;
+void DiskWipes::UpdateTask(const TaskUpdate& update) const {
+    if (!update.task) return;
     try {
-        news.task->SetProgress(news.isOver ? 100 : news.progress);
+        update.task->SetProgress(update.isOver ? 100 : update.progress);
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
     }
-    if (news.isOver) TaskUtil::EndTask(*_logger, news.task.Get(), news.result.Get(), news.fault.Get());
+    if (update.isOver) TaskUtil::EndTask(*_logger, update.task.Get(), update.result.Get(), update.fault.Get());
 }
 
-// ---- Ending early
+// ---- Stopping wipes
 
 Ref<AbortWipeDiskStatus> DiskWipes::Abort(const std::string& disk) const {
     LunSanitizeReturnStatus status = SANITIZE_FAILED;
@@ -309,17 +312,17 @@ Ref<AbortWipeDiskStatus> DiskWipes::Abort(const std::string& disk) const {
         status = DiskLunApi::AbortSanitize(disk);
         _logger->Log(Welmo::LEVEL_INFO, "%1 DiskLunApi::AbortSanitize %2 %3", "AbortWipeDisk", disk,
                      DiskLunApi::LunSanitizeReturnStatusToString(status));
-    } catch (const std::exception& e) {  // the other disks have their turn all the same
+    } catch (const std::exception& e) {  // continue with the other disks
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to abort the wipe of %1: %2", disk, e);
     }
     const Ref<AbortWipeDiskStatus> answer(new AbortWipeDiskStatus);
     answer->disk = disk;
     answer->success = status == SANITIZE_SUCCESS;
     if (answer->success) return answer;
-    answer->reason = MakeWipeDiskMessageArray(disk, status == SANITIZE_NO_DISK         ? "abort.notFound"
-                                                    : status == SANITIZE_DOES_NOT_RUN  ? "abort.notInProgress"
-                                                    : status == SANITIZE_NOT_SUPPORTED ? "abort.notSupported"
-                                                                                       : "abort.fail");
+    answer->reason = MakeWipeDiskMessageArray(disk, status == SANITIZE_NO_DISK           ? "abort.notFound"
+                                                    : status == SANITIZE_NOT_IN_PROGRESS ? "abort.notInProgress"
+                                                    : status == SANITIZE_NOT_SUPPORTED   ? "abort.notSupported"
+                                                                                         : "abort.fail");
     return answer;
 }
 
@@ -350,7 +353,7 @@ void DiskWipes::WipeDiskCancelCallback(Kor::Task* task) {
     TaskUtil::EndTask(*_logger, task, nullptr, fault.Get());
 }
 
-// ---- Questions
+// ---- Status of wipes
 
 Ref<DiskWipes::Statuses> DiskWipes::QueryWipeDiskStatus(const Names& disks) {
     if (!_isDaemon || !_records.IsRestored()) {
@@ -360,18 +363,18 @@ Ref<DiskWipes::Statuses> DiskWipes::QueryWipeDiskStatus(const Names& disks) {
     const Ref<Statuses> statuses(new Statuses);
     WipeChecks checks(*_kernel, disks);
     for (const std::string& disk : disks) {
-        const WipeChecks::Rule* obstacle = checks.FindObstacle(disk, WipeChecks::For::Status);
-        const WipeChecks::State shown = obstacle != nullptr ? obstacle->state : WipeChecks::State::Recorded;
-        if (shown == WipeChecks::State::Fault) ThrowWipeDiskFault(*_logger, disk, obstacle->key);
+        const WipeChecks::Rule* obstacle = checks.FindObstacle(disk, WipeChecks::Purpose::Status);
+        const WipeChecks::ShownState shown = obstacle != nullptr ? obstacle->state : WipeChecks::ShownState::Recorded;
+        if (shown == WipeChecks::ShownState::Fault) ThrowWipeDiskFault(*_logger, disk, obstacle->key);
         const Ref<WipeDiskStatus> status(new WipeDiskStatus);
         statuses->push_back(status);
         status->disk = disk;
         status->eligible = obstacle != nullptr ? "No" : checks.GetSupport() == SUPPORT_UNDETERMINED ? "Unknown" : "Yes";
         if (obstacle != nullptr) status->ineligibleReason = MakeWipeDiskMessageArray(disk, obstacle->key);
-        // What is in use, or can't be erased, has no state, whatever was recorded before.
-        if (shown == WipeChecks::State::None) continue;
+        // Disks that are in use or can't be erased have no state, even if there is a record of an earlier wipe.
+        if (shown == WipeChecks::ShownState::None) continue;
         const std::optional<WipeDiskInfoCache::Info> info = _records.Find(disk);
-        // What the record calls a success is one only as long as the disk holds nothing new.
+        // A recorded success is only shown as long as the disk contains no new data.
         if (!info || (info->state == WipeDiskState::Success && !IsErased(disk))) continue;
         status->wipeStartTime = Welmo::System::DateTime(info->startTime);
         if (info->state == WipeDiskState::Wiping) {

@@ -1,4 +1,3 @@
-// Erasing disks for good.
 #pragma once
 
 #include <functional>
@@ -15,34 +14,42 @@
 
 namespace Hostsvc {
 
-/// Only disks that somebody named are erased. What has begun is followed every 5 s until it ends, also when this
-/// process did not begin it; until then the disk can't be claimed, and the daemon doesn't go idle.
+/// Erases disks, which is also called wiping. Only disks that a caller has named are erased.
+///
+/// The daemon checks each running wipe every 5 s until it ends, even if an earlier daemon started it. Until then, the
+/// disk can't be claimed, and the daemon doesn't exit, even if it is idle.
 class DiskWipes : public Component {
 public:
     using Names = Ardel::Array<std::string>;
     using Statuses = Ardel::DataArray<Kor::Pexa::Host::WipeDiskStatus>;
-    /// Throws for disks that nobody may erase now, though they are free.
+    /// Throws a fault if one of these unused disks is reserved for another purpose, and must not be erased now.
     using DisksCheck = std::function<void(const std::vector<std::string>& disks)>;
     using AbortStatuses = Ardel::DataArray<Kor::Pexa::Host::AbortWipeDiskStatus>;
 
-    /// Outside the daemon nothing is followed, and each question reads the records anew.
+    /// `isDaemon` is false if a program other than the daemon uses this class. In that case, running wipes aren't
+    /// monitored, and each query reads the stored records again.
     DiskWipes(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, DisksCheck checkNotReserved, bool isDaemon,
               const Welmo::Ref<Welmo::Service::Logger>& logger);
 
     void StartLocked() override REQUIRES(theProviderLock);
     void Stop() override;
 
-    /// Returns when all disks are being erased; the task ends when they are done. Throws the fault that has ended it.
+    /// Returns as soon as all disks are erasing themselves. The task ends when they have finished. If a wipe can't be
+    /// started, ends the task with a fault, and throws the same fault.
     void IssueWipeDisk(const Names& disks, Kor::Task* task);
-    /// One for each name. Throws for a disk that isn't there.
+    /// Returns one status for each name. Throws a fault if a disk doesn't exist.
     Welmo::Ref<Statuses> QueryWipeDiskStatus(const Names& disks);
+    /// Tries to stop the wipe of each disk. Returns one result for each name.
     Welmo::Ref<AbortStatuses> AbortWipeDisk(const Names& disks);
-    /// Throws a fault that names the first disk that is being wiped.
+    /// Throws a fault if any of the disks is being erased. The fault names the first of them.
     void CheckNotWiping(const std::vector<std::string>& disks);
-    /// When the disk's last wipe was asked for; empty when it was never wiped.
+    /// Returns the time when the disk's last wipe was requested, or an empty string if the disk was never wiped.
     std::string GetLastStart(const std::string& disk);
 
-    /// The kernel has new disks of the storage pool erased. Returns when all are; throws when one can't be.
+    /// Erases new disks for the storage pool. The kernel calls this function before it adds them. Returns when all
+    /// disks have finished. Throws an exception if a wipe can't be started, if the kernel fails to erase a disk, or if
+    /// the daemon is shutting down. If a disk fails while it erases itself, throws nothing. The failure is then only
+    /// stored in the disk's record.
     void WipeStoragePoolDisks(const KelmCtl::Pexa::PexaInfoDisk::Luns& disks,
                               const HostCtl::Pexa::TaskProgressCbData& data);
 
@@ -52,24 +59,30 @@ protected:
 private:
     using Record = WipeDiskInfoCache::Record;
     class WipeDiskTask;
-    struct News;
+    struct TaskUpdate;
 
-    /// Reads the stored records once, and follows those of wipes that an earlier daemon began.
+    /// In the daemon, the first call reads the stored records, and starts to monitor wipes that an earlier daemon
+    /// began. In other programs, each call reads the stored records again.
     void RestoreLocked() REQUIRES(_wipeLock);
+    /// Calls RestoreLocked(). If that fails, tries again after 5 s.
     void Restore();
+    /// Reads the stored records if no thread has read them yet.
     void RequireRecords();
-    void Begin(const std::vector<std::string>& names, const Welmo::Ref<WipeDiskTask>& wipe);
-    /// Records a wipe of each disk, and then asks the disk for it. Throws for the first one that refuses, and once the
-    /// task is cancelled; those before it go on.
+    /// Checks whether the disks can be erased, and starts to erase them.
+    void StartWipe(const std::vector<std::string>& names, const Welmo::Ref<WipeDiskTask>& wipe);
+    /// For each disk, stores a record of the wipe, and then requests the wipe from the disk. Stops and throws a fault
+    /// if a disk refuses, or if the task was canceled. Disks that have already started continue to erase themselves.
     void SendRequests(const std::vector<std::string>& disks, WipeDiskTask& wipe) REQUIRES(_wipeLock);
-    void BeginToFollow(const Welmo::Ref<WipeDiskTask>& wipe) REQUIRES(_wipeLock);
+    void StartMonitoring(const Welmo::Ref<WipeDiskTask>& wipe) REQUIRES(_wipeLock);
 
     void MonitorWipeDiskTask();
-    /// What there is to tell of the wipe. True: it is over.
-    bool CheckWipeDiskTaskProgress(WipeDiskTask& wipe, News& news) REQUIRES(_wipeLock);
-    /// Asks how far a disk has come.
-    void FollowDisk(WipeDiskTask& wipe, size_t index) REQUIRES(_wipeLock);
-    void Tell(const News& news) const;
+    /// Updates the records of all disks in `wipe`, and sets `update` to the changes for the task. Returns true if all
+    /// disks have finished.
+    bool CheckWipeDiskTaskProgress(WipeDiskTask& wipe, TaskUpdate& update) REQUIRES(_wipeLock);
+    /// Updates the record of one disk if the disk has made progress or has finished.
+    void UpdateDiskRecord(WipeDiskTask& wipe, size_t index) REQUIRES(_wipeLock);
+    /// Sends the changes to the task. Don't hold the wipe lock during this call.
+    void UpdateTask(const TaskUpdate& update) const;
 
     void WipeDiskCancelCallback(Kor::Task* task);
     Welmo::Ref<Kor::Pexa::Host::AbortWipeDiskStatus> Abort(const std::string& disk) const;
@@ -80,11 +93,13 @@ private:
     const bool _isDaemon;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     WipeDiskInfoCache& _records = WipeDiskInfoCache::GetInstance();
-    /// Held by whoever begins, ends or follows wipes. Nobody is told of a task's end meanwhile.
+    /// Held while wipes are started, stopped or checked. Released before the task is notified of its end.
     Welmo::System::MutexValue _wipeLock;
-    std::vector<Welmo::Ref<WipeDiskTask>> _wipeTasks GUARDED_BY(_wipeLock);  // those that aren't over
+    std::vector<Welmo::Ref<WipeDiskTask>> _wipeTasks GUARDED_BY(_wipeLock);  // wipes that haven't finished
     bool _isStopped GUARDED_BY(_wipeLock) = false;
-    const Welmo::Ref<Welmo::System::ConditionVariable> _ended = Welmo::System::SystemFactory::CreateConditionVariable();
+    /// Signaled after each check of the running wipes, and when this component stops.
+    const Welmo::Ref<Welmo::System::ConditionVariable> _wipesChecked =
+        Welmo::System::SystemFactory::CreateConditionVariable();
     DelayedWork _monitor{5s};
     DelayedWork _restore{5s};
 };

@@ -25,35 +25,35 @@ WipeChecks::WipeChecks(const KelmCtl::Pexa::PexaInfo& kernel, const std::vector<
     if (!disks.empty()) kernel.GetInfoDisk().QueryDisks(disks, _records, false);
 }
 
-const WipeChecks::Rule* WipeChecks::FindObstacle(const std::string& disk, For purpose) {
+const WipeChecks::Rule* WipeChecks::FindObstacle(const std::string& disk, Purpose purpose) {
     using Record = const PexaDiskRecord*;
     using Disk = const std::string&;
-    static constexpr Rule kNotFound{"precheck.notFound", State::Fault,
+    static constexpr Rule kNotFound{"precheck.notFound", ShownState::Fault,
                                     [](WipeChecks&, Disk, Record r) { return r == nullptr; }};
-    static constexpr Rule kInUse{"precheck.inUseByPexa", State::None,
+    static constexpr Rule kInUse{"precheck.inUseByPexa", ShownState::None,
                                  [](WipeChecks&, Disk, Record r) { return r->state == PexaDiskRecord::IN_USE; }};
-    static constexpr Rule kInPool{"precheck.inUseByStoragePool", State::None,
+    static constexpr Rule kInPool{"precheck.inUseByStoragePool", ShownState::None,
                                   [](WipeChecks&, Disk, Record r) { return r->state2 == PexaDiskRecord::IN_USE; }};
     static constexpr Rule kInPoolOfKrennHost{
-        "precheck.inUseByStoragePool", State::None, [](WipeChecks& c, Disk, Record r) {
+        "precheck.inUseByStoragePool", ShownState::None, [](WipeChecks& c, Disk, Record r) {
             return c._kernel.GetInfoCluster().IsPexaKrennEnabled(true) && r->state2 == PexaDiskRecord::IN_USE;
         }};
-    static constexpr Rule kSupportUnknown{"precheck.internalError", State::Fault, [](WipeChecks& c, Disk disk, Record) {
-                                              return KelmCtl::Storage::DiskLunApi::GetSanitizeSupport(
-                                                         disk, c._support) != SANITIZE_SUCCESS;
-                                          }};
-    static constexpr Rule kNoSupport{"precheck.notSupportSanitize", State::None,
+    static constexpr Rule kSupportUnknown{
+        "precheck.internalError", ShownState::Fault, [](WipeChecks& c, Disk disk, Record) {
+            return KelmCtl::Storage::DiskLunApi::GetSanitizeSupport(disk, c._support) != SANITIZE_SUCCESS;
+        }};
+    static constexpr Rule kNoSupport{"precheck.notSupportSanitize", ShownState::None,
                                      [](WipeChecks& c, Disk, Record) { return c._support == NOT_SUPPORTED; }};
-    static constexpr Rule kWiping{"precheck.wiping", State::Recorded, [](WipeChecks&, Disk disk, Record) {
+    static constexpr Rule kWiping{"precheck.wiping", ShownState::Recorded, [](WipeChecks&, Disk disk, Record) {
                                       const auto info = WipeDiskInfoCache::GetInstance().Find(disk);
                                       return info && info->state == HostCtl::Pexa::WipeDiskState::Wiping;
                                   }};
-    static constexpr Rule kIneligible{"precheck.ineligibleForPexa", State::Recorded, [](WipeChecks&, Disk, Record r) {
-                                          return r->state == PexaDiskRecord::INELIGIBLE &&
-                                                 r->state2 == PexaDiskRecord::INELIGIBLE;
-                                      }};
+    static constexpr Rule kIneligible{
+        "precheck.ineligibleForPexa", ShownState::Recorded, [](WipeChecks&, Disk, Record r) {
+            return r->state == PexaDiskRecord::INELIGIBLE && r->state2 == PexaDiskRecord::INELIGIBLE;
+        }};
     static constexpr Rule kIneligibleForPool{
-        "precheck.ineligibleForStoragePool", State::None,
+        "precheck.ineligibleForStoragePool", ShownState::None,
         [](WipeChecks&, Disk, Record r) { return r->state2 == PexaDiskRecord::INELIGIBLE; }};
 
     static const std::vector<Rule> kRules[] = {

@@ -1,4 +1,4 @@
-// Which disks may be erased.
+// Checks whether disks can be erased.
 #pragma once
 
 #include <string>
@@ -10,35 +10,41 @@
 
 namespace Hostsvc {
 
-/// Message keys follow it.
+/// The beginning of all message keys about erasing disks.
 inline constexpr const char* kWipeKeyPrefix = "orvanta.pexa.securewipe.";
 
-/// Logs it, and throws a PexaFault with the message of this key and disk. The key is without the prefix.
+/// Logs and throws a PexaFault. `key` selects its message, and doesn't include kWipeKeyPrefix. The message contains the
+/// name of the disk.
 [[noreturn]] void ThrowWipeDiskFault(const Welmo::Service::Logger& logger, const std::string& disk,
                                      const std::string& key);
 
-/// The kernel calls the disk erased, by whomever, and it holds nothing new. Throws what the kernel throws.
+/// Returns true if the disk was erased, no matter by which program, and hasn't been used since. Passes on the
+/// exceptions of the kernel.
 bool IsErased(const std::string& disk);
 
-/// Asks about several disks at once, and then about each as far as the answer needs it. Operations throw what the
-/// kernel throws.
+/// Checks whether disks can be erased. The constructor reads the records of all disks at once. FindObstacle() reads
+/// more about a disk only if a rule needs it. All functions pass on the exceptions of the kernel.
 class WipeChecks {
 public:
-    /// Who asks. The rules are the same, in another order and number.
-    enum class For { Wipe, PoolWipe, Status };
-    /// What is said of the state of a disk that breaks a rule: what was recorded, nothing, or the question fails.
-    enum class State { Recorded, None, Fault };
+    /// The operation for which a disk is checked. Each operation has its own list of rules.
+    enum class Purpose { Wipe, PoolWipe, Status };
+    /// What a status query shows for a disk that breaks a rule: the recorded state or no state. `Fault` means that the
+    /// query fails.
+    enum class ShownState { Recorded, None, Fault };
+    /// A condition under which a disk can't be erased. `key` selects the message that explains it. `record` is null if
+    /// the disk doesn't exist.
     struct Rule {
         const char* key;
-        State state;
+        ShownState state;
         bool (*isBroken)(WipeChecks& checks, const std::string& disk, const HostCtl::Pexa::PexaDiskRecord* record);
     };
 
     WipeChecks(const KelmCtl::Pexa::PexaInfo& kernel, const std::vector<std::string>& disks);
 
-    /// The first rule that the disk breaks; null for none.
-    const Rule* FindObstacle(const std::string& disk, For purpose);
-    /// How the disk erases itself, if it was asked in FindObstacle.
+    /// Returns the first rule that the disk breaks, or null if the disk can be erased.
+    const Rule* FindObstacle(const std::string& disk, Purpose purpose);
+    /// Returns whether the disk that was last passed to FindObstacle() can erase itself. The result is only valid if
+    /// FindObstacle() returned null.
     HostCtl::Storage::Lun::LunSanitizeSupport GetSupport() const { return _support; }
 
 private:

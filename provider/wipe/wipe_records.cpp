@@ -14,7 +14,8 @@ std::string GetNow() { return Welmo::System::GetUtcDateTime().ToString(); }
 }  // namespace
 
 WipeDiskInfoCache& WipeDiskInfoCache::GetInstance() {
-    static auto& instance = *new WipeDiskInfoCache;  // outlives the threads that use it
+    // Never destroyed, because threads may still use it while the process exits.
+    static auto& instance = *new WipeDiskInfoCache;
     return instance;
 }
 

@@ -1,4 +1,3 @@
-// What became of the last wipe of each disk.
 #pragma once
 
 #include <map>
@@ -12,31 +11,36 @@
 
 namespace Hostsvc {
 
-/// One record for each disk, kept in the host's configuration store. Those who change records do it one at a time;
-/// anybody may read meanwhile. Operations throw PexaCtlException when the store fails, and have then changed nothing.
+/// Contains a record about the last wipe of each disk. The records are also stored in the host's configuration store.
+///
+/// Only one thread at a time may change records. Other threads may read them meanwhile. If the store fails, functions
+/// throw PexaCtlException and change nothing.
 class WipeDiskInfoCache {
 public:
     using Info = HostCtl::Pexa::WipeDiskInfo;
     using State = HostCtl::Pexa::WipeDiskState;
-    /// The record itself, which a newer one of the same disk replaces. Read it with Get.
+    /// Refers to the record of one wipe, even after a newer wipe of the same disk has replaced it in this cache. Use
+    /// Get() to read the record.
     using Record = std::shared_ptr<Info>;
 
     static WipeDiskInfoCache& GetInstance();
 
-    /// Reads what is in the store: anew, or besides what this process has recorded.
+    /// Reads the stored records. If `isRepeated` is true, they replace all records in memory. Otherwise they are added
+    /// for disks that have no record in memory yet.
     void Restore(bool isRepeated);
     bool IsRestored() const;
-    /// The disk is being wiped from now on.
+    /// Records that a wipe of the disk starts now. `isSanitize` is true if the disk erases itself, and false if the
+    /// kernel erases it.
     Record AddOrUpdateWipeDiskInfo(const std::string& disk, bool isSanitize);
-    /// The wipe has ended in this state.
+    /// Records that the wipe has ended with this result.
     void End(const Record& record, State state);
     void SetProgress(const Record& record, uint8_t percentage, int64_t estimatedTime);
 
     Info Get(const Record& record) const;
-    /// Null: the disk was never wiped.
+    /// Returns the record of the disk's last wipe, or null if the disk was never wiped.
     std::optional<Info> Find(const std::string& disk) const;
     size_t GetCount() const;
-    /// Those of disks that are being wiped, by the disks' names.
+    /// Returns the records of all disks that are being erased, sorted by the names of the disks.
     std::vector<Record> ListWiping() const;
 
 private:

@@ -1,4 +1,3 @@
-// The disks of one request that are being erased.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +16,7 @@
 
 namespace Hostsvc {
 
-/// Each disk once, by its name, in the order given.
+/// Returns the list without repeated disks. `getName` returns the name of a disk.
 template <class Disks, class GetName = std::identity>
 Disks GetDistinct(const Disks& disks, GetName getName) {
     Disks distinct;
@@ -27,7 +26,8 @@ Disks GetDistinct(const Disks& disks, GetName getName) {
     return distinct;
 }
 
-/// Keeps the idle daemon alive. The wipe lock guards it.
+/// A request to erase disks, with the disks that are still being erased. The wipe lock guards this object. As long as
+/// it exists, the daemon doesn't exit, even if it is idle.
 class DiskWipes::WipeDiskTask : public Welmo::ObjectImpl {
 public:
     WipeDiskTask(Kor::Task* callersTask, size_t disks, const HostCtl::Pexa::TaskProgressCbData& data = {})
@@ -37,16 +37,21 @@ public:
 
     std::string GetKey() const { return task ? task->_GetRef()->GetId() : "dummy"; }
 
-    const Welmo::Ref<Kor::Task> task;  // null: no caller follows it
+    const Welmo::Ref<Kor::Task> task;  // null if the wipe belongs to no task
     std::vector<Record> records{};
-    HostCtl::Pexa::ParallelProgress progress;  // a child for each record
-    bool isPreparing = false;                  // nothing has begun yet
+    HostCtl::Pexa::ParallelProgress progress;  // contains one child for each record
+    bool isPreparing = false;                  // some disks haven't been started yet
+    /// True if the task has ended, and gets no more updates.
     bool isTaskEnded = false;
-    /// Set without the lock, which a cancel may have to wait for.
+    /// Set as soon as the task is canceled. This doesn't need the wipe lock, which another thread may hold for a long
+    /// time.
     const std::shared_ptr<std::atomic<bool>> isCanceled = std::make_shared<std::atomic<bool>>(false);
+    /// True if all disks have finished.
     bool isOver = false;
-    std::map<std::size_t, std::int64_t> awaySince{};  // when disks were first missed, by their records
-    /// Once the kernel has ended: which of its own disks it has erased.
+    /// When each missing disk was first found missing. The keys are indices of `records`.
+    std::map<std::size_t, std::int64_t> missingSince{};
+    /// The names of the disks that the kernel has erased. Has no value until the kernel has finished. The kernel only
+    /// erases disks that can't erase themselves.
     std::optional<std::set<std::string>> erasedByKernel{};
 
 protected:

@@ -1,4 +1,4 @@
-// What the framework does with any data object, tried with every class of the API.
+// Tests the framework with an object of every data class in the API.
 #include <gtest/gtest.h>
 
 #include <map>
@@ -18,8 +18,9 @@ namespace {
 using namespace Ardel;
 using Welmo::Ref;
 
-/// Makes objects in which every property is set, down to some depth. Wherever a class has others derived from it, one
-/// of those stands in its place. No two values in a row are alike.
+/// Creates objects in which every property is set. Nested objects are created only down to a limited depth. If a
+/// property's class has derived classes, the property gets objects of all these classes in turn. Consecutive values
+/// always differ.
 class Maker {
 public:
     Maker() {
@@ -104,7 +105,7 @@ private:
     std::size_t _turn = 0;
 };
 
-TEST(EveryType, IsCopiedWrittenAndRead) {
+TEST(EveryType, CanBeCopiedWrittenAndRead) {
     InitializeStaticTypes();
     Maker maker;
     int count = 0;

@@ -1,4 +1,4 @@
-// The Python module `ardelbridge`: the API's types, and managed objects that are served and called.
+// The Python module `ardelbridge`. It gives scripts the API's types, and lets them call and serve managed objects.
 #include <Python.h>
 #include <dlfcn.h>
 
@@ -35,7 +35,7 @@ using Ardel::ManagedMethod;
 using Ardel::ManagedObjectType;
 using Welmo::Ref;
 
-// Calls.
+// The next functions call managed objects.
 
 ManagedMethod* FindMethod(const ManagedObjectType* type, const std::string& name) {
     for (; type != nullptr; type = static_cast<const ManagedObjectType*>(type->GetParent())) {
@@ -50,7 +50,8 @@ ManagedMethod* FindMethod(const ManagedObjectType* type, const std::string& name
     return nullptr;
 }
 
-/// The interface that has this method, when only one has.
+/// Returns the interface that has a method with this name. Throws NotFoundException if there is no such interface or
+/// more than one.
 ManagedObjectType* FindInterfaceWith(const std::string& name) {
     ManagedObjectType* found = nullptr;
     for (Ardel::Type* type : Ardel::TypeRegistry::All()) {
@@ -60,7 +61,7 @@ ManagedObjectType* FindInterfaceWith(const std::string& name) {
         if (method == nullptr || method->GetOwner() != candidate) continue;
         if (found != nullptr) {
             throw Welmo::NotFoundException("Several interfaces have a method " + name +
-                                           ": name the one of the object, " + "MoRef(type, id)");
+                                           ": pass MoRef(type, id) instead of the id");
         }
         found = candidate;
     }
@@ -75,11 +76,13 @@ Ref<Ardel::MoRef> GetTarget(PyObject* refOrId, const std::string& method) {
     return Ardel::MakeMoRef(FindInterfaceWith(method), id);
 }
 
-/// Calls the method that the arguments name: (ref or id, method, arguments..). The interpreter lock is held.
+/// Calls a method of a managed object. `arguments` contains the object's reference or id, the method's name, and the
+/// method's arguments. If `user` is empty, the call runs as the adapter's default user. The caller must hold the
+/// interpreter lock.
 PyObject* Call(Ardel::StubAdapter* adapter, const std::string& user, PyObject* arguments) {
     const Py_ssize_t count = PyTuple_GET_SIZE(arguments);
     if (count < 2 || !PyUnicode_Check(PyTuple_GET_ITEM(arguments, 1))) {
-        PyErr_SetString(PyExc_TypeError, "call(reference or id, method, arguments..)");
+        PyErr_SetString(PyExc_TypeError, "call(reference or id, method, arguments...)");
         return nullptr;
     }
     const std::string name = GetText(PyTuple_GET_ITEM(arguments, 1));
@@ -110,7 +113,8 @@ PyObject* Call(Ardel::StubAdapter* adapter, const std::string& user, PyObject* a
     return PyObject_FromArdelAny(result.Get());
 }
 
-/// A forked process has but dead copies of what is served, and calls the daemon like any other.
+/// Returns true in a forked process. The copies of the managed objects in such a process don't work, so it must call
+/// the daemon through the socket, like any other program.
 bool IsForked() { return Welmo::System::GetForkCount() > 0; }
 
 PyObject* CallObject(PyObject*, PyObject* arguments) {
@@ -140,9 +144,9 @@ PyObject* CallerMay(PyObject*, PyObject* privilege) {
     });
 }
 
-// Serving.
+// The next functions serve managed objects.
 
-bool sServes = false;  // under the interpreter lock
+bool sServesObjects = false;  // true after a script has called serve(); guarded by the interpreter lock
 
 PyObject* Serve(PyObject*, PyObject* arguments) {
     return Guarded([&]() -> PyObject* {
@@ -151,25 +155,25 @@ PyObject* Serve(PyObject*, PyObject* arguments) {
         PyObject* object = nullptr;
         if (PyArg_ParseTuple(arguments, "sOO:serve", &id, &interface, &object) == 0) return nullptr;
         PyMoManager::Instance()->Serve(id, GetInterface(interface), object);
-        sServes = true;
+        sServesObjects = true;
         Py_RETURN_NONE;
     });
 }
 
-/// Listens on the daemon's socket, the first time. Without the interpreter lock.
+/// Makes this process listen on the daemon's socket, unless it does so already. Call this without the interpreter lock.
 void Listen() {
     static Welmo::System::MutexValue lock;
-    static bool listens = false;
+    static bool isListening = false;
     const Welmo::System::ScopedLock guard(lock);
-    if (listens) return;
-    Welmo::System::CreateFolderOf(kDaemonSocket);  // gone after each start of the host
+    if (isListening) return;
+    Welmo::System::CreateFolderOf(kDaemonSocket);  // the folder is deleted whenever the host restarts
     Ardel::GetAdapterServer()->Listen(kDaemonSocket);
-    listens = true;
+    isListening = true;
 }
 
 Welmo::Service::Application& GetApplication() {
     if (Welmo::Service::Application* application = Welmo::Service::GetApp()) return *application;
-    throw Welmo::NotInitializedException("Only a daemon runs and stops");
+    throw Welmo::NotInitializedException("Only a daemon can call run() and stop()");
 }
 
 PyObject* Run(PyObject*, PyObject*) {
@@ -199,7 +203,7 @@ PyObject* Log(PyObject*, PyObject* text) {
     });
 }
 
-// Clients of a socket.
+// The next functions create a client that calls a daemon through its socket.
 
 struct Client {
     static constexpr const char* kName = "ardelbridge.client";
@@ -215,24 +219,24 @@ PyObject* CallClient(PyObject* capsule, PyObject* arguments) {
     });
 }
 
-PyObject* Connect(PyObject*, PyObject* arguments, PyObject* named) {
+PyObject* Connect(PyObject*, PyObject* arguments, PyObject* keywords) {
     return Guarded([&]() -> PyObject* {
         static const char* names[] = {"socket", "user", nullptr};
         const char* socket = nullptr;
         const char* user = "";
-        if (PyArg_ParseTupleAndKeywords(arguments, named, "s|s:connect", const_cast<char**>(names), &socket, &user) ==
-            0) {
+        if (PyArg_ParseTupleAndKeywords(arguments, keywords, "s|s:connect", const_cast<char**>(names), &socket,
+                                        &user) == 0) {
             return nullptr;
         }
         const Ref<Ardel::SocketAdapter> adapter(new Ardel::SocketAdapter(socket));
         {
-            const bool isOwn = !IsForked() && socket == std::string_view(kDaemonSocket) &&
-                               (sServes || SoapConnection::HasLocalAgent());
+            const bool isOwnSocket = !IsForked() && socket == std::string_view(kDaemonSocket) &&
+                                     (sServesObjects || SoapConnection::HasLocalAgent());
             const InterpreterUnlock unlock;
-            if (isOwn) Listen();  // a scenario never calls run()
+            if (isOwnSocket) Listen();  // test scripts connect to their own process without calling run()
             adapter->Connect();
         }
-        static PyMethodDef call = {"call", CallClient, METH_VARARGS, "call(reference or id, method, arguments..)"};
+        static PyMethodDef call = {"call", CallClient, METH_VARARGS, "call(reference or id, method, arguments...)"};
         auto client = std::make_unique<Client>(Client{Ref<Ardel::StubAdapter>(adapter), user});
         const PyRef capsule(CheckPy(PyCapsule_New(client.get(), Client::kName, [](PyObject* object) {
             delete static_cast<Client*>(PyCapsule_GetPointer(object, Client::kName));
@@ -247,14 +251,14 @@ PyObject* Connect(PyObject*, PyObject* arguments, PyObject* named) {
     });
 }
 
-// For tests.
+// The next functions are for tests.
 
 PyObject* AdvanceTime(PyObject*, PyObject* seconds) {
     return Guarded([&]() -> PyObject* {
         const double value = PyFloat_AsDouble(seconds);
         if (PyErr_Occurred() != nullptr) return nullptr;
         if (!Welmo::Test::SimulatedClock::IsInstalled()) {
-            throw Welmo::InvalidStateException("Time passes by itself: there is no simulated clock");
+            throw Welmo::InvalidStateException("Only a process with a simulated clock can call advance_time()");
         }
         {
             const InterpreterUnlock unlock;
@@ -264,12 +268,14 @@ PyObject* AdvanceTime(PyObject*, PyObject* seconds) {
     });
 }
 
-/// Null on a real clock: a daemon that runs for long would never stop collecting.
+/// Records the log lines for tests. Null without a simulated clock, because the recording of a long-running daemon
+/// would use up its memory.
 Welmo::Test::LogCapture* sLog = nullptr;
 
 PyObject* GetLogLines(PyObject*, PyObject*) {
     return Guarded([] {
-        if (sLog == nullptr) throw Welmo::InvalidStateException("Lines are only kept on a simulated clock");
+        if (sLog == nullptr)
+            throw Welmo::InvalidStateException("Only a process with a simulated clock can call log_lines()");
         const PyRef lines(CheckPy(PyList_New(0)));
         for (const Welmo::LogLine& line : sLog->Lines()) {
             const PyRef text(CheckPy(MakeText(line.text)));
@@ -283,14 +289,14 @@ PyObject* GetRealPath(PyObject*, PyObject* path) {
     return Guarded([&] { return MakeText(Welmo::System::RealPath(PyObject_AsArdelPrimitive<std::string>(path))); });
 }
 
-PyObject* RunControl(PyObject*, PyObject* arguments, PyObject* named) {
+PyObject* RunControl(PyObject*, PyObject* arguments, PyObject* keywords) {
     return Guarded([&]() -> PyObject* {
         const char* name = nullptr;
         if (PyArg_ParseTuple(arguments, "s:control", &name) == 0) return nullptr;
         ControlArguments values;
         PyObject* key = nullptr;
         PyObject* value = nullptr;
-        for (Py_ssize_t i = 0; named != nullptr && PyDict_Next(named, &i, &key, &value) != 0;) {
+        for (Py_ssize_t i = 0; keywords != nullptr && PyDict_Next(keywords, &i, &key, &value) != 0;) {
             values[GetText(key)] = PyObject_AsArdelAny(value);
         }
         Ref<Any> result;
@@ -302,9 +308,8 @@ PyObject* RunControl(PyObject*, PyObject* arguments, PyObject* named) {
     });
 }
 
-// The module.
-
-/// Types are known once their library is loaded. Those of the management API lie above this one, and beside it on disk.
+/// Loads the libraries that contain the API's types. They are in the same folder as this module. The module can't link
+/// them, because they belong to higher layers.
 void LoadTypeLibraries() {
     Dl_info self = {};
     dladdr(reinterpret_cast<void*>(&LoadTypeLibraries), &self);
@@ -318,7 +323,7 @@ void LoadTypeLibraries() {
     Ardel::InitializeStaticTypes();
 }
 
-PyCFunction WithNames(PyCFunctionWithKeywords function) {
+PyCFunction WithKeywords(PyCFunctionWithKeywords function) {
     return reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(function));
 }
 
@@ -326,21 +331,25 @@ PyCFunction WithNames(PyCFunctionWithKeywords function) {
 
 PyMODINIT_FUNC PyInit_ardelbridge() {
     static PyMethodDef functions[] = {
-        {"serve", Serve, METH_VARARGS, "serve(id, interface, object): answers calls of the managed object."},
+        {"serve", Serve, METH_VARARGS, "serve(id, interface, object): serves the Python object as a managed object."},
         {"call", CallObject, METH_VARARGS,
-         "call(reference or id, method, arguments..): calls an object of this process or of the host agent."},
+         "call(reference or id, method, arguments...): calls a managed object of this process or of the host agent."},
         {"caller_may", CallerMay, METH_O,
-         "caller_may(privilege): whether whoever called the object that is answering has it."},
-        {"connect", WithNames(Connect), METH_VARARGS | METH_KEYWORDS,
-         "connect(socket, user=\"\"): a client of a daemon; its call() is like the one here."},
-        {"run", Run, METH_NOARGS, "Listens on the daemon's socket and returns when the daemon is to stop."},
-        {"stop", Stop, METH_NOARGS, "Lets run() return."},
+         "caller_may(privilege): returns whether the client whose call is being handled has this privilege."},
+        {"connect", WithKeywords(Connect), METH_VARARGS | METH_KEYWORDS,
+         "connect(socket, user=\"\"): returns a client of a daemon. Its function call() works like the one of this "
+         "module."},
+        {"run", Run, METH_NOARGS,
+         "run(): serves clients on the daemon's socket until stop() is called or a signal stops the daemon."},
+        {"stop", Stop, METH_NOARGS, "stop(): makes run() return."},
         {"log", Log, METH_O, "log(text): writes a line into the daemon's log."},
-        {"advance_time", AdvanceTime, METH_O, "Lets that many seconds pass on a simulated clock."},
-        {"log_lines", GetLogLines, METH_NOARGS, "The texts logged so far on a simulated clock."},
-        {"real_path", GetRealPath, METH_O, "Where a path of the host lies on disk."},
-        {"control", WithNames(RunControl), METH_VARARGS | METH_KEYWORDS,
-         "control(name, **arguments): does something to the simulated host."},
+        {"advance_time", AdvanceTime, METH_O, "advance_time(seconds): advances the simulated clock."},
+        {"log_lines", GetLogLines, METH_NOARGS,
+         "log_lines(): returns everything that was logged so far. Needs a simulated clock."},
+        {"real_path", GetRealPath, METH_O,
+         "real_path(path): returns where a file of the host is on this machine's disk."},
+        {"control", WithKeywords(RunControl), METH_VARARGS | METH_KEYWORDS,
+         "control(name, **arguments): controls the simulated host."},
         {nullptr, nullptr, 0, nullptr}};
     static PyModuleDef definition = {PyModuleDef_HEAD_INIT,
                                      "ardelbridge",
@@ -352,7 +361,7 @@ PyMODINIT_FUNC PyInit_ardelbridge() {
                                      nullptr,
                                      nullptr};
     return Guarded([]() -> PyObject* {
-        if (!PyCppArdelLib_Init()) throw Welmo::NotInitializedException("The bridge did not start");
+        if (!PyCppArdelLib_Init()) throw Welmo::NotInitializedException("The interpreter bridge did not start");
         LoadTypeLibraries();
         if (Welmo::Test::SimulatedClock::IsInstalled() && sLog == nullptr) sLog = new Welmo::Test::LogCapture;
         PyRef module(CheckPy(PyModule_Create(&definition)));

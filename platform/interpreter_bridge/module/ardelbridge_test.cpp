@@ -1,4 +1,4 @@
-// Scripts that use the module in a process that serves objects, as a daemon's do.
+// Tests the module `ardelbridge` with scripts in a process that serves managed objects, as a daemon does.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -32,7 +32,7 @@ protected:
     std::optional<TestInterpreter> _python;
 };
 
-TEST_F(ArdelBridge, ClientsOfTheSocketCallWhatAScriptServes) {
+TEST_F(ArdelBridge, ServesScriptObjectsToSocketClients) {
     _python->Run(R"(
 class Task:
     progress = 0
@@ -92,7 +92,7 @@ assert call(task, "info").progress == 7
 )");
 }
 
-TEST_F(ArdelBridge, AScenarioMovesTimeAndSeesWhatHappens) {
+TEST_F(ArdelBridge, ScenariosControlTimeAndReadTheLog) {
     RegisterControl("remind", [](const ControlArguments& arguments) {
         const std::string text = Ardel::Unbox<std::string>(arguments.at("text").Get());
         Welmo::Ref<Welmo::System::ScheduledItem> item;
@@ -117,7 +117,7 @@ assert ardelbridge.real_path("/var/log/x").endswith("/var/log/x") and ardelbridg
 )");
 }
 
-TEST_F(ArdelBridge, RunServesUntilTheStop) {
+TEST_F(ArdelBridge, RunReturnsAfterStop) {
     RegisterControl("stopLater", [](const ControlArguments&) {
         Welmo::Service::GetApp()->GetThreadPool()->Post([] {
             const PyCallScope scope;

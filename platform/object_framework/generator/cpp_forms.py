@@ -1,4 +1,4 @@
-"""How the types of the schema look in C++: as members of a class, as parameters and as results."""
+"""Functions that return the C++ types, names and declarations of properties, parameters and results."""
 import json
 
 from model import capitalize, member_name
@@ -12,7 +12,7 @@ def text(value):
 
 
 def row(*fields):
-    """The initializer of a record."""
+    """Returns the C++ initializer of a struct with these fields."""
     return "{" + ", ".join(map(str, fields)) + "}"
 
 
@@ -28,7 +28,7 @@ def array_class(item):
 
 
 def counted_class(item):
-    """The class of a value that is held by a counted reference; None for a plain value."""
+    """Returns the class of a value that C++ code holds by a reference-counted pointer, or None for other values."""
     if item.is_array:
         return array_class(item)
     if item.type.kind == "interface":
@@ -41,7 +41,7 @@ def plain_class(item):
 
 
 def member(item):
-    """A data member's declaration."""
+    """Returns the declaration of a data member."""
     counted = counted_class(item)
     if counted:
         return f"Welmo::Ref<{counted}> {member_name(item.name)};"

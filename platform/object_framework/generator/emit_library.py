@@ -1,4 +1,5 @@
-"""The C++ of a whole library: its version tables, the registration of its types, the skeletons of its interfaces."""
+"""Generates the C++ code that exists once per library: its versions, the registration of its types, and the skeletons
+of its interfaces."""
 from cpp_forms import parameter_form, row, text
 from emit_types import enum_class, in_namespaces, operations
 from model import header_of
@@ -9,7 +10,8 @@ TASK_TYPE = "kor.Task"
 
 
 def slot_count(table):
-    """One slot for each release, and one more."""
+    """Returns the length of the arrays of versions. They contain all releases, and the framework sets an additional
+    last element to the newest release."""
     return sum(version.kind == "release" for version in table.versions) + 1
 
 
@@ -19,10 +21,10 @@ def declare_versions(library, tables):
         count = slot_count(table)
         lines += ["", f"namespace {library.cpp_namespace(table.namespace)} {{", "",
                   "extern std::int32_t ardlNamespaceId;",
-                  "/// Releases, newest first.",
+                  "/// These two arrays contain the releases, newest first, and then the newest one again.",
                   f"extern Ardel::Version* officialVersions[{count}];",
                   f"extern Ardel::Version* internalVersions[{count}];",
-                  "/// The newest release; null until the library is registered.",
+                  "/// Returns the newest release, or null if the library isn't registered yet.",
                   "Ardel::Version* GetRcVersion();",
                   "extern const Ardel::ArdlVersions ardlVersions;", "", "}"]
     return lines
@@ -63,8 +65,11 @@ def define_versions(library, tables):
 
 
 def in_registration_order(library):
-    """Data objects and faults, each after its parent, then enumerations, then interfaces, all by name. A register
-    statement names namespaces that are registered one after the other, and types that come before the others."""
+    """Returns the types in the order in which they are registered: first data objects and faults, each after its
+    parent, then enumerations, then interfaces. Types of the same kind are sorted by name.
+
+    Register statements can change this order. The namespaces that they list come after all others, one after the other.
+    The types that they list come before the other types of their kind."""
     named = library.registered_first
     namespaces = [name for name in named if name not in library.types]
 
@@ -80,7 +85,7 @@ def in_registration_order(library):
         own = set(waiting)
         while waiting:
             later = []
-            for type_ in waiting:  # in one pass all whose parent isn't waiting itself
+            for type_ in waiting:  # a type whose parent isn't registered yet must wait
                 if type_.parent in own:
                     later.append(type_)
                 else:
@@ -99,7 +104,7 @@ def emit_registration(library):
     headers.add("platform/object_framework/registration.h")
     member = {"enum": enum_class, "interface": lambda type_: f"{type_.cpp}::sRecord"}
     descriptors = [f"{library.cpp_namespace(table.namespace)}::ardlVersions" for table in tables]
-    return ["// The library's types, in the order in which they are registered.", "#include <iterator>", "",
+    return ["// Registers the types of a library, in this order.", "#include <iterator>", "",
             *(f'#include "{header}"' for header in sorted(headers)), "", "namespace {", "",
             "constinit const Ardel::RegisteredType kTypes[] = {",
             *(f"    {member.get(type_.kind, lambda type_: f'{type_.cpp}::sClass')(type_)}," for type_ in types), "};",
@@ -122,6 +127,6 @@ def define_skeleton(type_):
 def emit_skeletons(library):
     interfaces = [type_ for type_ in library.own_types if type_.kind == "interface"]
     headers = {type_.header for type_ in interfaces} | {"platform/object_framework/managed_object_impl.h"}
-    return ["// Bases for classes that serve only some operations of an interface. The others throw NotImplemented.",
+    return ["// Base classes for managed objects that implement only some operations. The others throw NotImplemented.",
             "#pragma once", "", *(f'#include "{header}"' for header in sorted(headers)),
             *in_namespaces([(type_.cpp_namespace, define_skeleton(type_)) for type_ in interfaces])]

@@ -1,4 +1,5 @@
-"""The C++ of one schema file: its classes, and the constant tables from which the framework works."""
+"""Generates the C++ code of one schema file: its classes, and the constant tables that describe them to the
+framework."""
 from cpp_forms import (MO_REF, array_class, counted_class, flags, getter_name, member, member_kind, member_name,
                        parameter, parameter_name, plain_class, row, text)
 from model import PLAIN_VERSION, ROOT_DATA, ROOT_FAULT, capitalize
@@ -8,7 +9,8 @@ CALLBACK = "const Ardel::Completion& callback, Welmo::Ref<Welmo::System::Schedul
 
 
 def in_namespaces(blocks):
-    """Joins blocks of text, pairs of a namespace and its lines, opening each namespace once for neighbours."""
+    """Puts blocks of code into their namespaces. Each block is a pair of a namespace and lines. Adjacent blocks with
+    the same namespace are put into it together."""
     lines, current = [], ""
     for namespace, block in blocks:
         if namespace != current:
@@ -23,7 +25,7 @@ def in_namespaces(blocks):
 
 
 def ordered(types):
-    """Parents before what derives from them, enumerations first."""
+    """Sorts types so that enumerations come first, and each type comes before the types that extend it."""
     done = []
 
     def add(type_):
@@ -48,7 +50,7 @@ def base_class(type_):
     return "Ardel::FaultBase" if type_.name == ROOT_FAULT else type_.parent.cpp
 
 
-# The header
+# Header files
 
 
 def forward_declarations(types):
@@ -94,12 +96,13 @@ def declare_data(type_):
 
 
 def delivers_task(method):
-    """Such a method returns the task; the result that it declares is the task's."""
+    """Returns true if the method returns a task. The result that the method declares is then the result of the task."""
     return method.wire.endswith("_Task")
 
 
 def result_forms(result, is_task=False):
-    """What an operation returns, and the class of the reference in which it delivers its result otherwise."""
+    """Returns two C++ types: the return type of an operation, and the class of its output parameter, which is None if
+    the operation has none."""
     if is_task:
         return "void", MO_REF
     if result is None:
@@ -109,7 +112,9 @@ def result_forms(result, is_task=False):
 
 
 def operations(type_):
-    """Getters, then methods: the name, the parameters and the forms of the result, and the place among the methods."""
+    """Yields the C++ operations of an interface, first the getters of its properties and then its methods. Each
+    operation is a tuple of its name, parameters, result_forms() and index. In these indexes, the methods come before
+    the getters."""
     for index, item in enumerate(type_.properties):
         yield getter_name(item), [], result_forms(item), len(type_.methods) + index
     for index, method in enumerate(type_.methods):
@@ -162,7 +167,7 @@ def emit_header(source, types):
     enums = [type_ for type_ in types if type_.kind == "enum"]
     interfaces = [type_ for type_ in types if type_.kind == "interface"]
     records = [f"ARDEL_TYPE_INFO_OF({type_.cpp}, ::{type_.record});" for type_ in enums]
-    return [f"// Made from {source}.", "#pragma once", "",
+    return [f"// Generated from {source}.", "#pragma once", "",
             *(f'#include "{include}"' for include in sorted(includes)), "",
             *forward_declarations(types), *in_namespaces(blocks), "",
             *(f"extern const Ardel::TypeInfo {type_.record};" for type_ in types),
@@ -171,7 +176,7 @@ def emit_header(source, types):
             *(["", "namespace Ardel {", *records, "}"] if records else [])]
 
 
-# The source
+# Source files
 
 
 def enum_class(type_):
@@ -246,7 +251,7 @@ def define_method_record(name, index, method):
         faults = f"k{name}Faults{index}"
         table = row(*(address(fault) for fault in method.throws), "nullptr")
         lines.append(f"static constinit const Ardel::TypeInfo* const {faults}[] = {table};")
-    # A result is as old as its type.
+    # The version of a result is the version of its type.
     result = row("nullptr", 0, 0, text("result"), "nullptr", text(PLAIN_VERSION))
     if method.result:
         result = row(address(method.result.type), flags(method.result), 0, text("result"), "nullptr",
@@ -308,7 +313,7 @@ def define_interface(type_):
 
 
 def define_records(types):
-    """What lies outside all namespaces. Records of types whose headers aren't needed are only declared."""
+    """Defines the records of the types, which are outside all namespaces."""
     lines = []
     for type_ in types:
         record = row(f"Ardel::{KINDS[type_.kind]}", 0, text(type_.name), text(type_.wire), text(type_.since))
@@ -326,6 +331,7 @@ def emit_source(source, types):
     included |= {"platform/object_framework/registration.h", "platform/object_framework/mo_ref.h"}
     if any(type_.kind == "interface" for type_ in types):
         included.add("platform/object_framework/calls.h")
+    # Only the records of these types are needed. Declaring them makes it unnecessary to include the headers.
     declared = [type_ for type_ in named if type_.kind == "interface"]
     declared += [fault for type_ in types for method in type_.methods for fault in method.throws]
     declared = {type_.record for type_ in declared if type_.name not in (ROOT_DATA, "ardl.ManagedObject")}
@@ -338,7 +344,7 @@ def emit_source(source, types):
             record = f"k{(type_.owner.cpp_name if type_.owner else '') + type_.cpp_name}Record"
             blocks.append(("", [f"constinit const Ardel::EnumClass {enum_class(type_)} = {{&{namespace}::{record}, "
                                 f"&Ardel::kEnumFuncs<{type_.cpp}>}};"]))
-    return [f"// Made from {source}.", f'#include "{header}"', "", "#include <cstddef>", "",
+    return [f"// Generated from {source}.", f'#include "{header}"', "", "#include <cstddef>", "",
             *(f'#include "{include}"' for include in sorted(included - {header, ""})), "",
             *(f"extern const Ardel::TypeInfo {record};" for record in sorted(declared)),
             *define_records(types), *in_namespaces(blocks)]

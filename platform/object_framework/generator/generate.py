@@ -1,11 +1,13 @@
-"""Turns a library's schema files into C++.
+"""Generates the C++ code of a library from its schema files.
 
     generate.py OUTPUT --registration FILE --skeletons FILE --library FILE... [--library FILE...]
 
-The last library is the one to generate; those before it are the libraries that it uses, the lowest first. File names
-are relative to the current directory, and each "folder/file.schema" becomes OUTPUT/folder/file.h and .cpp; the
-registration of all types and the skeletons of all interfaces become OUTPUT/FILE. A file is written only when its text has
-changed, so that nothing is compiled again in vain.
+Each --library lists the schema files of one library, relative to the current directory. The last library is the one to
+generate. The others are the libraries that it uses, each after those that it uses itself.
+
+For each folder/file.schema, the generator writes OUTPUT/folder/file.h and OUTPUT/folder/file.cpp. It writes the
+registration of all types and the skeletons of all interfaces to the other two files, which are relative to OUTPUT.
+Files whose contents haven't changed are not written, so that the build doesn't compile them again.
 """
 import argparse
 import pathlib
@@ -28,7 +30,7 @@ def generate(output, library, registration, skeletons):
     for file in library.files:
         header = header_of(file.path)
         types = [type_ for type_ in library.own_types if type_.header == header]
-        declarations, definitions = [f"// Made from {file.path}.", "#pragma once"], [f'#include "{header}"']
+        declarations, definitions = [f"// Generated from {file.path}.", "#pragma once"], [f'#include "{header}"']
         if types:
             declarations = emit_header(file.path, types)
             definitions = emit_source(file.path, types)

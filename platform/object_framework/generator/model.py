@@ -1,10 +1,11 @@
-"""The types of a library: names resolved, mistakes found, and what follows from the rest added."""
+"""Represents the types of a library. Resolves the names in their declarations, checks them, and adds what the C++ code
+needs, such as the names of classes."""
 import re
 from dataclasses import dataclass, field
 
 from syntax import File, Item, Method, SchemaError, VersionTable
 
-# The roots of the type trees. The first two are written by hand in the framework.
+# All types derive from one of these. The first two have no schema: the framework contains their C++ classes.
 ROOT_DATA = "ardl.DynamicData"
 ROOT_INTERFACE = "ardl.ManagedObject"
 ROOT_FAULT = "ardl.MethodFault"
@@ -18,7 +19,7 @@ KEYWORDS = set("""alignas alignof and and_eq asm auto bitand bitor bool break ca
     reinterpret_cast requires return short signed sizeof static static_assert static_cast struct switch template this
     thread_local throw true try typedef typeid typename union unsigned using virtual void volatile wchar_t while xor
     xor_eq""".split())
-# What the framework's macros and the generator put into a class.
+# The members that the generator or the framework's macros add to each class, so that no property can have these names.
 OWN_MEMBERS = {"data": ["sClass"], "fault": ["sClass", "Exception", "ThrowInternal", "CreateException"],
                "interface": ["sRecord"]}
 
@@ -29,13 +30,13 @@ class Type:
     name: str  # "kor.pexa.host.ConfigInfoEx"
     wire: str
     since: str
-    cpp: str  # "Kor::Pexa::Host::ConfigInfoEx"; a class that is nested in another stands beside it
+    cpp: str  # "Kor::Pexa::Host::ConfigInfoEx"
     record: str  # "gKorPexaHostConfigInfoExTypeInfo"
     header: str
     parent: "Type | None" = None
-    owner: "Type | None" = None  # the type in which it is nested
+    owner: "Type | None" = None  # the type that contains this nested type
     nested: list["Type"] = field(default_factory=list)
-    made_from: list[Item] = field(default_factory=list)  # what a fault's exception can be made from
+    made_from: list[Item] = field(default_factory=list)  # the parameters of the constructor of a fault's exception
     properties: list[Item] = field(default_factory=list)
     methods: list[Method] = field(default_factory=list)
     values: list[str] = field(default_factory=list)
@@ -66,7 +67,7 @@ def header_of(path):
 
 
 def make_known_types():
-    """What the framework defines by hand."""
+    """Returns the types that the framework itself defines, without a schema."""
     plain = {"any": "Ardel::Any", "bool": "bool", "int": "int", "long": "long", "float": "float",
              "string": "std::string", "dateTime": "Welmo::System::DateTime", "binary": "Ardel::Binary"}
     types = {word: Type("plain", word, word, PLAIN_VERSION, cpp, f"Ardel::g{capitalize(word)}TypeInfo", "")
@@ -79,7 +80,7 @@ def make_known_types():
 
 
 class Library:
-    """The types that a library declares, and all that it may name: its own and those of the libraries below it."""
+    """The types that a library declares. They can refer to each other, and to the types of the libraries in `below`."""
 
     def __init__(self, files: list[File], below: list["Library"]):
         self.files = files
@@ -112,7 +113,8 @@ class Library:
         self.registered_first = [name for file in files for name in file.registered_first]
 
     def cpp_namespace(self, name):
-        """A part of the schema name begins with a capital letter, unless a namespace statement names it otherwise."""
+        """Returns the C++ name of a namespace, such as Kor::Host for kor.host. A namespace statement can give it
+        another name."""
         if name in self._cpp_namespaces:
             return self._cpp_namespaces[name]
         outer, _, last = name.rpartition(".")
@@ -127,16 +129,22 @@ class Library:
         self.versions[name] = version
 
     def _find_version(self, place, name):
-        """A name without dots is one of the library's own versions or, when it has none, of the library below."""
+        """Returns the full name of a version. A name without dots means a version of this library or, if the library
+        declares no versions, of the library below it."""
         full = name if "." in name else f"{self.main_versions.namespace}.version.{name}"
         if full not in self.versions:
             raise SchemaError(place, f"there is no version {full}")
         return full
 
     def inclusions(self, table):
-        """Pairs of a version and one that it includes. Each release includes the one before it. Each feature version
-        includes the feature version of its name in the parent namespaces, and the newest release. The development
-        version includes the newest release and all features, the disabled version that one."""
+        """Returns pairs of a version and another version that it includes. Each version includes those that its
+        declaration lists, and in addition:
+
+        - A release includes the release before it.
+        - A feature includes the newest release, and the features of the same name in the parent namespaces.
+        - The development version includes the newest release and all features.
+        - The disabled version includes the development version.
+        """
         versions = [(version, f"{table.namespace}.version.{version.name}") for version in reversed(table.versions)]
         names = {kind: [name for version, name in versions if version.kind == kind]
                  for kind in ("release", "feature", "development")}
@@ -177,44 +185,48 @@ class Library:
 
     def _take_wire_name(self, wire, name, place):
         if not re.fullmatch(r"[\w.]+", wire):
-            raise SchemaError(place, f'"{wire}" is no name for the wire')
+            raise SchemaError(place, f'"{wire}" isn\'t a valid wire name')
         if wire in self._wire_names:
-            raise SchemaError(place, f'the wire name "{wire}" is taken by {self._wire_names[wire]}')
+            raise SchemaError(place, f'the wire name "{wire}" is already used by {self._wire_names[wire]}')
         self._wire_names[wire] = name
 
     def _name_in_cpp(self, declared):
-        """A class that is nested in another is written beside it, joined to its name, with an alias in its owner: so it
-        can be declared ahead. An enumeration is really nested."""
+        """Sets the C++ names of the types. C++ can't declare a nested class in advance, so the class is written next to
+        its owner instead. Its name is the names of both together, and the owner contains an alias for it. Only
+        enumerations are really nested."""
         taken = {}
-        for type_, declaration in sorted(declared, key=lambda pair: len(pair[0].name)):  # owners first
+        # Sorted by length, the name of a type comes before the names of the types nested in it.
+        for type_, declaration in sorted(declared, key=lambda pair: len(pair[0].name)):
             outer, _, name = type_.name.rpartition(".")
             type_.owner = self.types.get(outer)
             if type_.owner is None:
                 if "." in declaration.name:
-                    raise SchemaError(declaration.place, f"there is no type {outer} that {name} could belong to")
+                    raise SchemaError(declaration.place, f"{name} is nested in {outer}, which doesn't exist")
                 type_.cpp = f"{self.cpp_namespace(declaration.namespace.name)}::{name}"
             else:
                 type_.owner.nested.append(type_)
                 type_.cpp = type_.owner.cpp + ("::" if type_.kind == "enum" else "") + name
                 if type_.kind == "enum" and type_.owner.header != type_.header:
-                    raise SchemaError(declaration.place, f"{declaration.name} must stand in the file of its owner")
+                    raise SchemaError(declaration.place, f"{declaration.name} must be declared in the file of {outer}")
             if name in KEYWORDS:
-                raise SchemaError(declaration.place, f"{name} is a word of C++, where a type can't have it")
+                raise SchemaError(declaration.place, f"{name} is a C++ keyword, so it can't be the name of a type")
             if type_.cpp in taken:
-                raise SchemaError(declaration.place, f"{type_.name} and {taken[type_.cpp]} both become {type_.cpp}")
+                raise SchemaError(declaration.place, f"{type_.name} and {taken[type_.cpp]} would both be "
+                                                     f"{type_.cpp} in C++")
             taken[type_.cpp] = type_.name
 
     def _find(self, scope, name, place):
-        """The type of this name in the scope or in one around it. A name that fits several must be written out."""
+        """Finds a type by its name in `scope` and in the namespaces around it. Raises SchemaError if there is no such
+        type, or more than one."""
         parts = scope.split(".")
         scopes = [".".join(parts[:count]) + "." for count in range(len(parts), 0, -1)] + [""]
         found = [self.types[outer + name] for outer in scopes if outer + name in self.types]
         if not found:
             elsewhere = sorted(known for known in self.types if known.endswith("." + name))
             raise SchemaError(place, f"there is no type {name}" + (
-                f" here, but {' and '.join(elsewhere[:3])}" if elsewhere else ""))
+                f" here, did you mean {' or '.join(elsewhere[:3])}?" if elsewhere else ""))
         if len(found) > 1:
-            raise SchemaError(place, f"{name} may be {' or '.join(type_.name for type_ in found)}: write it out")
+            raise SchemaError(place, f"{name} is ambiguous, use {' or '.join(type_.name for type_ in found)}")
         return found[0]
 
     def _complete(self, type_, declaration):
@@ -223,7 +235,8 @@ class Library:
         if declaration.parent:
             type_.parent = self._find(declaration.namespace.name, declaration.parent, place)
             if type_.parent.kind != type_.kind:
-                raise SchemaError(place, f"{type_.parent.name} is no {type_.kind}")
+                raise SchemaError(place, f"{type_.name} can't extend {type_.parent.name}, which isn't declared as "
+                                         f"{type_.kind}")
         elif type_.is_data:
             is_root = type_.kind == "data" or type_.name == ROOT_FAULT
             type_.parent = self.types[ROOT_DATA if is_root else ROOT_FAULT]
@@ -233,9 +246,10 @@ class Library:
         for item in type_.properties:
             self._complete_item(item, scope, type_.since)
             if item.type.kind == "enum" and (item.is_optional and not item.is_array or type_.kind == "interface"):
-                raise SchemaError(item.place, f"{item.name} can't be an enumeration here: let it be its text")
+                raise SchemaError(item.place, f"{item.name} can't be an enumeration here, use string instead")
             if item.type.kind == "enum" and item.type.owner not in (None, type_):
-                raise SchemaError(item.place, f"{item.name}: {item.type.name} is for its owner only")
+                raise SchemaError(item.place, f"{item.name}: only {item.type.owner.name} can use its enumeration "
+                                              f"{item.type.name}")
         for method in type_.methods:
             method.wire = capitalize(method.name) if method.wire is None else method.wire
             self._take_wire_name(method.wire, f"{type_.name}.{method.name}", method.place)
@@ -243,17 +257,17 @@ class Library:
             method.throws = [self._find(scope, name, method.place) for name in method.throws]
             for fault in method.throws:
                 if fault.kind != "fault":
-                    raise SchemaError(method.place, f"{fault.name} is no fault")
+                    raise SchemaError(method.place, f"{fault.name} isn't a fault")
             for item in method.parameters + ([method.result] if method.result else []):
                 self._complete_item(item, scope, method.since)
                 if item.type.kind == "enum":
-                    raise SchemaError(item.place, f"{item.name} can't be an enumeration here: let it be its text")
+                    raise SchemaError(item.place, f"{item.name} can't be an enumeration here, use string instead")
                 if sum(other.name == item.name for other in method.parameters) > 1:
-                    raise SchemaError(item.place, f"{method.name} has two parameters {item.name}")
+                    raise SchemaError(item.place, f"{method.name} has two parameters named {item.name}")
         properties = {item.name: item for item in type_.properties}
         for name in declaration.made_from:
             if name not in properties:
-                raise SchemaError(place, f"{type_.name} has no property {name} of its own")
+                raise SchemaError(place, f"{type_.name} doesn't declare a property {name}")
             type_.made_from.append(properties[name])
 
     def _complete_item(self, item, scope, since):
@@ -261,14 +275,15 @@ class Library:
         item.since = self._find_version(item.place, item.since) if item.since else since
         if item.is_reference != (item.type.kind == "interface"):
             raise SchemaError(item.place, f"{item.name}: " + (
-                f"{item.type.name} is no interface, so ref can't name it" if item.is_reference else
-                f"an interface is named by ref {item.type.name}"))
+                f"{item.type.name} isn't an interface, so it can't follow ref" if item.is_reference else
+                f"use ref {item.type.name}, because it is an interface"))
         if item.is_array and item.type.name == "any":
-            raise SchemaError(item.place, f"{item.name}: there are no arrays of any")
+            raise SchemaError(item.place, f"{item.name}: arrays of any are not supported")
 
     @staticmethod
     def _check_tree(type_, declaration):
-        """Raises for a type that derives from itself, and for names that occur twice in a type and those above it."""
+        """Raises SchemaError if a type extends itself, has a property with the name of an inherited one, or has a value
+        twice."""
         tree = [type_]
         while tree[-1].parent:
             if tree[-1].parent in tree:
@@ -278,17 +293,17 @@ class Library:
         for owner in reversed(tree):
             for item in owner.properties:
                 if item.name in owners:
-                    raise SchemaError(item.place, f"{owners[item.name]} has a property {item.name} already")
+                    raise SchemaError(item.place, f"{owners[item.name]} already has a property {item.name}")
                 owners[item.name] = owner.name
         constants = [value.upper() for value in type_.values]
         for value in type_.values:
             if constants.count(value.upper()) > 1:
-                raise SchemaError(declaration.place, f"{type_.name} has the value {value} twice; case doesn't count")
+                raise SchemaError(declaration.place, f"{type_.name} has the value {value} twice, ignoring case")
 
     @staticmethod
     def _check_members(type_):
-        """Raises for names that the type's class can't have, or not twice."""
-        taken = {name: "a member of each class" for name in OWN_MEMBERS.get(type_.kind, [])}
+        """Raises SchemaError if two members of a type's C++ class would have the same name."""
+        taken = {name: "a member of every class" for name in OWN_MEMBERS.get(type_.kind, [])}
         taken |= {nested.name.rpartition(".")[2]: f"the type {nested.name}" for nested in type_.nested}
         taken[type_.cpp_name] = "the class itself"
         if type_.kind == "interface":
@@ -300,5 +315,5 @@ class Library:
                 names = [getter] if type_.kind == "interface" else [member_name(item.name)] + [getter] * item.is_array
             for name in names:
                 if name in taken:
-                    raise SchemaError(item.place, f"{item.name} and {taken[name]} both become {name}")
+                    raise SchemaError(item.place, f"{item.name} and {taken[name]} would both be {name} in C++")
                 taken[name] = item.name

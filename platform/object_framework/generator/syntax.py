@@ -1,6 +1,6 @@
-"""The schema language: from a file's text to its declarations, with the names in them still unresolved.
+"""Parses schema files into declarations. These still contain the names of other types as text, which model.py resolves.
 
-README.md beside this file describes the language.
+README.md in this folder describes the language.
 """
 import re
 from dataclasses import dataclass, field
@@ -106,13 +106,14 @@ END = ("end", "the end of the file")
 
 
 def split_into_tokens(path, text):
-    """Line ends count only where something can end: not in parentheses and not after a comma."""
+    """Splits a file into tokens. The end of a line is a token only where it can end a statement: not in parentheses,
+    and not after a comma or an opening brace."""
     tokens = []
     line, position, depth = 1, 0, 0
     while position < len(text):
         match = TOKEN.match(text, position)
         if not match:
-            raise SchemaError(Place(path, line), f"{text[position]!r} has no meaning here")
+            raise SchemaError(Place(path, line), f"unexpected character {text[position]!r}")
         position = match.end()
         kind, value = match.lastgroup, match.group()
         if kind == "newline":
@@ -143,7 +144,7 @@ class Parser:
     def fail(self, expected):
         found = self.peek()
         found = "the end of the line" if found == "\n" else found
-        raise SchemaError(self.place(), f"{expected} expected, found {found}")
+        raise SchemaError(self.place(), f"expected {expected}, found {found}")
 
     def take(self, kind, expected):
         found, value, _ = self.tokens[self.next]
@@ -158,7 +159,7 @@ class Parser:
     def name(self, expected):
         name = self.word(expected)
         if "." in name:
-            raise SchemaError(self.place(), f"{expected} expected, found {name}")
+            raise SchemaError(self.place(), f"expected {expected}, found {name}")
         return name
 
     def text(self, expected):
@@ -188,7 +189,9 @@ class Parser:
         return self.text("") if self.peek().startswith('"') else None
 
     def clauses(self, across_lines=False, **known):
-        """Reads what follows a declaration's head: each word of `known` at most once, by the function beside it."""
+        """Reads the clauses at the end of a declaration, such as "since version20", and returns their values. `known`
+        maps the first word of each allowed clause to the function that reads the rest. A clause may occur only once.
+        With `across_lines`, clauses can also be on the following lines."""
         found = {}
         while True:
             if across_lines and self.peek() == "\n" and self.peek(1) in known and not self.begins_method(1):
@@ -197,7 +200,7 @@ class Parser:
                 return found
             clause = self.peek()
             if clause in found:
-                raise SchemaError(self.place(), f"{clause} is given twice")
+                raise SchemaError(self.place(), f"{clause} is used twice")
             self.next += 1
             found[clause] = known[clause]()
 
@@ -220,8 +223,8 @@ class Parser:
             elif what in TYPE_KINDS:
                 self.parse_type(place, what)
             else:
-                raise SchemaError(place, f"{what} is no declaration: {', '.join(TYPE_KINDS)}, namespace, versions "
-                                         "or register expected")
+                raise SchemaError(place, f"expected {', '.join(TYPE_KINDS)}, namespace, versions or register, "
+                                         f"found {what}")
             self.expect("\n")
             self.skip_lines()
         return self.file
@@ -243,7 +246,7 @@ class Parser:
 
     def parse_type(self, place, kind):
         if self.namespace is None:
-            raise SchemaError(place, "a namespace must be named before the first type")
+            raise SchemaError(place, "a namespace statement is missing before the first type")
         declaration = Declaration(place, kind, self.namespace, self.word("the type's name"), self.optional_text())
         known = {"since": self.version}
         if kind in ("data", "fault"):
@@ -255,7 +258,7 @@ class Parser:
         declaration.parent = found.get("extends")
         declaration.made_from = found.get("from", [])
         if declaration.since is None:
-            raise SchemaError(place, f"{declaration.name} doesn't tell since which version it exists")
+            raise SchemaError(place, f"{declaration.name} has no version: add since to the type or its namespace")
         if self.accept("{"):
             self.skip_lines()
             while not self.accept("}"):
@@ -330,7 +333,7 @@ class Parser:
             elif kind in VERSION_KINDS:
                 table.versions.append(self.parse_version(place, kind))
             else:
-                raise SchemaError(place, f"{kind} is no kind of version: product, {', '.join(VERSION_KINDS)} expected")
+                raise SchemaError(place, f"expected product, {', '.join(VERSION_KINDS)} or }}, found {kind}")
             self.expect("\n")
             self.skip_lines()
         self.file.version_tables.append(table)
@@ -345,5 +348,5 @@ class Parser:
 
 
 def parse_file(path, text):
-    """Throws SchemaError, which names the file and the line, for a text that isn't in the schema language."""
+    """Raises SchemaError, with the file and the line, if the text doesn't follow the schema language."""
     return Parser(path, text).parse()

@@ -1,4 +1,4 @@
-// An object that has a value for every kind of property.
+// Data objects for tests.
 #pragma once
 
 #include <string>
@@ -10,7 +10,8 @@ namespace Sample {
 Welmo::Ref<Tag> MakeTag(const std::string& key, Ardel::Any* value = nullptr);
 Welmo::Ref<Ardel::MoRef> MakePainterRef(const std::string& id);
 
-/// Every property is set, to something that a careless copier, writer or reader would change.
+/// Returns an object in which every property is set. Many values are unusual, such as special characters and extreme
+/// numbers, to reveal mistakes in the code that copies, writes or reads them.
 Welmo::Ref<Derived> MakeFull();
 
 }  // namespace Sample

@@ -1,4 +1,4 @@
-// A served object that gives back what it is given.
+// A managed object for tests. Most of its methods return their argument.
 #pragma once
 
 #include <functional>
@@ -13,13 +13,13 @@ class PainterImpl : public Painter, public Ardel::ManagedObjectImpl {
 public:
     explicit PainterImpl(const std::string& id) : ManagedObjectImpl(id) {}
 
-    /// What ReturnNothing does.
+    /// ReturnNothing() calls this function.
     std::function<void()> work;
 
     void GetOwner(Welmo::Ref<Tag>& result) override;
     void GetFriends(Welmo::Ref<Ardel::DataArray<Ardel::MoRef>>& result) override;
     std::string GetName() override;
-    /// All arguments as one line.
+    /// Returns all arguments as one text, with "|" after each.
     std::string TakePlain(const std::string& text, const Welmo::Optional<std::string>& optionalText, bool flag,
                           const Welmo::Optional<bool>& optionalFlag, int number,
                           const Welmo::Optional<int>& optionalNumber, long bigNumber,
@@ -52,7 +52,7 @@ public:
         result = objects;
     }
     void ReturnEverything(Everything* everything, Welmo::Ref<Everything>& result) override { result = everything; }
-    /// The "task" is named after the color.
+    /// Returns a reference to a task that doesn't exist. Its id contains the color.
     void Paint(const std::string& color, Welmo::Ref<Ardel::MoRef>& result) override;
     void Fail(Ardel::MethodFault* fault) override;
 };

@@ -1,4 +1,4 @@
-// Compares running times, for the programs behind "./dev bench".
+// Compares the speed of two functions, for the benchmarks that "./dev bench" runs.
 #pragma once
 
 #include <algorithm>
@@ -11,35 +11,38 @@
 
 namespace Welmo::Test {
 
-struct Contender {
+struct Candidate {
     const char* name;
     std::function<void()> run;
 };
 
-/// Both run in turn, many times over and mostly for less than the host lets a thread run, and of each counts what the
-/// fastest quarter of its rounds took, so that other work on the machine hardly shows. Prints the ratio of these times
-/// beside its bound. False when the bound is broken. Fewer rounds will do for what takes long.
-inline bool Compare(const char* work, const Contender& ours, const Contender& other, double bound,
+/// Measures how long `ours` takes compared to `other`, and prints the result. Returns false if `ours` takes more than
+/// `bound` times as long.
+///
+/// Both functions run alternately, in batches of about 200 us, for at least 2 s and at least `minRounds` rounds. Their
+/// times are compared at the fastest quarter of the rounds, so that other programs on the machine hardly affect the
+/// result. Use a lower `minRounds` for functions that take long.
+inline bool Compare(const char* work, const Candidate& ours, const Candidate& other, double bound,
                     std::size_t minRounds = 51) {
     constexpr std::int64_t kBatchMicros = 200;
     constexpr std::int64_t kTotalMicros = 2'000'000;
-    const auto time = [](const Contender& contender, int count) {
+    const auto time = [](const Candidate& candidate, int count) {
         const std::int64_t start = Clock::MonotonicMicros();
-        for (int i = 0; i < count; i++) contender.run();
+        for (int i = 0; i < count; i++) candidate.run();
         return Clock::MonotonicMicros() - start;
     };
-    struct Lane {
-        const Contender& contender;
+    struct Series {
+        const Candidate& candidate;
         int batch = 1;
         std::vector<double> micros = {};
-    } lanes[] = {{ours}, {other}};
-    for (Lane& lane : lanes) {
-        while (time(lane.contender, lane.batch) < kBatchMicros) lane.batch *= 2;
+    } allSeries[] = {{ours}, {other}};
+    for (Series& series : allSeries) {
+        while (time(series.candidate, series.batch) < kBatchMicros) series.batch *= 2;
     }
     const std::int64_t end = Clock::MonotonicMicros() + kTotalMicros;
-    while (lanes[0].micros.size() < minRounds || Clock::MonotonicMicros() < end) {
-        for (Lane& lane : lanes) {
-            lane.micros.push_back(static_cast<double>(time(lane.contender, lane.batch)) / lane.batch);
+    while (allSeries[0].micros.size() < minRounds || Clock::MonotonicMicros() < end) {
+        for (Series& series : allSeries) {
+            series.micros.push_back(static_cast<double>(time(series.candidate, series.batch)) / series.batch);
         }
     }
     const auto quartile = [](std::vector<double>& values) {
@@ -47,13 +50,13 @@ inline bool Compare(const char* work, const Contender& ours, const Contender& ot
         std::ranges::nth_element(values, place);
         return *place;
     };
-    const double mine = quartile(lanes[0].micros);
-    const double theirs = quartile(lanes[1].micros);
-    const bool isKept = mine <= bound * theirs;
+    const double mine = quartile(allSeries[0].micros);
+    const double theirs = quartile(allSeries[1].micros);
+    const bool isWithinBound = mine <= bound * theirs;
     std::printf("%-44s %9.2f us | %-28s %9.2f us | %5.2f times, at most %g%s\n", work, mine, other.name, theirs,
-                mine / theirs, bound, isKept ? "" : "  <-- BROKEN");
+                mine / theirs, bound, isWithinBound ? "" : "  <-- BROKEN");
     std::fflush(stdout);
-    return isKept;
+    return isWithinBound;
 }
 
 }  // namespace Welmo::Test

@@ -1,4 +1,4 @@
-// A new folder under which a test keeps the host's files.
+// A temporary folder for the files of a test.
 #pragma once
 
 #include <cstdlib>
@@ -10,12 +10,13 @@
 
 namespace Welmo::Test {
 
-/// Is the root prefix from its beginning on, and gone with everything in it at its end.
+/// Creates a temporary folder, and uses it with System::SetRootPrefix(), so that all files of the host are stored below
+/// it. Deletes the folder with all its contents at the end.
 class RootFolder {
 public:
     RootFolder() { System::SetRootPrefix(_path); }
     ~RootFolder() {
-        // Work that is just ending may still write here.
+        // Try several times, because threads that are just ending may still create files in the folder.
         std::error_code error;
         int triesLeft = 1000;
         do {

@@ -1,4 +1,4 @@
-// Several threads at once, for the tests that race on purpose.
+// Runs several threads at the same time, for tests that look for race conditions.
 #pragma once
 
 #include <functional>
@@ -9,7 +9,8 @@
 
 namespace Welmo::Test {
 
-/// Runs the function in as many threads, with the number of each, and returns when all have ended.
+/// Calls the function in `count` threads at the same time, and returns when all have ended. `thread` is the number of
+/// the thread, from 0.
 inline void RunTogether(int count, const std::function<void(int thread)>& function) {
     std::vector<std::unique_ptr<System::Thread>> threads;
     threads.reserve(static_cast<std::size_t>(count));

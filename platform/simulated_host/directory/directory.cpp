@@ -114,7 +114,7 @@ KELM_ReturnStatus Directory::GetNodeType(PEXAUUID cluster, uint32_t& type) {
     return status;
 }
 
-// ---- Reading
+// ---- Reading entries
 
 KELM_ReturnStatus Directory::Select(const QuilmQuery& query, const PEXAUUID* cluster, Selection& selection) {
     PEXAUUID chosen = cluster != nullptr ? *cluster : query.cluster;
@@ -131,7 +131,7 @@ KELM_ReturnStatus Directory::Find(QuilmQuery& query, bool next, const PEXAUUID* 
     Selection selection;
     const KELM_ReturnStatus status = Select(query, cluster, selection);
     if (status != KELM_OK) return status;
-    // The number of the last match, in the six bytes that the query keeps for it.
+    // The query stores the number of the last match in `position`, so that the next call can continue from there.
     uint64_t number = 0;
     if (next) std::memcpy(&number, query.position, sizeof query.position);
     const Entry* entry = _entries.Next(selection, number);
@@ -180,7 +180,7 @@ KELM_ReturnStatus Directory::WaitForEntry(const QuilmQuery& query, int64_t micro
     }
 }
 
-// ---- Writing
+// ---- Writing and deleting entries
 
 QUILMEntryHeader Directory::WithRealUuids(QUILMEntryHeader header) {
     if (header.uuid == kThisHostUuid) header.uuid = _self;
@@ -213,24 +213,24 @@ bool Directory::RemoveLocked(const PEXAUUID& cluster, const QUILMEntryHeader& he
     return deleted.has_value();
 }
 
-void Directory::SetKeeper(Keeper keeper) {
+void Directory::SetWriteHandler(WriteHandler writeHandler) {
     ScopedLock lock(_lock);
-    _keeper.swap(keeper);
+    _writeHandler.swap(writeHandler);
 }
 
 KELM_ReturnStatus Directory::Update(const QUILMEntryHeader& entry, Subscriptions::Call completion) {
     PEXAUUID cluster{};
-    // Who writes is alive, and so its entries are healthy.
+    // An entry is "healthy" while the node that wrote it is alive, as this host is now.
     QUILMEntryHeader header = entry;
     header.flags |= QUILMEntryHeader::kHealthy;
     std::vector<uint8_t> payload(entry.Payload(), entry.Payload() + entry.payloadLength);
     ScopedLock lock(_lock);
     if (const KELM_ReturnStatus status = ChooseCluster(cluster)) return status;
     if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
-    if (const Keeper keeper = _keeper) {
+    if (const WriteHandler writeHandler = _writeHandler) {
         header = WithRealUuids(header);
         lock.Unlock();
-        const KELM_ReturnStatus status = keeper(cluster, header, &payload);
+        const KELM_ReturnStatus status = writeHandler(cluster, header, &payload);
         lock.Lock();
         if (status != KELM_OK) return status;
         if (!ScheduleCalls()) return KELM_OK;
@@ -253,20 +253,20 @@ KELM_ReturnStatus Directory::Delete(const QUILMEntryHeader& header, PEXAUUID clu
     const KELM_ReturnStatus status = ChooseCluster(cluster);
     if (status != KELM_OK) return status;
     if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
-    if (const Keeper keeper = _keeper) {
+    if (const WriteHandler writeHandler = _writeHandler) {
         const QUILMEntryHeader real = WithRealUuids(header);
         lock.Unlock();
-        return keeper(cluster, real, nullptr);
+        return writeHandler(cluster, real, nullptr);
     }
     return RemoveLocked(cluster, header) ? KELM_OK : KELM_NOT_FOUND;
 }
 
-// ---- Subscriptions and calls
+// ---- Subscriptions and callbacks
 
 KELM_ReturnStatus Directory::SelectForSubscription(const QuilmQuery& query, Selection& selection) {
     const KELM_ReturnStatus status = Select(query, nullptr, selection);
     selection.revision = 0;
-    // Each subscription lives and ends with its one cluster.
+    // A subscription ends when the host leaves the cluster, so it can't include several clusters.
     return status == KELM_OK && !selection.cluster ? KELM_NOT_SUPPORTED : status;
 }
 
@@ -309,14 +309,14 @@ bool Directory::ScheduleCalls() {
     auto* application = Welmo::Service::GetApp();
     if (application == nullptr) return false;
     try {
-        application->GetThreadPool()->GetWorkQueue({kQueueName, 16, 1})->Post([this] { MakeCalls(); });
+        application->GetThreadPool()->GetWorkQueue({kQueueName, 16, 1})->Post([this] { RunPendingCalls(); });
         return true;
     } catch (const Welmo::InvalidStateException&) {
         return false;
     }
 }
 
-void Directory::MakeCalls() {
+void Directory::RunPendingCalls() {
     for (;;) {
         Subscriptions::Call call;
         {

@@ -11,43 +11,53 @@
 
 namespace Quilm {
 
-/// The directory service as this host sees it. Holds its lock only for its own state: callbacks, allocators and walks
-/// run without it.
+/// A simulated cluster directory. It holds small records ("entries") that all hosts of a cluster share, and notifies
+/// subscribers when an entry changes. It never holds its lock while a callback or an allocator runs, so these may call
+/// the directory.
 class Directory {
 public:
-    /// The work queue on which everything is called.
+    /// The name of the work queue that runs all callbacks, one at a time.
     static constexpr const char* kQueueName = "directory";
 
-    /// Made on first use, never destroyed.
+    /// Returns the only directory of this process. It is created on first use and never destroyed.
     static Directory& Get();
 
-    // ---- What the simulated host and tests do to it. Product code uses quilm.h.
+    // ---- Functions for the simulated host and for tests. Product code uses platform/directory/quilm.h instead.
 
-    /// The simulated host does this when it starts. Comes before all others.
+    /// Sets this host's uuid. The simulated host calls this at startup, before any other function.
     void SetNodeUuid(const PEXAUUID& uuid);
 
-    /// The directory follows a cluster from now on. The first one joined that the host isn't only a client of is its
-    /// first cluster. Node types are those of QUILM_GetPexaNodeType. Throws InvalidStateException without a node uuid,
-    /// or when the host is in that cluster.
+    /// Adds a cluster that this host belongs to. `nodeType` is the host's role there, as QUILM_GetPexaNodeType()
+    /// returns it. The first cluster in which the host isn't only a client is "the host's first cluster".
+    ///
+    /// Throws InvalidStateException if the host has no uuid yet or already belongs to the cluster.
     void JoinCluster(const PEXAUUID& cluster, uint32_t nodeType = 0, bool ready = true);
-    /// Ends its subscriptions and forgets its entries. Throws NotFoundException, as the next three do.
+    /// Removes the cluster and its entries, and ends all subscriptions to them. Throws NotFoundException if the host
+    /// doesn't belong to the cluster.
     void LeaveCluster(const PEXAUUID& cluster);
+    /// Sets whether subscriptions to the cluster's entries are possible. Ends the existing ones if `ready` is false.
+    /// Throws NotFoundException if the host doesn't belong to the cluster.
     void SetClusterReady(const PEXAUUID& cluster, bool ready);
-    /// What the cluster's subscribers have not yet been told is lost.
+    /// Simulates lost events: discards all events that the cluster's subscribers have not received yet, and notifies
+    /// them of the loss. Throws NotFoundException if the host doesn't belong to the cluster.
     void LoseEvents(const PEXAUUID& cluster);
 
-    /// Writes an entry as any node would: the owner, the flags and all else are the header's.
+    /// Writes an entry on behalf of any node. `header` sets the owner, the flags and all other properties of the entry.
+    /// Throws NotFoundException if the host doesn't belong to the cluster.
     void WriteEntry(const PEXAUUID& cluster, const QUILMEntryHeader& header, std::vector<uint8_t> payload = {});
-    /// Nothing when there is none.
+    /// Deletes an entry. Does nothing if the entry doesn't exist.
     void RemoveEntry(const PEXAUUID& cluster, const QUILMEntryHeader& header);
 
-    /// Who keeps the entries: whatever this host's programs write or delete (without payload) goes there, and comes
-    /// back through the two calls above. Called without a lock held. Null: everything is written at once.
-    using Keeper = std::function<KELM_ReturnStatus(const PEXAUUID& cluster, const QUILMEntryHeader& header,
-                                                   const std::vector<uint8_t>* payload)>;
-    void SetKeeper(Keeper keeper);
+    /// A function that saves the entries which programs on this host write or delete. A null `payload` means that the
+    /// entry is deleted. The function must then show the change in the directory through WriteEntry() or RemoveEntry().
+    /// The directory holds no lock when it calls this function.
+    using WriteHandler = std::function<KELM_ReturnStatus(const PEXAUUID& cluster, const QUILMEntryHeader& header,
+                                                         const std::vector<uint8_t>* payload)>;
+    /// Sets the function that saves entries. If it is null, the directory changes its entries directly.
+    void SetWriteHandler(WriteHandler writeHandler);
 
-    // ---- What quilm.h offers. A null cluster leaves the choice to the query; a zero one is the host's first.
+    // ---- Functions that implement quilm.h. If `cluster` is null, they use the cluster in the query. A zero uuid means
+    // the host's first cluster.
 
     KELM_ReturnStatus Find(QuilmQuery& query, bool next, const PEXAUUID* cluster, Entry& found);
     KELM_ReturnStatus FindByHeader(const QUILMEntryHeader& header, const PEXAUUID* cluster, Entry& found);
@@ -55,7 +65,7 @@ public:
     KELM_ReturnStatus WaitForEntry(const QuilmQuery& query, int64_t micros);
 
     KELM_ReturnStatus Update(const QUILMEntryHeader& entry, Subscriptions::Call completion);
-    /// Makes a call when its turn comes among the events.
+    /// Runs `call` on the callback queue, after all events that are already pending.
     KELM_ReturnStatus Push(Subscriptions::Call call);
     KELM_ReturnStatus Delete(const QUILMEntryHeader& header, PEXAUUID cluster);
 
@@ -76,9 +86,10 @@ private:
 
     Cluster* FindCluster(const PEXAUUID& cluster) REQUIRES(_lock);
     Cluster& GetCluster(const PEXAUUID& cluster) REQUIRES(_lock);
-    /// Puts the host's first cluster in the place of zero, and refuses what the host does not know.
+    /// Replaces a zero uuid with that of the host's first cluster. Returns KELM_NOT_FOUND if the host doesn't belong to
+    /// the cluster, or KELM_SHUTTING_DOWN if it belongs to no cluster at all.
     KELM_ReturnStatus ChooseCluster(PEXAUUID& cluster) REQUIRES(_lock);
-    /// `cluster` goes before the query's own, unless it is null.
+    /// Converts a query to a selection. `cluster` overrides the cluster in the query, unless it is null.
     KELM_ReturnStatus Select(const QuilmQuery& query, const PEXAUUID* cluster, Selection& selection) REQUIRES(_lock);
     KELM_ReturnStatus SelectForSubscription(const QuilmQuery& query, Selection& selection) REQUIRES(_lock);
 
@@ -87,18 +98,19 @@ private:
     bool RemoveLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header) REQUIRES(_lock);
     QUILMEntryHeader WithRealUuids(QUILMEntryHeader header) REQUIRES(_lock);
     void ReportStatus(const Cluster& cluster) REQUIRES(_lock);
-    /// Sees to it that what becomes due before the lock is given back will be called. First step of every change:
-    /// false, and nothing may change, when the process is ending.
+    /// Schedules RunPendingCalls(), which runs the callbacks in `_subscriptions` as soon as the lock is released. Every
+    /// function that may add a callback must call this first. Returns false if the process is shutting down; functions
+    /// that implement quilm.h must then return without changing anything.
     bool ScheduleCalls() REQUIRES(_lock);
-    void MakeCalls();
+    void RunPendingCalls();
 
     Welmo::System::MutexValue _lock;
     Welmo::Ref<Welmo::System::ConditionVariable> _written = Welmo::System::SystemFactory::CreateConditionVariable();
-    PEXAUUID _self GUARDED_BY(_lock){};                // this host
-    std::vector<Cluster> _clusters GUARDED_BY(_lock);  // in the order in which they were joined
+    PEXAUUID _self GUARDED_BY(_lock){};                // this host's uuid
+    std::vector<Cluster> _clusters GUARDED_BY(_lock);  // in the order in which the host joined them
     EntryStore _entries GUARDED_BY(_lock);
     Subscriptions _subscriptions GUARDED_BY(_lock);
-    Keeper _keeper GUARDED_BY(_lock);
+    WriteHandler _writeHandler GUARDED_BY(_lock);
     QuilmStatusCallback _statusCallback GUARDED_BY(_lock) = nullptr;
     void* _statusCookie GUARDED_BY(_lock) = nullptr;
 };

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kRounds = 300;
 
-// Counts its notices and is freed by the last one.
+// A subscriber that deletes itself when its subscription ends.
 struct Follower {
     std::atomic<int>& alive;
     int enabled = 0;
@@ -35,7 +35,7 @@ struct Follower {
     }
 };
 
-TEST(DirectoryRace, SubscribersComeAndGoWhileEntriesChange) {
+TEST(DirectoryRace, SubscribesAndUnsubscribesWhileEntriesChange) {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Directory& directory = Directory::Get();
     directory.SetNodeUuid(kThisNode);
@@ -69,7 +69,8 @@ TEST(DirectoryRace, SubscribersComeAndGoWhileEntriesChange) {
         const Welmo::System::Thread threads[] = {
             {"writer", write}, {"writer", write}, {"follower", follow}, {"follower", follow}, {"walker", walk}};
     }
-    // The queue is served in order: what is posted last runs last.
+    // Callbacks run in order. When the completion callback of this last update runs, all earlier callbacks have
+    // finished.
     const QUILMEntryHeader last = Header(QUILM_TYPE_DISK, Uuid(1));
     Welmo::System::MutexValue mutex;
     Welmo::System::ScopedLock lock(mutex);

@@ -35,9 +35,9 @@ protected:
     SimulatedClock clock;
 };
 
-// ---- Queries and walks
+// ---- Finding entries
 
-// An entry's label is its payload.
+// Returns the label of an entry. These tests store it as the entry's payload.
 std::string LabelOf(const QUILMEntryHeader* entry) {
     return {reinterpret_cast<const char*>(entry->Payload()), entry->payloadLength};
 }
@@ -71,7 +71,7 @@ KELM_ReturnStatus CountEntry(void* count, const QUILMEntryHeader*) {
     return KELM_OK;
 }
 
-TEST_F(DirectoryTest, FindsExactlyWhatTheFlagsSelect) {
+TEST_F(DirectoryTest, FindsOnlyEntriesThatTheQuerySelects) {
     directory.JoinCluster(kOtherCluster);
     const auto write = [&](const PEXAUUID& cluster, const QUILMEntryHeader& header, const std::string& label) {
         directory.WriteEntry(cluster, header, {label.begin(), label.end()});
@@ -93,22 +93,22 @@ TEST_F(DirectoryTest, FindsExactlyWhatTheFlagsSelect) {
         QuilmQuery query;
         std::string labels;
     } cases[] = {
-        {"all of a type", Query(kNode, 0x0b), "a1 a2 a4 zero self "},
-        {"all, other flags", Query(kNode, 0x2b), "a1 a2 a4 zero self "},
-        {"all, other flags again", Query(kNode, 0x07), "a1 a2 a4 zero self "},
+        {"all entries of a type", Query(kNode, 0x0b), "a1 a2 a4 zero self "},
+        {"all entries of a type, with flags 0x2b", Query(kNode, 0x2b), "a1 a2 a4 zero self "},
+        {"all entries of a type, with flags 0x07", Query(kNode, 0x07), "a1 a2 a4 zero self "},
         {"in a named cluster", Query(kNode, 0x0b, {}, {}, kOtherCluster), "b1 "},
         {"in all clusters", Query(kNode, 0x4b), "a1 a2 b1 a4 zero self "},
         {"by uuid", Query(kNode, 0x09, Uuid(1)), "a1 a4 "},
         {"by uuid, in all clusters", Query(kNode, 0x49, Uuid(1)), "a1 b1 a4 "},
-        {"a member's, in its cluster", Query(kNode, 0x05, Uuid(1), {}, kOtherCluster), "b1 "},
+        {"by uuid, in a named cluster", Query(kNode, 0x05, Uuid(1), {}, kOtherCluster), "b1 "},
         {"by owner and uuid", Query(kNode, 0x04, Uuid(1), kOtherNode), "a4 "},
-        {"this host's", Query(kNode, 0x0a, {}, kThisHostUuid), "a1 self "},
-        {"this host's with that uuid", Query(kDisk, 0x08, Uuid(1), kThisHostUuid), "a3 "},
-        {"this host's own", Query(kNode, 0x08, kThisHostUuid, kThisHostUuid), "self "},
-        {"a node's entries of all types", Query(0, 0x16, {}, kOtherNode), "a2 a4 a5 "},
-        {"zero stands for itself", Query(kNode, 0x08), "zero "},
-        {"no such type", Query(QUILM_TYPE_HOSTNAME, 0x0b), ""},
-        {"no such uuid", Query(kNode, 0x09, Uuid(9)), ""},
+        {"owned by this host", Query(kNode, 0x0a, {}, kThisHostUuid), "a1 self "},
+        {"owned by this host, by uuid", Query(kDisk, 0x08, Uuid(1), kThisHostUuid), "a3 "},
+        {"this host's entry about itself", Query(kNode, 0x08, kThisHostUuid, kThisHostUuid), "self "},
+        {"owned by a node, of all types", Query(0, 0x16, {}, kOtherNode), "a2 a4 a5 "},
+        {"a zero uuid matches only itself", Query(kNode, 0x08), "zero "},
+        {"a type without entries", Query(QUILM_TYPE_HOSTNAME, 0x0b), ""},
+        {"a uuid without entries", Query(kNode, 0x09, Uuid(9)), ""},
         {"an unknown cluster", Query(kNode, 0x0b, {}, {}, Uuid(9)), ""},
     };
     for (const auto& c : cases) {
@@ -126,7 +126,7 @@ TEST_F(DirectoryTest, FindsExactlyWhatTheFlagsSelect) {
     EXPECT_EQ(WalkFullEntries(second), "a2 ");
 }
 
-TEST_F(DirectoryTest, WalksOnWhateverHappensBetweenTheSteps) {
+TEST_F(DirectoryTest, ContinuesAWalkWhileEntriesChange) {
     for (uint64_t i = 1; i <= 6; ++i) directory.WriteEntry(kCluster, Header(kNode, Uuid(i)));
     QuilmQuery walk = Query(kNode, 0x0b);
     QUILMEntryHeader entry;
@@ -145,13 +145,14 @@ TEST_F(DirectoryTest, WalksOnWhateverHappensBetweenTheSteps) {
         if (seen.size() == 3) {
             EXPECT_EQ(QUILM_UpdateEntry(&one, nullptr, nullptr), KELM_OK);
             directory.WriteEntry(kCluster, Header(kNode, Uuid(5)));
-            directory.WriteEntry(kCluster, Header(kNode, Uuid(2)));  // a new one, at the end
+            // Creates the entry again, so it is now the last one.
+            directory.WriteEntry(kCluster, Header(kNode, Uuid(2)));
         }
     }
     EXPECT_EQ(seen, (std::vector<uint64_t>{1, 2, 3, 5, 6, 2}));
 }
 
-TEST_F(DirectoryTest, CutsPayloadsToTheBufferAndFetchesThemWhole) {
+TEST_F(DirectoryTest, TruncatesPayloadsToTheBufferUnlessFullEntriesAreRequested) {
     directory.JoinCluster(kOtherCluster);
     const QUILMEntryHeader header = Header(kNode, Uuid(1));
     directory.WriteEntry(kOtherCluster, header, {'l', 'o', 'n', 'g'});
@@ -169,7 +170,7 @@ TEST_F(DirectoryTest, CutsPayloadsToTheBufferAndFetchesThemWhole) {
     exprDefaultAlloc.free(exprDefaultAlloc.context, entry);
 }
 
-TEST_F(DirectoryTest, EndsAForEachWalkWithWhatTheCallbackAnswers) {
+TEST_F(DirectoryTest, StopsForEachEntryWhenTheCallbackReturnsAnError) {
     directory.WriteEntry(kCluster, Header(kNode, Uuid(1)));
     directory.WriteEntry(kCluster, Header(kNode, Uuid(2)));
     const QuilmQuery query = Query(kNode, 0x0b);
@@ -185,9 +186,9 @@ TEST_F(DirectoryTest, EndsAForEachWalkWithWhatTheCallbackAnswers) {
     EXPECT_EQ(seen, 2);
 }
 
-// ---- Updates and waits
+// ---- Updating entries and waiting for them
 
-TEST_F(DirectoryTest, WritesAtOnceAndReportsTheEndLater) {
+TEST_F(DirectoryTest, WritesImmediatelyAndCallsTheCompletionLater) {
     struct {
         QUILMEntryHeader header;
         char payload[2];
@@ -224,7 +225,7 @@ TEST_F(DirectoryTest, WritesAtOnceAndReportsTheEndLater) {
     EXPECT_NE(std::memcmp(first.md5sum, second.md5sum, sizeof first.md5sum), 0);
 }
 
-TEST_F(DirectoryTest, WaitsForAnEntryAsLongAsAsked) {
+TEST_F(DirectoryTest, WaitsForAnEntryUntilTimeoutOrShutdown) {
     const QuilmQuery query = Query(kDisk, 0x05, Uuid(1));
     const int64_t start = Welmo::Clock::MonotonicMicros();
     const auto passed = [&] { return Welmo::Clock::MonotonicMicros() - start; };
@@ -251,7 +252,7 @@ TEST_F(DirectoryTest, WaitsForAnEntryAsLongAsAsked) {
     EXPECT_EQ(passed(), 16 * kSecond);
 }
 
-TEST_F(DirectoryTest, AnswersForClustersItKnows) {
+TEST_F(DirectoryTest, ReportsStatusAndNodeTypeOnlyForJoinedClusters) {
     uint32_t word = 0, type = 0;
     bool isClient = false;
     PEXAUUID self;

@@ -11,10 +11,12 @@
 
 namespace Quilm {
 
-/// What a query or a subscription selects; what is unset may be anything. Two that select alike are equal.
+/// A filter for directory entries, made from a query or a subscription. Fields without a value match every entry, and
+/// so does revision 0.
 struct Selection {
     Selection() = default;
-    /// In one cluster, or in all. `self` takes the place of the marker for this host.
+    /// Creates the filter for `query`. If `cluster` has no value, entries of all clusters match. `self` is this host's
+    /// uuid, which replaces the placeholder kThisHostUuid in the query.
     Selection(const QuilmQuery& query, const std::optional<PEXAUUID>& cluster, const PEXAUUID& self);
 
     bool Matches(const PEXAUUID& entryCluster, const QUILMEntryHeader& header) const;
@@ -31,23 +33,25 @@ struct Entry {
     std::vector<uint8_t> payload;
 };
 
-/// The entries of all clusters in the order of their creation. Has no lock of its own.
+/// Stores the directory entries of all clusters in the order of their creation. Not thread-safe.
 class EntryStore {
 public:
-    /// Creates the entry, or writes it anew with the next revision; the digest changes each time. The header gives
-    /// uuid, owner, type byte, flags and minimum host version.
+    /// Creates an entry, or replaces an existing one and increments its revision. Every write changes the entry's
+    /// digest. `header` contains the uuid, owner, type, flags and minimum host version; its other fields are ignored.
     const Entry& Write(const PEXAUUID& cluster, const QUILMEntryHeader& header, std::vector<uint8_t> payload);
 
-    /// Takes the entry of the header's type, uuid and owner out. Nothing when there is none.
+    /// Removes the entry that has the type, uuid and owner in `header`, and returns it. Returns no value if the entry
+    /// doesn't exist.
     std::optional<Entry> Remove(const PEXAUUID& cluster, const QUILMEntryHeader& header);
     void RemoveCluster(const PEXAUUID& cluster);
 
-    /// The first match created after the one with this number, 0 for the very first; sets the number to the match's.
-    /// Null at the end. So a walk goes on where it was, whatever happened to the entries since.
+    /// Returns the next matching entry in the order of creation, or null at the end. `number` is 0 for the first call.
+    /// Each call sets it to the number of the returned entry, and the next call continues there, even if entries were
+    /// created or deleted in the meantime.
     const Entry* Next(const Selection& selection, uint64_t& number) const;
 
 private:
-    // Uuid first, so that all entries of an object, disk or node stand together.
+    // The uuid comes first, so that the map keeps all entries of an object, disk or node next to each other.
     using Key = std::tuple<PEXAUUID, uint8_t, PEXAUUID, PEXAUUID>;
     static Key KeyOf(const PEXAUUID& cluster, const QUILMEntryHeader& header);
 

@@ -44,7 +44,7 @@ KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t, const PEXAUUID* ob
     PexaConfigurationPolicyState record{};
     if (const KELM_ReturnStatus status = ReadPayload(found.payload, record)) return status;
     constexpr uint32_t kServing = 0x1 | 0x2;
-    constexpr uint32_t kLost = 0x20 | 0x40;  // for now, and for ever
+    constexpr uint32_t kLost = 0x20 | 0x40;  // the object is temporarily or permanently lost
     *isAccessible = found.header.IsHealthy() && (record.state & (kServing | kLost)) == kServing;
     return KELM_OK;
 }

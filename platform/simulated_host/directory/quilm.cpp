@@ -17,10 +17,12 @@ using Quilm::Entry;
 
 namespace {
 
-// First line of each call; the entry type is what tests tell calls apart by.
+// Passes the call gate, where tests can make a call fail. `type` allows tests to select only the calls for one type of
+// entry. Returns the status that a test has set, or KELM_OK.
 KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterForStatus(call, QuilmEntryTypeToString(type)); }
 
-/// For an update that is never answered: its caller's cookie stays the directory's.
+/// Stores the cookie of an update whose completion callback a test has suppressed. Only that callback would have freed
+/// the cookie, so the leak sanitizer would report it if it weren't stored here.
 void HoldForever(void* cookie) {
     static std::mutex lock;
     static auto* const held = new std::vector<void*>;
@@ -151,7 +153,7 @@ KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback
         return [=] { completion(cookie, entry, entry->Type(), outcome); };
     };
     if (const auto refused = Enter("QUILM_UpdateEntry.completion", entry->Type())) {
-        return Directory::Get().Push(complete(refused));  // the cluster refuses it later
+        return Directory::Get().Push(complete(refused));  // the update fails after this function has returned
     }
     const bool isAnswered = Enter("QUILM_UpdateEntry.answer", entry->Type()) == KELM_OK;
     if (!isAnswered) HoldForever(cookie);
@@ -170,7 +172,7 @@ KELM_ReturnStatus QUILM_DeleteEntryForCluster(const QUILMEntryHeader* header, in
 
 KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds) {
     if (const auto status = Enter("QUILM_WaitForEntry", query->type)) return status;
-    // All other callbacks would wait too.
+    // This queue runs all callbacks of the directory, so waiting here would block them all.
     if (Welmo::System::WorkQueue::Current() == Directory::kQueueName) return KELM_WOULD_BLOCK;
     return Directory::Get().WaitForEntry(*query, int64_t{seconds} * 1'000'000);
 }

@@ -21,7 +21,8 @@ namespace {
 constexpr auto kNode = QUILM_TYPE_NODE;
 const QuilmQuery kAllNodes = Query(kNode, 0x0b);
 
-// Freed by its last notice, as a subscriber may be: the address sanitizer sees any call that still comes.
+// A subscriber that records its events and deletes itself after the last one, as product code does. The address
+// sanitizer reports an error if the directory calls it again after that.
 struct Follower {
     std::vector<std::string>& events;
     std::function<void()> onEvent = [] {};
@@ -61,7 +62,7 @@ protected:
         directory.JoinCluster(kCluster);
     }
 
-    // What came since the last call.
+    // Returns the events that were received since the last call.
     std::vector<std::string> Events() {
         SimulatedClock::Settle();
         return std::exchange(events, {});
@@ -73,7 +74,7 @@ protected:
     SimulatedClock clock;
 };
 
-TEST_F(SubscriptionTest, TellsEachChangeOnceInOrderAndNeverInsideTheCallThatCausedIt) {
+TEST_F(SubscriptionTest, DeliversEachChangeOnceInOrderAndAsynchronously) {
     Write(1);
     auto* follower = new Follower{events};
     EXPECT_EQ(QUILM_Subscribe(&kAllNodes, Follower::Notice, follower), KELM_OK);
@@ -108,21 +109,21 @@ TEST_F(SubscriptionTest, TellsEachChangeOnceInOrderAndNeverInsideTheCallThatCaus
     EXPECT_THAT(Events(), IsEmpty());
 }
 
-TEST_F(SubscriptionTest, TellsASlowSubscriberOnceThatEventsWereLost) {
+TEST_F(SubscriptionTest, ReportsLostEventsOnceToASlowSubscriber) {
     auto* follower = new Follower{events};
     QUILM_Subscribe(&kAllNodes, Follower::Notice, follower);
-    for (uint64_t i = 1; i <= 2 * Subscriptions::kMaxWaiting; ++i) Write(i);
+    for (uint64_t i = 1; i <= 2 * Subscriptions::kMaxPendingEvents; ++i) Write(i);
     const auto seen = Events();
     ASSERT_GE(seen.size(), 3u);
     EXPECT_EQ(seen[0], "enabled");
     EXPECT_EQ(seen[1], "lost");
     EXPECT_EQ(std::count(seen.begin(), seen.end(), "lost"), 1);
-    EXPECT_EQ(seen.back(), "new " + std::to_string(2 * Subscriptions::kMaxWaiting));
+    EXPECT_EQ(seen.back(), "new " + std::to_string(2 * Subscriptions::kMaxPendingEvents));
     QUILM_Unsubscribe(&kAllNodes, Follower::Notice, follower);
     EXPECT_THAT(Events(), ElementsAre("disabled"));
 }
 
-TEST_F(SubscriptionTest, KeepsTheOrderOfOthersEventsWhenSomeEnd) {
+TEST_F(SubscriptionTest, KeepsTheEventOrderWhenOtherSubscriptionsEnd) {
     constexpr uint64_t kWatched = 6;
     std::vector<Follower*> followers(kWatched);
     for (Follower*& follower : followers) follower = new Follower{events};
@@ -134,7 +135,7 @@ TEST_F(SubscriptionTest, KeepsTheOrderOfOthersEventsWhenSomeEnd) {
     EXPECT_THAT(Events(), testing::Each("enabled"));
 
     for (uint64_t i = kWatched; i-- > 0;) Write(i);
-    Write(kWatched);  // nobody's
+    Write(kWatched);  // an entry without a subscriber
     for (const uint64_t ended : {1, 4, 5, 2}) watch(QUILM_Unsubscribe, ended);
     Write(0);
     Write(4);
@@ -148,7 +149,7 @@ TEST_F(SubscriptionTest, KeepsTheOrderOfOthersEventsWhenSomeEnd) {
     EXPECT_THAT(Events(), ElementsAre("disabled", "disabled"));
 }
 
-TEST_F(SubscriptionTest, KnowsASubscriptionByWhatItSelects) {
+TEST_F(SubscriptionTest, IdentifiesSubscriptionsByWhatTheySelect) {
     auto* follower = new Follower{events};
     const QuilmQuery same = Query(kNode, 0x2b), named = Query(kNode, 0x0b, {}, {}, kCluster),
                      oneNode = Query(kNode, 0x09, Uuid(1)), everywhere = Query(kNode, 0x4b);
@@ -158,11 +159,11 @@ TEST_F(SubscriptionTest, KnowsASubscriptionByWhatItSelects) {
     EXPECT_EQ(QUILM_Unsubscribe(&named, Follower::Notice, follower), KELM_NOT_FOUND);
     EXPECT_EQ(QUILM_Subscribe(&everywhere, Follower::Notice, follower), KELM_NOT_SUPPORTED);
     EXPECT_EQ(QUILM_Unsubscribe(&kAllNodes, Follower::Notice, follower), KELM_OK);
-    // The first notice comes in any case: subscribers count both.
+    // Subscribers rely on getting both the first and the last event, even if they unsubscribe immediately.
     EXPECT_THAT(Events(), ElementsAre("enabled", "disabled"));
 }
 
-TEST_F(SubscriptionTest, LetsCallbacksUseTheDirectory) {
+TEST_F(SubscriptionTest, AllowsCallbacksToCallTheDirectory) {
     auto* follower = new Follower{events};
     auto* second = new Follower{events};
     follower->onEvent = [&, second, calls = 0]() mutable {
@@ -170,17 +171,17 @@ TEST_F(SubscriptionTest, LetsCallbacksUseTheDirectory) {
         QUILMEntryHeader* entry = nullptr;
         const QUILMEntryHeader one = Header(kNode, Uuid(1));
         switch (++calls) {
-            case 1:  // enabled
+            case 1:  // after the event "enabled"
                 EXPECT_EQ(QUILM_SubscribeForCluster(&query, Follower::NoticeForCluster, second), KELM_OK);
                 EXPECT_EQ(QUILM_UpdateEntry(&one, nullptr, nullptr), KELM_OK);
                 break;
-            case 2:  // new 1
+            case 2:  // after the event "new 1"
                 ASSERT_EQ(QUILM_FindFullEntryByHeader(&one, 0, &exprDefaultAlloc, 1, &entry), KELM_OK);
                 exprDefaultAlloc.free(exprDefaultAlloc.context, entry);
                 EXPECT_EQ(QUILM_WaitForEntry(&query, 1), KELM_WOULD_BLOCK);
                 EXPECT_EQ(QUILM_UnsubscribeForCluster(&query, Follower::NoticeForCluster, second), KELM_OK);
                 break;
-            case 3:  // deleted 1
+            case 3:  // after the event "deleted 1"
                 EXPECT_EQ(QUILM_Unsubscribe(&query, Follower::Notice, follower), KELM_OK);
                 break;
             default:
@@ -188,14 +189,14 @@ TEST_F(SubscriptionTest, LetsCallbacksUseTheDirectory) {
         }
     };
     EXPECT_EQ(QUILM_Subscribe(&kAllNodes, Follower::Notice, follower), KELM_OK);
-    // The second one's event of entry 1 was still waiting when it was unsubscribed.
+    // `second` didn't receive "new 1", because it unsubscribed while that event was still pending.
     EXPECT_THAT(Events(), ElementsAre("enabled", "first:", "enabled", "new 1", "first:", "disabled"));
     const QUILMEntryHeader one = Header(kNode, Uuid(1));
     QUILM_DeleteEntry(&one, 0, 0);
     EXPECT_THAT(Events(), ElementsAre("deleted 1", "disabled"));
 }
 
-TEST_F(SubscriptionTest, EndsWithItsClusterBeforeTheClustersOwnReport) {
+TEST_F(SubscriptionTest, EndsSubscriptionsBeforeReportingThatTheClusterIsNotReady) {
     const auto onStatus = [](void* cookie, uint32_t status, PEXAUUID cluster) {
         static_cast<std::vector<std::string>*>(cookie)->push_back((cluster == kCluster ? "first=" : "other=") +
                                                                   std::to_string(status));

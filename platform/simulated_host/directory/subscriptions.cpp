@@ -6,7 +6,7 @@ namespace Quilm {
 
 namespace {
 
-// The call for an event without an entry.
+// Creates the callback for an event without an entry, for example the end of the subscription.
 Subscriptions::Call MakeNotice(const Selection& selection, const Subscriber& subscriber, KELM_ReturnStatus status) {
     return [subscriber, type = selection.type.value_or(0), cluster = *selection.cluster, status] {
         subscriber.Call(nullptr, type, cluster, status);
@@ -23,28 +23,30 @@ void Subscriber::Call(const QUILMEntryHeader* entry, uint32_t type, const PEXAUU
         std::get<QuilmClusterCallback>(callback)(cookie, entry, type, cluster, status);
 }
 
-Subscriptions::List::iterator Subscriptions::Find(List& list, const Selection& selection, const PEXAUUID& givenCluster,
-                                                  const Subscriber& subscriber) {
+Subscriptions::List::iterator Subscriptions::Find(List& list, const Selection& selection,
+                                                  const PEXAUUID& requestedCluster, const Subscriber& subscriber) {
     return std::ranges::find_if(list, [&](const Subscription& known) {
-        return known.subscriber == subscriber && known.givenCluster == givenCluster && known.selection == selection;
+        return known.subscriber == subscriber && known.requestedCluster == requestedCluster &&
+               known.selection == selection;
     });
 }
 
-bool Subscriptions::Add(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber) {
+bool Subscriptions::Add(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber) {
     List& list = _subscriptions[selection.uuid];
-    if (Find(list, selection, givenCluster, subscriber) != list.end()) return false;
-    list.push_back({selection, givenCluster, subscriber});
-    // The first and the last notice are always delivered, so that subscribers can count on them in pairs.
+    if (Find(list, selection, requestedCluster, subscriber) != list.end()) return false;
+    list.push_back({selection, requestedCluster, subscriber});
+    // Uses Push(), because this first event must never be discarded: subscribers rely on getting both the first and the
+    // last event.
     Push(MakeNotice(selection, subscriber, KELM_IS_ENABLED));
     return true;
 }
 
-bool Subscriptions::Remove(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber) {
+bool Subscriptions::Remove(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber) {
     const auto list = _subscriptions.find(selection.uuid);
     if (list == _subscriptions.end()) return false;
-    const auto known = Find(list->second, selection, givenCluster, subscriber);
+    const auto known = Find(list->second, selection, requestedCluster, subscriber);
     if (known == list->second.end()) return false;
-    End(list->second, known);
+    EndSubscription(list->second, known);
     if (list->second.empty()) _subscriptions.erase(list);
     return true;
 }
@@ -52,7 +54,7 @@ bool Subscriptions::Remove(const Selection& selection, const PEXAUUID& givenClus
 void Subscriptions::RemoveCluster(const PEXAUUID& cluster) {
     for (auto& [uuid, list] : _subscriptions) {
         for (auto known = list.begin(); known != list.end();)
-            known = known->selection.cluster == cluster ? End(list, known) : std::next(known);
+            known = known->selection.cluster == cluster ? EndSubscription(list, known) : std::next(known);
     }
     std::erase_if(_subscriptions, [](const auto& item) { return item.second.empty(); });
 }
@@ -63,7 +65,7 @@ void Subscriptions::Publish(const PEXAUUID& cluster, const QUILMEntryHeader& ent
         if (list == _subscriptions.end()) continue;
         for (Subscription& known : list->second) {
             if (!known.selection.Matches(cluster, entry)) continue;
-            if (known.backlog->waiting == kMaxWaiting)
+            if (known.backlog->pendingEvents == kMaxPendingEvents)
                 LoseEvents(known);
             else
                 PushEvent(known, [subscriber = known.subscriber, cluster, entry, status] {
@@ -86,35 +88,38 @@ void Subscriptions::LoseEvents(Subscription& subscription) {
 }
 
 void Subscriptions::PushEvent(Subscription& subscription, Call call) {
-    _due.push_back({subscription.backlog, std::move(call)});
-    ++subscription.backlog->waiting;
+    _pendingCalls.push_back({subscription.backlog, std::move(call)});
+    ++subscription.backlog->pendingEvents;
 }
 
-// Thousands may be dropped one by one: they leave the queue when they are most of it, or when their turn comes.
+// Marks the subscription's pending events as discarded. They are removed from the queue later, when their turn comes or
+// when more than half of the queue is discarded. Searching the queue each time would be slow if thousands of
+// subscriptions end together.
 void Subscriptions::DropEvents(Subscription& subscription) {
-    if (subscription.backlog->waiting == 0) return;
-    subscription.backlog->isDropped = true;
-    _dropped += subscription.backlog->waiting;
+    if (subscription.backlog->pendingEvents == 0) return;
+    subscription.backlog->areDropped = true;
+    _droppedCount += subscription.backlog->pendingEvents;
     subscription.backlog = std::make_shared<Backlog>();
-    if (_dropped <= _due.size() / 2) return;
-    std::erase_if(_due, [](const Due& due) { return due.backlog != nullptr && due.backlog->isDropped; });
-    _dropped = 0;
+    if (_droppedCount <= _pendingCalls.size() / 2) return;
+    std::erase_if(_pendingCalls,
+                  [](const PendingCall& pending) { return pending.backlog != nullptr && pending.backlog->areDropped; });
+    _droppedCount = 0;
 }
 
-Subscriptions::List::iterator Subscriptions::End(List& list, List::iterator subscription) {
+Subscriptions::List::iterator Subscriptions::EndSubscription(List& list, List::iterator subscription) {
     DropEvents(*subscription);
     Push(MakeNotice(subscription->selection, subscription->subscriber, KELM_IS_DISABLED));
     return list.erase(subscription);
 }
 
 Subscriptions::Call Subscriptions::Pop() {
-    while (!_due.empty()) {
-        Due due = std::move(_due.front());
-        _due.pop_front();
-        if (due.backlog == nullptr) return std::move(due.call);
-        --due.backlog->waiting;
-        if (!due.backlog->isDropped) return std::move(due.call);
-        --_dropped;
+    while (!_pendingCalls.empty()) {
+        PendingCall pending = std::move(_pendingCalls.front());
+        _pendingCalls.pop_front();
+        if (pending.backlog == nullptr) return std::move(pending.call);
+        --pending.backlog->pendingEvents;
+        if (!pending.backlog->areDropped) return std::move(pending.call);
+        --_droppedCount;
     }
     return nullptr;
 }

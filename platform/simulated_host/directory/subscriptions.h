@@ -22,59 +22,62 @@ struct Subscriber {
     void Call(const QUILMEntryHeader* entry, uint32_t type, const PEXAUUID& cluster, KELM_ReturnStatus status) const;
 };
 
-/// Who follows which entries, and the calls that are due, in order. Has no lock of its own and calls nobody: its owner
-/// takes the calls out one by one and makes them when it holds no lock.
+/// The subscriptions to directory entries, and the queue of callbacks that have not run yet. Not thread-safe. This
+/// class never runs a callback itself: its owner takes them from the queue with Pop() and runs them without holding a
+/// lock.
 class Subscriptions {
 public:
     using Call = std::function<void()>;
 
-    /// So many events wait for one subscriber; with the next one they are lost, and it is told so.
-    static constexpr size_t kMaxWaiting = 10'000;
+    /// The maximum number of events that can be pending for one subscription. The next event discards all of them, and
+    /// the subscriber is notified that events were lost.
+    static constexpr size_t kMaxPendingEvents = 10'000;
 
-    /// `selection` names one cluster; `givenCluster` is what the caller wrote, which may have been zero.
-    /// False: the subscription exists.
-    bool Add(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber);
-    /// False: there is none.
-    bool Remove(const Selection& selection, const PEXAUUID& givenCluster, const Subscriber& subscriber);
+    /// Adds a subscription. `selection` must name a cluster. `requestedCluster` is the cluster in the caller's query,
+    /// which may be zero. Returns false if the same subscription already exists.
+    bool Add(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber);
+    /// Ends a subscription. Returns false if it doesn't exist.
+    bool Remove(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber);
     void RemoveCluster(const PEXAUUID& cluster);
 
     void Publish(const PEXAUUID& cluster, const QUILMEntryHeader& entry, KELM_ReturnStatus status);
     void LoseEvents(const PEXAUUID& cluster);
 
-    /// Any other call that is due.
-    void Push(Call call) { _due.push_back({nullptr, std::move(call)}); }
-    /// Null: nothing is due.
+    /// Adds a call to the end of the queue. Unlike the events of a subscription, it is never discarded.
+    void Push(Call call) { _pendingCalls.push_back({nullptr, std::move(call)}); }
+    /// Removes the next callback from the queue and returns it. Returns null if the queue is empty.
     Call Pop();
 
 private:
-    /// What a subscription hasn't been told yet of its entries.
+    /// Counts the events that a subscription has not received yet.
     struct Backlog {
-        size_t waiting = 0;  // among the calls that are due
-        bool isDropped = false;
+        size_t pendingEvents = 0;
+        bool areDropped = false;
     };
     struct Subscription {
         Selection selection;
-        PEXAUUID givenCluster;
+        PEXAUUID requestedCluster;
         Subscriber subscriber;
         std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
     };
-    struct Due {
-        std::shared_ptr<Backlog> backlog;  // null for calls that are made in any case
+    struct PendingCall {
+        std::shared_ptr<Backlog> backlog;  // null if the call must never be discarded
         Call call;
     };
     using List = std::list<Subscription>;
 
-    List::iterator Find(List& list, const Selection& selection, const PEXAUUID& givenCluster,
+    List::iterator Find(List& list, const Selection& selection, const PEXAUUID& requestedCluster,
                         const Subscriber& subscriber);
     void PushEvent(Subscription& subscription, Call call);
     void DropEvents(Subscription& subscription);
     void LoseEvents(Subscription& subscription);
-    List::iterator End(List& list, List::iterator subscription);
+    List::iterator EndSubscription(List& list, List::iterator subscription);
 
-    /// By the uuid that they select, or none: thousands may each follow one object.
+    /// The subscriptions, grouped by the uuid that they select, or nullopt if they select any uuid. This makes it fast
+    /// to find the subscribers of an entry, even if there are thousands of subscriptions to single objects.
     std::map<std::optional<PEXAUUID>, List> _subscriptions;
-    std::deque<Due> _due;
-    size_t _dropped = 0;  // of these
+    std::deque<PendingCall> _pendingCalls;
+    size_t _droppedCount = 0;  // number of discarded events that are still in _pendingCalls
 };
 
 }  // namespace Quilm

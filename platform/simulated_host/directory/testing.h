@@ -1,4 +1,4 @@
-// For tests of what stands on the directory.
+// Constants and helper functions for tests that use the cluster directory.
 #pragma once
 
 #include <cstring>

@@ -34,7 +34,8 @@ void Write(const char* call, QuilmEntryType type, const PEXAUUID& cluster, const
     });
 }
 
-/// The cluster's entry of this type; with a uuid the one that has it. The record's texts are the caller's to free.
+/// Reads the cluster's directory entry of this type into `record`. If `uuid` isn't null, the entry must also have that
+/// uuid. The caller must free the texts in `record`.
 template <class Record>
 KELM_ReturnStatus Read(QuilmEntryType type, const PEXAUUID& cluster, Record& record, const PEXAUUID* uuid = nullptr) {
     QuilmQuery query{};
@@ -72,7 +73,8 @@ void PexaUtil::UpdateHostCapacitySingleTier(const PEXAUUID& host, const PEXAUUID
                                             const QuilmHostCapacitySingleTier& capacity) {
     Write("PexaUtil.UpdateHostCapacitySingleTier", QUILM_TYPE_HOST_CAPACITY_SINGLE_TIER, cluster, host, capacity);
 }
-// Those of a cluster are owned by it, so that there is one, whoever leads.
+// The next three functions write entries about the whole cluster. The cluster's own uuid is their owner, so there is
+// only one such entry, even if another node becomes the leader and writes it.
 void PexaUtil::UpdateClusterCapacity(const PEXAUUID& cluster, QuilmClusterCapacity capacity) {
     Write("PexaUtil.UpdateClusterCapacity", QUILM_TYPE_PEXA_CLUSTER_CAPACITY, cluster, cluster, capacity);
 }
@@ -114,7 +116,7 @@ void PexaUtil::GetCapacityFromQUILM(const PEXAUUID& cluster, uint64_t& total, ui
     QuilmClusterCapacitySingleTier singleTier{};
     const KELM_ReturnStatus status = isKrenn ? Read(QUILM_TYPE_CLUSTER_CAPACITY_SINGLE_TIER, cluster, singleTier)
                                              : Read(QUILM_TYPE_PEXA_CLUSTER_CAPACITY, cluster, capacity);
-    if (status != KELM_OK) throw PexaCtlException("The cluster's capacity is not known");
+    if (status != KELM_OK) throw PexaCtlException("The cluster's capacity is unknown");
     total = isKrenn ? singleTier.totalRawCapacity : capacity.totalRawCapacity;
     used = isKrenn ? singleTier.usedRawCapacity : capacity.usedRawCapacity;
     third = fourth = fifth = 0;
@@ -217,7 +219,7 @@ void PexaUtil::ComputeObjectActiveReadLocality(const std::string& object, uint8_
 void PexaUtil::VerifyIsSafeToBlock() {
     EnterGate("PexaUtil.VerifyIsSafeToBlock");
     if (Welmo::System::WorkQueue::Current() == Quilm::Directory::kQueueName) {
-        throw PexaCtlException("This thread answers for the directory and must not wait");
+        throw PexaCtlException("This thread runs the directory's callbacks and must not block");
     }
 }
 

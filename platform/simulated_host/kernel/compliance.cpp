@@ -15,7 +15,8 @@ KELM_ReturnStatus ReadPolicy(const std::string& text, PexaConfigurationPolicy& p
     return text.empty() ? KELM_OK : ReadPayload(PolicyFromText(text), policy);
 }
 
-/// The attributes that `changes` has, which gets the old ones.
+/// Copies the attributes that are set in `changes` to `policy`. `changes` receives the old values, so that the caller
+/// can free them.
 void Exchange(PexaConfigurationPolicy& policy, PexaConfigurationPolicy& changes) {
     auto* const changed = reinterpret_cast<uint8_t*>(&policy);
     auto* const from = reinterpret_cast<uint8_t*>(&changes);

@@ -16,7 +16,8 @@ using SimulatedHost::World;
 
 namespace {
 
-/// What was set for another cluster doesn't count.
+/// Returns the deduplication settings of the host's cluster. Returns the default settings if the stored ones belong to
+/// another cluster.
 GlobalDedup GetDedup(const Host& state) {
     const SimulatedHost::Cluster* cluster = SimulatedHost::GetOwnCluster(state);
     const std::string uuid = cluster != nullptr ? cluster->uuid : "";
@@ -44,7 +45,7 @@ std::string PexaInfoDataEfficiency::GetKrennDefaultDedupStoreUuid(bool) const {
 
 void PexaInfoDataEfficiency::SetKrennDedupState(uint32_t newState, const std::string& storeUuid) const {
     EnterGate("PexaInfoDataEfficiency.SetKrennDedupState");
-    if (newState > 2) throw PexaCtlException("Deduplication has no state " + std::to_string(newState));
+    if (newState > 2) throw PexaCtlException("Invalid deduplication state " + std::to_string(newState));
     World::Get().Apply([&](Host& state) {
         GlobalDedup dedup = GetDedup(state);
         dedup.wasOn = IsOn(dedup);

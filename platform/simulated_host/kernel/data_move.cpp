@@ -28,7 +28,7 @@ constexpr const char* kRecord = "QuilmDecomStateEntry";
 
 void Sleep(int64_t micros) {
     if (!Welmo::Clock::Sleep(micros)) {
-        throw PexaCtlException("The data evacuation ended early, because the process stops");
+        throw PexaCtlException("The data evacuation was stopped because the process is shutting down");
     }
 }
 
@@ -40,34 +40,35 @@ void DataMove::Run(const SequentialProgressStep& step, const World::Change& chan
         if (MoveData(step, change)) return;
         CleanUp();
     } catch (...) {
-        TellFailure();
+        RecordFailure();
         throw;
     }
-    throw PexaStorageException("The data evacuation of disk " + _name + " was stopped", _name);
+    throw PexaStorageException("The data evacuation of disk " + _name + " was canceled", _name);
 }
 
 bool DataMove::MoveData(const SequentialProgressStep& step, const World::Change& change) {
     const int64_t tenth = World::Get().Read()->evacuationSeconds * kSecond / 10;
     for (int percent = 0;; percent = tenth > 0 ? percent + 10 : 100) {
-        if (!TakeStep(percent, change)) return false;
+        if (!RunStep(percent, change)) return false;
         if (percent > 0) step.Report(percent);
         if (percent == 100) return true;
         if (!Wait(tenth)) return false;
     }
 }
 
-bool DataMove::TakeStep(int percent, const World::Change& change) {
+bool DataMove::RunStep(int percent, const World::Change& change) {
     EnterStep();
     bool isStopped = false;
     World::Get().Apply([&](Host& state) {
         isStopped = percent > 0 && !IsMoving(state);
         if (isStopped) return;
-        const SimulatedHost::Evacuation plan = SimulatedHost::PlanEvacuation(state, {_disk}, _mode);
+        const SimulatedHost::EvacuationPlan plan = SimulatedHost::PlanEvacuation(state, {_disk}, _mode);
         json::object record = SimulatedHost::DescribeProgress(plan, static_cast<uint64_t>(percent));
         record["decomJobType"] = static_cast<uint32_t>(_mode);
         if (plan.IsRefused()) {
             _failure = record;
-            throw PexaStorageException("The data can't leave disk " + _name + ": " + WriteAuditReport(plan), _name);
+            throw PexaStorageException("The data on disk " + _name + " can't be evacuated: " + WriteAuditReport(plan),
+                                       _name);
         }
         if (percent < 100) return Write(state, record);
         SimulatedHost::Evacuate(state, plan);
@@ -101,11 +102,11 @@ void DataMove::EnterStep() {
                                _name);
 }
 
-void DataMove::TellFailure() const {
+void DataMove::RecordFailure() const {
     try {
         World::Get().Apply([&](Host& state) { Write(state, _failure); });
-    } catch (const std::exception& e) {  // the first failure counts
-        LogLibraryLine(Welmo::LEVEL_ERROR, "The entry of disk " + _disk + " is out of date: " + e.what());
+    } catch (const std::exception& e) {  // only logged, because the caller throws the original exception
+        LogLibraryLine(Welmo::LEVEL_ERROR, "Failed to update the directory entry of disk " + _disk + ": " + e.what());
     }
 }
 

@@ -1,4 +1,3 @@
-// Moving the data off a disk of this host, while the cluster looks on.
 #pragma once
 
 #include <boost/json/object.hpp>
@@ -10,34 +9,40 @@
 
 namespace KelmCtl::Pexa {
 
-/// Off one disk, or off the group of a cache disk. All of it happens in Run, on the caller's thread, in steps that pass
-/// the call gate as "Actor" with subject "DISK_DECOM_STATE".
+/// Evacuates the data from a disk of this host, or from its whole disk group if it is a cache disk. Other cluster
+/// members can follow the progress in the disk's DISK_DECOM_STATE entry in the cluster directory.
+///
+/// Run() does all the work on the caller's thread. Each step passes the call gate as "Actor" with the subject
+/// "DISK_DECOM_STATE", so that tests can delay it or make it fail.
 class DataMove {
 public:
-    /// By storage uuid. Failures call the disk by its name.
+    /// `disk` is the storage uuid of the disk. `name` is used in error messages.
     DataMove(std::string disk, std::string name, SimulatedHost::EvacuationMode mode)
         : _disk(std::move(disk)), _name(std::move(name)), _mode(mode) {}
 
-    /// Then changes the host's state, and the disk's entry goes. Throws PexaStorageException, also when it was stopped:
-    /// then nothing has moved. After any other failure the entry stays and tells the reason.
+    /// Evacuates the data, applies `change` to the host's state and deletes the disk's directory entry.
+    ///
+    /// Throws PexaCtlException if the evacuation fails, or if another program cancels it by changing or deleting the
+    /// directory entry. All data is then still on the disk. The entry is deleted after a cancellation. After any other
+    /// failure, it is kept and contains the error.
     void Run(const HostCtl::Pexa::SequentialProgressStep& step, const SimulatedHost::World::Change& change);
 
 private:
-    // False: somebody stopped it.
+    // These three functions return false if another program has canceled the evacuation.
     bool MoveData(const HostCtl::Pexa::SequentialProgressStep& step, const SimulatedHost::World::Change& change);
-    bool TakeStep(int percent, const SimulatedHost::World::Change& change);
+    bool RunStep(int percent, const SimulatedHost::World::Change& change);
     bool Wait(int64_t micros) const;
 
     void CleanUp();
     void EnterStep();
-    void TellFailure() const;
+    void RecordFailure() const;
     bool IsMoving(const SimulatedHost::Host& state) const;
     void Write(SimulatedHost::Host& state, const boost::json::object& fields) const;
 
     const std::string _disk;
     const std::string _name;
     const SimulatedHost::EvacuationMode _mode;
-    boost::json::object _failure;  // what the entry says after one
+    boost::json::object _failure;  // the fields to write into the directory entry after a failure
 };
 
 }  // namespace KelmCtl::Pexa

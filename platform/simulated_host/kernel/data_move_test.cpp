@@ -32,8 +32,9 @@ using Welmo::CallGate;
 constexpr int64_t kSecond = 1'000'000;
 constexpr const char* kActor = "Actor";
 
-/// {naa.ssd0: naa.cap0, naa.cap1} in a cluster with b and d. Four objects of 1 GiB have data on naa.cap0, one of them
-/// nowhere else. Moving it takes 100 s, stopping that 2 s.
+/// Tests with a host that has one disk group: cache disk naa.ssd0, capacity disks naa.cap0 and naa.cap1. The hosts b
+/// and d are in the same cluster. Four objects of 1 GiB have data on naa.cap0, and one of them has no copy elsewhere.
+/// Evacuating that disk takes 100 s. Canceling the evacuation takes 2 s.
 class DataMoveTest : public testing::Test {
 protected:
     DataMoveTest() {
@@ -62,14 +63,15 @@ protected:
         Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
             [work = std::move(work)](auto*) { work(); }, static_cast<int64_t>(second * kSecond), timers.emplace_back());
     }
-    /// As the management daemon writes it.
+    /// Writes this phase into the disk's directory entry, as the management daemon does.
     void Write(uint32_t phase) const {
         Change([&](Host& state) {
             SimulatedHost::WriteOwnEntry(state, QUILM_TYPE_DISK_DECOM_STATE, disk,
                                          ChangePayload("QuilmDecomStateEntry", {}, {{"decomState", phase}}));
         });
     }
-    /// "3: 40%, 1 of 4 objects, 2458 of 4096 MB left"; for a failure its status instead.
+    /// Describes the disk's directory entry: its phase and the progress, such as "3: 40%, 1 of 4 objects, 2457 of 4096
+    /// MB left", or the error code after a failure, such as "5: 23". Returns an empty text if there is no entry.
     std::string Describe() const {
         const World::Snapshot state = World::Get().Read();
         const auto* entry = SimulatedHost::FindOwnEntry(*state, QUILM_TYPE_DISK_DECOM_STATE, disk);
@@ -92,7 +94,8 @@ protected:
     void Remove(const char* mode = "EvacuateAllData") const {
         info->GetInfoDisk().RemoveCapacityDisk("naa.cap0", mode, "User", {0, progress});
     }
-    /// How long it takes until it is refused, and that nothing has changed then but the disk's entry.
+    /// Expects that removing the disk fails and changes nothing but the disk's directory entry. Returns how many
+    /// seconds that takes.
     int64_t FailToRemove() const {
         const Host before = *World::Get().Read();
         const int64_t start = Welmo::Clock::MonotonicMicros();
@@ -112,7 +115,7 @@ protected:
     std::list<Welmo::Ref<Welmo::System::ScheduledItem>> timers;
 };
 
-TEST_F(DataMoveTest, TellsTheClusterAndEndsWithTheDisk) {
+TEST_F(DataMoveTest, PublishesProgressUntilTheDiskIsRemoved) {
     std::vector<std::string> seen;
     for (const double second : {0.0, 49.0, 99.0}) At(second, [&] { seen.push_back(Describe()); });
     Remove();
@@ -124,19 +127,19 @@ TEST_F(DataMoveTest, TellsTheClusterAndEndsWithTheDisk) {
     EXPECT_FALSE(SimulatedHost::FindDisk(*World::Get().Read(), "naa.cap0")->IsClaimed());
 }
 
-TEST_F(DataMoveTest, MovesWhatTheModeAsksFor) {
+TEST_F(DataMoveTest, MovesOnlyDataWithoutOtherCopiesToEnsureAccessibility) {
     Remove("EnsureObjectAccessibility");
-    EXPECT_EQ(CountObjectsOn(disk), 3U) << "whose other copies serve";
+    EXPECT_EQ(CountObjectsOn(disk), 3U) << "objects with other copies may stay on the disk";
 }
 
-TEST_F(DataMoveTest, StopsWhenItIsTold) {
+TEST_F(DataMoveTest, StopsWhenItsDirectoryEntryIsCanceledOrDeleted) {
     struct Case {
         const char* name;
         std::function<void()> stop;
     };
     for (const Case& c : {
-             Case{"cancelled", [&] { Write(DECOM_CANCEL_REQUESTED); }},
-             Case{"taken back", [&] { Write(DECOM_NONE); }},
+             Case{"canceled", [&] { Write(DECOM_CANCEL_REQUESTED); }},
+             Case{"reset to no evacuation", [&] { Write(DECOM_NONE); }},
              Case{"deleted",
                   [&] { Change([&](Host& state) { DeleteOwnEntry(state, QUILM_TYPE_DISK_DECOM_STATE, disk); }); }},
          }) {
@@ -148,11 +151,11 @@ TEST_F(DataMoveTest, StopsWhenItIsTold) {
         EXPECT_EQ(during.substr(0, 3), "10:");
         EXPECT_EQ(Describe(), "");
     }
-    // A cancel that comes when all is ready to be taken over.
+    // Cancel the evacuation when all data has been copied, but before the last step removes the disk.
     At(95, [] { CallGate::Hold(kActor); });
     At(101, [&] { Write(DECOM_CANCEL_REQUESTED); });
     At(500, [&] {
-        EXPECT_EQ(Describe().substr(0, 2), "9:") << "silenced";
+        EXPECT_EQ(Describe().substr(0, 2), "9:") << "the evacuation must not overwrite the cancel request";
         CallGate::Release(kActor);
     });
     EXPECT_EQ(FailToRemove(), 502);
@@ -160,7 +163,7 @@ TEST_F(DataMoveTest, StopsWhenItIsTold) {
     EXPECT_EQ(CountObjectsOn(disk), 0U);
 }
 
-TEST_F(DataMoveTest, LeavesAnEntryThatTellsWhyItFailed) {
+TEST_F(DataMoveTest, LeavesADirectoryEntryWithTheErrorAfterAFailure) {
     struct Case {
         const char* name;
         std::function<void()> prepare;
@@ -168,14 +171,14 @@ TEST_F(DataMoveTest, LeavesAnEntryThatTellsWhyItFailed) {
         const char* entry;
     };
     for (const Case& c : {
-             Case{"no room", [] { Change([](Host& state) { state.missingGb = 5; }); }, 0, "5: 23"},
-             Case{"no room any more", [&] { At(45, [] { Change([](Host& state) { state.missingGb = 5; }); }); }, 50,
-                  "5: 23"},
+             Case{"not enough free space", [] { Change([](Host& state) { state.missingGb = 5; }); }, 0, "5: 23"},
+             Case{"free space used up during the evacuation",
+                  [&] { At(45, [] { Change([](Host& state) { state.missingGb = 5; }); }); }, 50, "5: 23"},
              Case{"a step fails", [] { CallGate::Fail(kActor, "DISK_DECOM_STATE", KELM_NO_MEMORY, 3); }, 30, "5: 20"},
              Case{"a step throws",
                   [] { CallGate::Fail(kActor, "DISK_DECOM_STATE", [] { throw PexaCtlException("lost"); }, 3); }, 30,
                   "5: 1"},
-             Case{"the stop fails",
+             Case{"canceling fails",
                   [&] {
                       CallGate::Fail(kActor, "DISK_DECOM_STATE", KELM_NO_MEMORY, 4);
                       At(25, [&] { Write(DECOM_CANCEL_REQUESTED); });
@@ -192,7 +195,7 @@ TEST_F(DataMoveTest, LeavesAnEntryThatTellsWhyItFailed) {
     EXPECT_EQ(Describe(), "");
 }
 
-TEST_F(DataMoveTest, AKilledOwnersWorkIsForgotten) {
+TEST_F(DataMoveTest, DiscardsTheEvacuationOfAKilledProcess) {
     const std::string left = "/etc/orvanta/left.json";
     At(45, [&] {
         std::filesystem::copy_file(Welmo::System::RealPath("/etc/orvanta/simulated_host.json"),

@@ -23,7 +23,8 @@ namespace {
 
 using Schema = PayloadSchema<QuilmDecomStateEntry>;
 
-/// False: the payload is something else. What the record points to is freed already.
+/// Reads the numbers in the payload of a DISK_DECOM_STATE entry. Returns false if the payload isn't valid. The texts in
+/// `record` are already freed and must not be used.
 bool ReadNumbers(const std::vector<uint8_t>& payload, QuilmDecomStateEntry& record) {
     record = {};
     if (ReadPayload(payload, record) != KELM_OK) return false;
@@ -44,7 +45,7 @@ bool PexaUtil::FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool)
     for (bool next = false; Quilm::Directory::Get().Find(query, next, nullptr, found) == KELM_OK; next = true) {
         QuilmDecomStateEntry record;
         if (!ReadNumbers(found.payload, record)) continue;
-        // One that has ended tells nothing about another disk that is still at it.
+        // Prefer a disk whose evacuation is still active to one whose evacuation has ended.
         const bool isActive =
             record.decomState != DECOM_NONE && record.decomState != DECOM_FAILED && record.decomState != DECOM_DONE;
         if (!isFound || isActive) entry = record;
@@ -75,7 +76,7 @@ void PexaUtil::RecordOpIdOnDecommission(QuilmDecomStateEntry& record) {
 bool PexaUtil::ParseAuditReport(const std::string& report, uint32_t& newHosts, uint32_t& newHostsGb,
                                 uint32_t& existingHostsGb, std::string& detail) {
     EnterGate("PexaUtil.ParseAuditReport");
-    SimulatedHost::Evacuation refused;
+    SimulatedHost::EvacuationPlan refused;
     if (!SimulatedHost::ReadAuditReport(report, refused)) return false;
     const bool needsHosts = refused.missingHosts != 0;
     newHosts = refused.missingHosts;
@@ -107,7 +108,7 @@ KELM_ReturnStatus PexaUtil::WitnessUpdateDecomState(QuilmDecomStateEntry& record
     if (record.decomState != DECOM_REQUESTED) return KELM_BAD_PARAM;
     QuilmDecomStateEntry done = record;
     done.decomState = DECOM_DONE;
-    uint32_t length = entry.payloadLength;  // both states take the same room
+    uint32_t length = entry.payloadLength;  // the payload's length doesn't depend on the state
     const KELM_ReturnStatus status =
         ExprMsh_MshSingleStructure(Schema::kFields, Schema::kName, &done, &length, &entry + 1);
     if (status == KELM_OK) record = done;
@@ -132,7 +133,7 @@ bool PexaUtil::IsPexaFeatureEnabled(KernelFeature feature) {
     return found == host->switches.end() || found->second;
 }
 
-// The simulated kernel does nothing of its own then.
+// The simulated kernel has nothing to do when a host enters maintenance mode.
 void PexaUtil::OnPexaHostEnterMaintenanceMode(size_t) { EnterGate("PexaUtil.OnPexaHostEnterMaintenanceMode"); }
 
 }  // namespace KelmCtl::Pexa

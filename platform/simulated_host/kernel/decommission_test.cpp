@@ -60,7 +60,7 @@ protected:
     const Welmo::Test::RootFolder _root;
 };
 
-TEST_F(DecommissionCalls, FindTheDiskThatIsStillAtItAndDeleteOne) {
+TEST_F(DecommissionCalls, FindsTheActiveDiskEntryAndDeletesEntries) {
     QuilmDecomStateEntry found{};
     found.progress = 7;
     EXPECT_FALSE(PexaUtil::FindDiskDecommEntryWithoutUuid(found, true));
@@ -83,7 +83,7 @@ TEST_F(DecommissionCalls, FindTheDiskThatIsStillAtItAndDeleteOne) {
     EXPECT_THROW(PexaUtil::DeleteDiskDecomEntry("h1"), PexaCtlException);
 }
 
-TEST_F(DecommissionCalls, CompleteWhatAWitnessIsAskedForInAllItsClusters) {
+TEST_F(DecommissionCalls, CompletesTheRequestOfAWitnessInAllItsClusters) {
     Join(kC, SimulatedHost::WITNESS);
     Join(kD, SimulatedHost::WITNESS);
     QuilmDecomStateEntry record{};
@@ -94,7 +94,7 @@ TEST_F(DecommissionCalls, CompleteWhatAWitnessIsAskedForInAllItsClusters) {
     EXPECT_EQ(record.decomState, 6U);
 
     EXPECT_THROW(PexaUtil::UpdateDecomEntryForClusters(entry.Header(), {kC, kDisk1}), PexaCtlException);
-    EXPECT_TRUE(World::Get().Read()->entries.empty()) << "all or none";
+    EXPECT_TRUE(World::Get().Read()->entries.empty()) << "must write to all clusters or to none";
     PexaUtil::UpdateDecomEntryForClusters(entry.Header(), {kC, kD});
     for (const std::string& cluster : {kC, kD}) {
         QuilmQuery query{};
@@ -108,13 +108,13 @@ TEST_F(DecommissionCalls, CompleteWhatAWitnessIsAskedForInAllItsClusters) {
         exprDefaultAlloc.free(nullptr, written);
     }
 
-    // Nobody asked for it: a stop isn't turned into a success.
+    // State 9 is a cancel request. Only a request to enter maintenance mode (state 1) may be marked as completed.
     record.decomState = 9;
     EXPECT_NE(PexaUtil::WitnessUpdateDecomState(record, entry.Header()), KELM_OK);
     EXPECT_EQ(record.decomState, 9U);
 }
 
-TEST_F(DecommissionCalls, NoteTheOperationIdWhenItIsANumber) {
+TEST_F(DecommissionCalls, RecordsOperationIdsThatAreHexadecimalNumbers) {
     for (const auto& [text, number] : std::initializer_list<std::pair<const char*, uint32_t>>{
              {"123", 0x123}, {"ffffffff", 0xffffffff}, {"", 0}, {"100000000", 0}, {"12-ab", 0}, {"EnterMode", 0}}) {
         HostCtl::Pexa::PexaInfo::getOpIdCallback = [id = std::string(text)] { return id; };
@@ -125,7 +125,7 @@ TEST_F(DecommissionCalls, NoteTheOperationIdWhenItIsANumber) {
     }
 }
 
-TEST_F(DecommissionCalls, ReadWhyTheHostMustStay) {
+TEST_F(DecommissionCalls, ParsesAuditReports) {
     const auto parse = [](const std::string& report) {
         uint32_t newHosts = 9;
         uint32_t newHostsGb = 9;
@@ -135,7 +135,7 @@ TEST_F(DecommissionCalls, ReadWhyTheHostMustStay) {
         return std::to_string(newHosts) + " " + std::to_string(newHostsGb) + " " + std::to_string(existingHostsGb) +
                " " + detail;
     };
-    SimulatedHost::Evacuation refused;
+    SimulatedHost::EvacuationPlan refused;
     refused.missingGb = 500;
     EXPECT_EQ(parse(SimulatedHost::WriteAuditReport(refused)), "0 0 500 ");
     refused.missingHosts = 1;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int64_t kSecond = 1'000'000;
 
-/// Jobs that somebody waits for.
+/// Counts the active jobs of one operation, so that its caller can wait until all of them have ended.
 class DiskJobs {
 public:
     void Begin() {
@@ -31,7 +31,7 @@ public:
         if (!_failure) _failure = failure;
         _ended->Broadcast();
     }
-    /// Throws what the first one failed with.
+    /// Waits until all jobs have ended. If any job failed, throws the exception of the first one.
     void Wait() {
         Welmo::System::ScopedLock guard(_lock);
         while (_count > 0) _ended->Wait(_lock);
@@ -45,7 +45,8 @@ private:
     std::exception_ptr _failure GUARDED_BY(_lock);
 };
 
-/// One of them. When the last copy of its function goes without having run, it has failed.
+/// A job for one disk. A job that is destroyed before it has run counts as failed. This happens when the process shuts
+/// down and discards its queued jobs.
 class DiskJob {
 public:
     DiskJob(DiskJobs& jobs, std::function<void()> work) : _jobs(jobs), _work(std::move(work)) { _jobs.Begin(); }
@@ -65,10 +66,13 @@ public:
 private:
     DiskJobs& _jobs;
     const std::function<void()> _work;
-    std::exception_ptr _failure = std::make_exception_ptr(PexaCtlException("The process stops before the disk's turn"));
+    std::exception_ptr _failure =
+        std::make_exception_ptr(PexaCtlException("The process was shut down before the disk job could run"));
 };
 
-/// Overwrites a free disk to its end. One that is away for less than a minute goes on when it returns.
+/// Erases a free disk and returns when that is finished. Calls `report` every second with the progress. Continues if
+/// the disk disappears for less than a minute. Throws PexaCtlException if the disk is missing for longer, or if the
+/// process is shutting down.
 void Erase(const std::string& name, const std::function<void(int percent)>& report) {
     constexpr int64_t kMaxAbsence = 60 * kSecond;
     World::Get().Apply([&](Host& state) {
@@ -86,9 +90,10 @@ void Erase(const std::string& name, const std::function<void(int percent)>& repo
         } else if (now - lastSeen >= kMaxAbsence) {
             World::Get().Apply(
                 [&](Host& host) { SimulatedHost::GetDisk(host, name).erasing = SimulatedHost::ABORTED; });
-            throw PexaCtlException("Disk " + name + " is lost");
+            throw PexaCtlException("Disk " + name + " disappeared while it was being erased");
         }
-        if (!Welmo::Clock::Sleep(kSecond)) throw PexaCtlException("The process stops while " + name + " is erased");
+        if (!Welmo::Clock::Sleep(kSecond))
+            throw PexaCtlException("The process is shutting down while disk " + name + " is being erased");
     }
 }
 
@@ -113,7 +118,7 @@ void PexaInfoDisk::TrimDisks(const std::vector<TrimmedDisk>& disks, bool /*full*
     for (const auto& [name, isCacheDisk] : disks) names.push_back(name);
     EnterGate("PexaInfoDisk.TrimDisks", names);
     const auto start = static_cast<uint64_t>(Welmo::Clock::UtcMicros() / kSecond);
-    constexpr int kMost = 99;
+    constexpr int kMaxPercent = 99;
     std::atomic<int> done{0};
     std::vector<std::function<void()>> works;
     const World::Snapshot state = World::Get().Read();
@@ -122,7 +127,7 @@ void PexaInfoDisk::TrimDisks(const std::vector<TrimmedDisk>& disks, bool /*full*
         if (disk == nullptr || !disk->present) continue;
         works.emplace_back([&] {
             const int percent = ++done * 100 / static_cast<int>(names.size());
-            if (!task.empty()) HostCtl::Pexa::PexaInfo::taskProgFun(task, start, std::min(percent, kMost));
+            if (!task.empty()) HostCtl::Pexa::PexaInfo::taskProgFun(task, start, std::min(percent, kMaxPercent));
         });
     }
     RunDiskJobs(works);

@@ -16,65 +16,66 @@ using SimulatedHost::World;
 
 namespace {
 
-/// Answers the injected status, or what the function says of the disk.
-template <class State, class Answer>
-LunSanitizeReturnStatus AnswerFor(State& state, const std::string& name, const Answer& answer) {
+/// Calls `action` with the disk of this name and returns its result. Returns SANITIZE_NO_DISK if the host has no such
+/// disk.
+template <class State, class Action>
+LunSanitizeReturnStatus CallForDisk(State& state, const std::string& name, const Action& action) {
     for (auto& disk : state.disks) {
-        if (disk.present && disk.name == name) return answer(disk);
+        if (disk.present && disk.name == name) return action(disk);
     }
     return SANITIZE_NO_DISK;
 }
 
-LunSanitizeReturnStatus Ask(const char* call, const std::string& name,
-                            const std::function<LunSanitizeReturnStatus(const Disk&)>& answer) {
+LunSanitizeReturnStatus ReadDisk(const char* call, const std::string& name,
+                                 const std::function<LunSanitizeReturnStatus(const Disk&)>& action) {
     if (const int64_t status = Welmo::CallGate::Enter(call, name)) return static_cast<LunSanitizeReturnStatus>(status);
     const World::Snapshot state = World::Get().Read();
-    return AnswerFor(*state, name, answer);
+    return CallForDisk(*state, name, action);
 }
 
-LunSanitizeReturnStatus Change(const char* call, const std::string& name,
-                               const std::function<LunSanitizeReturnStatus(const Host&, Disk&)>& change) {
+LunSanitizeReturnStatus ChangeDisk(const char* call, const std::string& name,
+                                   const std::function<LunSanitizeReturnStatus(const Host&, Disk&)>& change) {
     if (const int64_t status = Welmo::CallGate::Enter(call, name)) return static_cast<LunSanitizeReturnStatus>(status);
     LunSanitizeReturnStatus result{};
     World::Get().Apply(
-        [&](Host& state) { result = AnswerFor(state, name, [&](Disk& disk) { return change(state, disk); }); });
+        [&](Host& state) { result = CallForDisk(state, name, [&](Disk& disk) { return change(state, disk); }); });
     return result;
 }
 
 }  // namespace
 
 LunSanitizeReturnStatus DiskLunApi::GetSanitizeSupport(const std::string& disk, LunSanitizeSupport& support) {
-    return Ask("DiskLunApi.GetSanitizeSupport", disk, [&](const Disk& found) {
+    return ReadDisk("DiskLunApi.GetSanitizeSupport", disk, [&](const Disk& found) {
         support = static_cast<LunSanitizeSupport>(found.sanitizeSupport);
         return SANITIZE_SUCCESS;
     });
 }
 
 LunSanitizeReturnStatus DiskLunApi::IssueSanitizeRequest(const std::string& disk) {
-    return Change("DiskLunApi.IssueSanitizeRequest", disk, [](const Host& state, Disk& found) {
+    return ChangeDisk("DiskLunApi.IssueSanitizeRequest", disk, [](const Host& state, Disk& found) {
         if (found.IsClaimed()) return SANITIZE_BUSY;
         if (found.sanitizeSupport == NOT_SUPPORTED) return SANITIZE_NOT_SUPPORTED;
-        if (SimulatedHost::IsBeingErased(found)) return SANITIZE_RUNS;
+        if (SimulatedHost::IsBeingErased(found)) return SANITIZE_IN_PROGRESS;
         SimulatedHost::BeginErasing(state, found, SimulatedHost::SANITIZE);
         return SANITIZE_SUCCESS;
     });
 }
 
 LunSanitizeReturnStatus DiskLunApi::GetSanitizeProgress(const std::string& disk, LunSanitizeProgress& progress) {
-    return Ask("DiskLunApi.GetSanitizeProgress", disk, [&](const Disk& found) {
+    return ReadDisk("DiskLunApi.GetSanitizeProgress", disk, [&](const Disk& found) {
         if (found.erasing == SimulatedHost::ABORTED) return SANITIZE_FAILED;
-        if (found.erasing == SimulatedHost::NEVER) return SANITIZE_DOES_NOT_RUN;
+        if (found.erasing == SimulatedHost::NEVER) return SANITIZE_NOT_IN_PROGRESS;
         if (!SimulatedHost::IsBeingErased(found)) return SANITIZE_SUCCESS;
         const auto [percent, secondsLeft] = SimulatedHost::GetErasingProgress(found);
         progress = {secondsLeft, static_cast<uint8_t>(percent)};
-        return SANITIZE_RUNS;
+        return SANITIZE_IN_PROGRESS;
     });
 }
 
 LunSanitizeReturnStatus DiskLunApi::AbortSanitize(const std::string& disk) {
-    return Change("DiskLunApi.AbortSanitize", disk, [](const Host&, Disk& found) {
+    return ChangeDisk("DiskLunApi.AbortSanitize", disk, [](const Host&, Disk& found) {
         if (found.erasing != SimulatedHost::SANITIZE || !SimulatedHost::IsBeingErased(found)) {
-            return SANITIZE_DOES_NOT_RUN;
+            return SANITIZE_NOT_IN_PROGRESS;
         }
         found.erasing = SimulatedHost::ABORTED;
         return SANITIZE_SUCCESS;
@@ -85,9 +86,9 @@ const char* DiskLunApi::LunSanitizeReturnStatusToString(LunSanitizeReturnStatus 
     switch (status) {
         case SANITIZE_NOT_SUPPORTED:
             return "Not supported";
-        case SANITIZE_RUNS:
+        case SANITIZE_IN_PROGRESS:
             return "In progress";
-        case SANITIZE_DOES_NOT_RUN:
+        case SANITIZE_NOT_IN_PROGRESS:
             return "Not in progress";
         case SANITIZE_BUSY:
             return "Busy";

@@ -21,7 +21,7 @@ namespace {
 void RestampGroup(const std::string& cacheDisk, const RestampProgressInfo& info) {
     size_t mounted = 0;
     World::Get().Apply([&](Host& state) { mounted = SimulatedHost::RestampGroup(state, cacheDisk); });
-    LogLibraryLine(Welmo::LEVEL_INFO, "Took the disk group of " + cacheDisk + " back");
+    LogLibraryLine(Welmo::LEVEL_INFO, "Mounted the disk group of " + cacheDisk + " again");
     const HostCtl::Pexa::EqualSequentialProgress progress{info.task, info.count};
     ReportFinishedDisks(SequentialProgressStep(info.index, progress), mounted);
 }
@@ -34,7 +34,7 @@ void PexaInfoDisk::QueryDisks(const std::vector<std::string>& names, std::vector
     const World::Snapshot state = World::Get().Read();
     records.clear();
     for (const Disk& disk : state->disks) {
-        // Of a lost disk the host knows only the storage uuid.
+        // A missing disk can only be identified by its storage uuid, which only claimed disks have.
         if (!disk.present && !(withLost && disk.IsClaimed())) continue;
         auto isWanted = [&](const std::string& name) { return SimulatedHost::IsCalled(disk, name); };
         if (names.empty() || std::any_of(names.begin(), names.end(), isWanted)) {

@@ -19,7 +19,7 @@ constexpr std::array kStates = {"settled", "preparing", "prepared"};
 
 uint32_t ReadState(const std::string& text) {
     const auto found = std::ranges::find(kStates, text);
-    if (found == kStates.end()) throw PexaCtlException("Encryption of traffic has no state \"" + text + "\"");
+    if (found == kStates.end()) throw PexaCtlException("Unknown state of in-transit encryption: \"" + text + "\"");
     return static_cast<uint32_t>(found - kStates.begin());
 }
 
@@ -36,7 +36,7 @@ void Change(const std::string& cluster, TransitPeer peer, const std::function<vo
         std::vector<TransitEncryption>& all = state.settings.transitEncryption;
         const auto known = std::ranges::find_if(all, IsFor(cluster, peer));
         change(known != all.end() ? *known : all.emplace_back(TransitEncryption{.cluster = cluster, .peer = peer}));
-        // Off and settled, without an interval: as if nothing had been set.
+        // A record with default values means the same as no record, so it is deleted.
         std::erase(all, TransitEncryption{.cluster = cluster, .peer = peer});
     });
 }
@@ -49,7 +49,8 @@ void SetState(const std::string& cluster, TransitPeer peer, bool enabled, const 
     });
 }
 
-/// Off and settled when nothing was set.
+/// Returns the settings for traffic within the host's own cluster. Returns the default (disabled and "settled") if
+/// nothing was set.
 TransitEncryption ReadOwn(const std::string& cluster) {
     const World::Snapshot host = World::Get().Read();
     const std::vector<TransitEncryption>& all = host->settings.transitEncryption;

@@ -27,18 +27,20 @@ namespace {
 
 using Settings = decltype(KmsInfo::settings);
 
-/// What callers hand in may be real: it never gets into the host's state.
+/// The secrets that callers pass to the simulated kernel. They may be real, so they are kept in memory only and never
+/// become part of the host's saved state.
 struct Secrets {
     Welmo::System::MutexValue mutex;
     std::string clientKey GUARDED_BY(mutex);
-    std::map<std::string, std::vector<Settings>> settings GUARDED_BY(mutex);  // by cluster, of each of its servers
+    // The settings of all key servers, grouped by the cluster of key servers.
+    std::map<std::string, std::vector<Settings>> settings GUARDED_BY(mutex);
 };
 Secrets& GetSecrets() {
     static Secrets* const secrets = new Secrets;
     return *secrets;
 }
 
-/// Keeps what belongs to key servers that the host still knows.
+/// Deletes the secrets of all key servers that are no longer configured.
 void ForgetOldSecrets() {
     const World::Snapshot host = World::Get().Read();
     const auto& servers = host->encryption.servers;
@@ -66,17 +68,19 @@ void Change(const PexaEncryptionConfig& config) {
     });
 }
 
-/// For the configured key servers, or for those that are to replace these.
+/// Sets the certificates for the configured key servers. If `replace` is true, the new certificates are for other key
+/// servers that will be configured next, and `former` keeps the current ones until then.
 template <class Value>
 void SetCerts(Value Encryption::* present, Value Encryption::* former, const Value& value, bool replace) {
     World::Get().Apply([&](Host& state) {
         Encryption& encryption = state.encryption;
-        if (replace) SimulatedHost::KeepCerts(encryption);
+        if (replace) SimulatedHost::SaveCerts(encryption);
         if (!replace && encryption.isReplacing) encryption.*former = value;
         encryption.*present = value;
         if (encryption.clientCert == encryption.formerClientCert &&
             encryption.serverCerts == encryption.formerServerCerts) {
-            SimulatedHost::TakeCertsBack(encryption);  // nothing is replaced any more
+            // All certificates have their former values again, so no replacement is in progress.
+            SimulatedHost::RestoreCerts(encryption);
         }
     });
 }
@@ -92,7 +96,8 @@ Value Read(const char* call, Value Host::* field) {
     return World::Get().Read().get()->*field;
 }
 
-/// The configured KEK and these keys. False: something is missing.
+/// Loads the configured key-encryption key (KEK) and the keys whose ids `list` returns into the key cache. Returns
+/// false if any of them is unavailable.
 bool LoadKeys(const std::function<std::vector<std::string>(const Host& state)>& list) {
     std::string missing;
     World::Get().Apply([&](Host& state) {
@@ -198,7 +203,7 @@ std::vector<std::string> PexaInfoEncrypt::UpdateKms(const std::vector<KmsInfo>& 
         std::erase_if(known, [&](const KeyServer& server) { return server.cluster == cluster; });
         for (const KeyServer& server : known) others.insert(server.cluster);
         for (const KmsInfo& server : servers) {
-            if (server.keyProviderId != cluster) throw PexaCtlException("The key servers are of different clusters");
+            if (server.keyProviderId != cluster) throw PexaCtlException("The key servers belong to different clusters");
             known.push_back({cluster, server.name, server.address, server.port, server.skip});
         }
     });
@@ -293,7 +298,7 @@ void PexaInfoEncrypt::AddClusterDekIntoKeyCache(bool old) const {
     EnterGate("PexaInfoEncrypt.AddClusterDekIntoKeyCache");
     World::Get().Apply([&](Host& state) {
         const std::string id = old ? state.encryption.oldDekId : state.encryption.dekId;
-        state.cached.keys.erase(id);  // this may be another one
+        state.cached.keys.erase(id);  // the cached key may be outdated
         SimulatedHost::OpenDataKey(state, id);
         state.cached.keys.insert(id);
     });
@@ -373,7 +378,8 @@ void PexaInfoEncrypt::GenerateClusterKeys(const std::string&, const std::string&
     };
     if (operation == PexaEncrOperation::Disablement) return wrapOld(dekId.empty() ? oldDekId : dekId);
 
-    // What is wrapped with the KEK is only opened again if the key servers have that.
+    // Check that the key servers have the key-encryption key (KEK). Otherwise, the data keys that are wrapped with it
+    // here could never be unwrapped again.
     if (kekId.empty()) throw PexaCtlException("There is no KEK to wrap the data keys with");
     for (const KmsInfo& server : context.servers) state.encryption.servers.push_back({server.keyProviderId});
     SimulatedHost::LoadKey(state, SimulatedHost::GetCacheId(kmsCluster, kekId));
@@ -390,7 +396,7 @@ void PexaInfoEncrypt::GenerateClusterKeys(const std::string&, const std::string&
 
 void PexaInfoEncrypt::RestampStoragePoolDiskEncrInfo() const {
     EnterGate("PexaInfoEncrypt.RestampStoragePoolDiskEncrInfo");
-    World::Get().Apply(SimulatedHost::StampPoolDisks);
+    World::Get().Apply(SimulatedHost::UpdateKeysOfPoolDisks);
 }
 
 void PexaInfoEncrypt::PublishQuilmEncrDekEntry() const {
@@ -398,7 +404,8 @@ void PexaInfoEncrypt::PublishQuilmEncrDekEntry() const {
     World::Get().Apply([](Host& state) {
         Encryption encryption = state.encryption;
         const QuilmEncrDek record{0, encryption.dekId.data(), encryption.oldDekId.data()};
-        // It outlives a reboot.
+        // Passes false for `byThisHost`, because a reboot deletes the entries that this host wrote. This one must be
+        // kept.
         SimulatedHost::WriteNodeEntry(state, QUILM_TYPE_ENCR_DEK, state.nodeUuid, MakePayload(record), false);
     });
 }

@@ -37,7 +37,8 @@ using Welmo::CallGate;
 
 const std::string kCluster = "52000000-0000-0000-0000-000000000001";
 
-/// A host in a cluster, which knows no key servers yet. kms-a and kms-b are clusters of them.
+/// Tests with a host in a cluster. No key servers are configured yet. "kms-a" and "kms-b" are two clusters of key
+/// servers.
 class Encryption : public testing::Test {
 protected:
     explicit Encryption(uint32_t personality) {
@@ -71,7 +72,8 @@ protected:
     SequentialProgressStep step{0, progress};
 };
 
-/// With {naa.ssd0: naa.cap0}, under KEK k1 of kms-a.
+/// Tests with an encrypted disk group: cache disk naa.ssd0, capacity disk naa.cap0. It uses the key-encryption key
+/// (KEK) k1 from the key servers kms-a.
 class GroupEncryption : public Encryption {
 protected:
     GroupEncryption() : Encryption(1) {
@@ -79,7 +81,8 @@ protected:
         info->FormatDiskGroup("naa.ssd0", {"naa.cap0"}, step, 0);
     }
 
-    /// What an administrator's new KEK means for the kernel. Returns the key servers that were replaced.
+    /// Configures a new key-encryption key (KEK) with the same calls as the management daemon. Returns the other
+    /// clusters of key servers that the host still knows.
     std::vector<std::string> UseKek(const std::string& cluster, const std::string& kekId) {
         const std::vector<std::string> old = encrypt.UpdateKms({{.name = "one", .keyProviderId = cluster}}, true);
         encrypt.FetchKeyFromKms(cluster, kekId);
@@ -94,7 +97,7 @@ protected:
     bool MountAll() { return disks.ClaimUnmountedDiskgroup(); }
 };
 
-TEST_F(GroupEncryption, AGroupMountsOnlyWithItsKey) {
+TEST_F(GroupEncryption, MountsADiskGroupOnlyIfItsKeyIsAvailable) {
     EXPECT_EQ(Disk("naa.cap0").keyId, encrypt.KeyIdForKek("kms-a", "k1"));
     Reboot();
     SetReachable("kms-a", false);
@@ -108,14 +111,14 @@ TEST_F(GroupEncryption, AGroupMountsOnlyWithItsKey) {
     SetReachable("kms-a", true);
     EXPECT_TRUE(encrypt.CheckAndLoadKeys());
     SetReachable("kms-a", false);
-    EXPECT_TRUE(MountAll());  // with the key in the cache
+    EXPECT_TRUE(MountAll());  // uses the cached key
     EXPECT_TRUE(Disk("naa.cap0").mounted);
 }
 
-TEST_F(GroupEncryption, ANewKekTakesOverFromTheOldOne) {
+TEST_F(GroupEncryption, ReplacesTheKek) {
     World::Get().Apply([](Host& state) { SimulatedHost::PullDisk(state, "naa.cap0"); });
     EXPECT_THAT(UseKek("kms-b", "k2"), ElementsAre("kms-a"));
-    EXPECT_FALSE(encrypt.ShallowRekey({}, true));  // the lost disk still needs k1
+    EXPECT_FALSE(encrypt.ShallowRekey({}, true));  // the missing disk still needs k1
     EXPECT_EQ(Disk("naa.ssd0").keyId, "kms-b/k2");
     encrypt.TryRemoveKeyFromKeyCache("kms-a/k1");
     World::Get().Apply([](Host& state) { SimulatedHost::ReturnDisk(state, "naa.cap0"); });
@@ -130,7 +133,7 @@ TEST_F(GroupEncryption, ANewKekTakesOverFromTheOldOne) {
     EXPECT_TRUE(MountAll());
 }
 
-TEST_F(GroupEncryption, TheOldKekServesOnWhileTheNewOneCantBeFetched) {
+TEST_F(GroupEncryption, KeepsTheOldKekIfTheNewOneIsUnavailable) {
     SetReachable("kms-b", false);
     EXPECT_THROW(UseKek("kms-b", "k2"), PexaCtlException);
     EXPECT_EQ(encrypt.GetKekId(), "k1");
@@ -139,7 +142,7 @@ TEST_F(GroupEncryption, TheOldKekServesOnWhileTheNewOneCantBeFetched) {
     EXPECT_TRUE(MountAll());
 }
 
-TEST_F(GroupEncryption, TurningOffKeepsTheKeysOfEncryptedDisks) {
+TEST_F(GroupEncryption, KeepsTheKeysOfEncryptedDisksAfterEncryptionIsDisabled) {
     EXPECT_THAT(Refusal([&] { encrypt.ClearEncryptionConfig(false, false); }), HasSubstr("naa.ssd0"));
     encrypt.ClearEncryptionConfig(true, false);
     encrypt.SetEncryptionEnabled(false, true);
@@ -155,7 +158,7 @@ TEST_F(GroupEncryption, TurningOffKeepsTheKeysOfEncryptedDisks) {
     EXPECT_EQ(World::Get().Read()->encryption, SimulatedHost::Encryption());
 }
 
-TEST_F(GroupEncryption, TheHostIsSafeWithTheConfiguredHostKey) {
+TEST_F(GroupEncryption, ChecksWhetherTheCachedHostKeyIsTheConfiguredOne) {
     EXPECT_EQ(encrypt.RetrieveHostKey().size(), 32U);
     EXPECT_FALSE(encrypt.IsHostKeyMatchKeyCache());
     World::Get().Apply([](Host& state) { state.cached = {{}, "h1", "kms-a", "safe"}; });
@@ -163,7 +166,8 @@ TEST_F(GroupEncryption, TheHostIsSafeWithTheConfiguredHostKey) {
     SetReachable("kms-a", false);
     EXPECT_THROW(encrypt.RetrieveHostKey(), PexaCtlException);
 
-    // Through the exchange the id names the key servers too.
+    // If the host gets its keys through the key-management exchange (Trovek), the id of the host key also names the key
+    // servers.
     World::Get().Apply([](Host& state) { state.trovek = true; });
     encrypt.SetHostKeyId(encrypt.MakeTrovekHostKeyId("kms-a", "h1"));
     EXPECT_TRUE(encrypt.TrovekHostKeyIdMatch("h1", encrypt.GetHostKeyId()));
@@ -173,8 +177,9 @@ TEST_F(GroupEncryption, TheHostIsSafeWithTheConfiguredHostKey) {
     EXPECT_FALSE(encrypt.IsHostKeyMatchKeyCache());
 }
 
-// What callers hand in may be real.
-TEST_F(GroupEncryption, SecretsStayInMemory) {
+// Callers may pass real keys and passwords to the simulated kernel, so these must never be written to a file, a log or
+// an error message.
+TEST_F(GroupEncryption, NeverWritesSecretsToFilesOrMessages) {
     const Welmo::Ref<Ardel::KeyAnyValue> password(new Ardel::KeyAnyValue);
     password->key = "password";
     password->value = Ardel::Primitive<std::string>::Get("SECRET-setting");
@@ -213,14 +218,15 @@ TEST_F(GroupEncryption, SecretsStayInMemory) {
     EXPECT_THAT(saved, Not(HasSubstr("SECRET")));
     for (const std::string& call : CallGate::Calls()) EXPECT_THAT(call, Not(HasSubstr("SECRET")));
 
-    // They go with the key servers that they are for.
+    // The secrets are deleted together with the key servers that they belong to.
     info->LeaveCluster(false);
     encrypt.ClearEncryptionConfig(false, false);
     encrypt.GetKmsClientKeyAndCert(key, cert);
     EXPECT_EQ(key + cert, "");
 }
 
-/// With naa.cap0 in the pool, and an object there, under data key d1 and KEK k1 of kms-a.
+/// Tests with an encrypted storage pool: it consists of the disk naa.cap0, which contains one object. Its data key d1
+/// is wrapped with the key-encryption key (KEK) k1 from the key servers kms-a.
 class PoolEncryption : public Encryption {
 protected:
     PoolEncryption() : Encryption(2) {
@@ -255,7 +261,7 @@ protected:
         encrypt.SetOldDekVerifier(keys.oldDekVerifier, config);
         encrypt.UpdateEncryptionConfig(config);
     }
-    /// To d2, which is then the present data key.
+    /// Replaces the current data key d1 with d2, and keeps d1 as the old data key.
     void DeepRekey() const {
         PexaEncryptionConfig config;
         encrypt.SetDekId("d2", config);
@@ -274,7 +280,7 @@ protected:
     }
 };
 
-TEST_F(PoolEncryption, DataKeysComeBackAfterAReboot) {
+TEST_F(PoolEncryption, ReloadsDataKeysAfterAReboot) {
     EXPECT_EQ(Disk("naa.cap0").keyId, "d1");
     Reboot();
     SetReachable("kms-a", false);
@@ -288,7 +294,7 @@ TEST_F(PoolEncryption, DataKeysComeBackAfterAReboot) {
     EXPECT_TRUE(MountAll());
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("d1", "kms-a/k1"));
 
-    // A key that has become another one is no use.
+    // A data key that doesn't match its verifier must not be loaded.
     World::Get().Apply([](Host& state) {
         state.encryption.wrappedDek = SimulatedHost::WrapKey("k1", "another");
         state.cached = {};
@@ -297,8 +303,8 @@ TEST_F(PoolEncryption, DataKeysComeBackAfterAReboot) {
     EXPECT_THAT(Refusal([&] { encrypt.AddClusterDekIntoKeyCache(false); }), HasSubstr("d1 doesn't fit its verifier"));
 }
 
-// Each configuration would leave the host without a key that it needs.
-TEST_F(PoolEncryption, RefusesToLoseKeys) {
+// Each of these configurations would leave the host without a key that it needs.
+TEST_F(PoolEncryption, RejectsConfigurationsThatLoseNeededKeys) {
     const ClusterKeysInfo other = Generate(PexaEncrOperation::Enablement, "k1");
     const ClusterKeysInfo rewrapped = Generate(PexaEncrOperation::ShallowRekey, "k2");
     struct Case {
@@ -321,7 +327,7 @@ TEST_F(PoolEncryption, RefusesToLoseKeys) {
         EXPECT_EQ(Refusal([&] { encrypt.UpdateEncryptionConfig(c.config); }), c.reason);
     }
     EXPECT_THAT(Refusal([&] { encrypt.SetDekId(""); }), HasSubstr("still needs"));
-    // Also when the host only owns the object.
+    // The host needs the key even if it only owns the object and stores no copy of it.
     World::Get().Apply([](Host& state) { Object(state).copies.clear(); });
     EXPECT_THAT(Refusal([&] { encrypt.SetDekId(""); }), HasSubstr("still needs"));
     EXPECT_THAT(Refusal([&] { encrypt.ClearEncryptionConfig(false, true); }), HasSubstr("naa.cap0"));
@@ -333,7 +339,7 @@ TEST_F(PoolEncryption, RefusesToLoseKeys) {
     EXPECT_TRUE(MountAll());
 }
 
-TEST_F(PoolEncryption, ADeepRekeyKeepsTheOldKeyForAsLongAsObjectsNeedIt) {
+TEST_F(PoolEncryption, KeepsTheOldDataKeyWhileObjectsNeedIt) {
     EXPECT_EQ(ObjectBits(), 0x700U);
     DeepRekey();
     EXPECT_EQ(ObjectBits(), 0x500U);
@@ -361,11 +367,11 @@ TEST_F(PoolEncryption, ADeepRekeyKeepsTheOldKeyForAsLongAsObjectsNeedIt) {
     encrypt.SetOldDekId("");
     EXPECT_EQ(encrypt.GetOldWrappedDek() + encrypt.GetOldDekVerifier(), "");
     encrypt.TryRemoveKeyFromKeyCache("d1");
-    encrypt.TryRemoveKeyFromKeyCache("d2");  // is needed
+    encrypt.TryRemoveKeyFromKeyCache("d2");  // has no effect, because d2 is still needed
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("d2", "kms-a/k1"));
 }
 
-TEST_F(PoolEncryption, IsTurnedOffInTwoSteps) {
+TEST_F(PoolEncryption, DisablesEncryptionInTwoSteps) {
     const ClusterKeysInfo keys = Generate(PexaEncrOperation::Disablement, "k1");
     EXPECT_EQ(keys.kekId + keys.kekVerifier + keys.wrappedDek + keys.hostKeyId, "");
     EXPECT_EQ(encrypt.ShallowRekeyWithAllZeroKEK(), "kms-a/k1");
@@ -373,7 +379,7 @@ TEST_F(PoolEncryption, IsTurnedOffInTwoSteps) {
     EXPECT_EQ(encrypt.GetOldWrappedDek(), keys.oldWrappedDek);
     EXPECT_EQ(encrypt.GetOldDekVerifier(), keys.oldDekVerifier);
 
-    // From here on nobody needs the key servers.
+    // From now on, the host can read its data without key servers.
     SetReachable("kms-a", false);
     Reboot();
     EXPECT_TRUE(encrypt.CheckAndLoadKeysPexa2());
@@ -388,7 +394,7 @@ TEST_F(PoolEncryption, IsTurnedOffInTwoSteps) {
     EXPECT_FALSE(encrypt.IsEncryptionEnabled());
 }
 
-TEST_F(PoolEncryption, WhatLeavesTheClusterCanBeReadWithoutKeys) {
+TEST_F(PoolEncryption, DecryptsAllDataWhenItsConfigurationIsClearedOutsideAnyCluster) {
     info->LeaveCluster(false);
     encrypt.ClearEncryptionConfig(false, true);
     info->JoinCluster({{1, 2}}, false, 0, "", 2, false, false, false);
@@ -397,7 +403,7 @@ TEST_F(PoolEncryption, WhatLeavesTheClusterCanBeReadWithoutKeys) {
     EXPECT_TRUE(SimulatedHost::HasDataKey(*World::Get().Read(), World::Get().Read()->objects.front()));
 }
 
-TEST_F(PoolEncryption, MakesKeysOnlyUnderAKekThatTheKeyServersHave) {
+TEST_F(PoolEncryption, GeneratesKeysOnlyIfTheKekIsAvailable) {
     DeepRekey();
     const ClusterKeysInfo both = Generate(PexaEncrOperation::ShallowRekey, "k2");
     EXPECT_EQ(both.dekVerifier, encrypt.GetDekVerifier());
@@ -409,8 +415,9 @@ TEST_F(PoolEncryption, MakesKeysOnlyUnderAKekThatTheKeyServersHave) {
     EXPECT_THROW(Generate(PexaEncrOperation::ShallowRekey, "k3"), PexaCtlException);
 }
 
-// A setter without a configuration acts at once; one with it leaves the host alone until that is applied.
-TEST_F(PoolEncryption, SettersFillAConfigurationIn) {
+// A setter without a configuration argument changes the host immediately. A setter with one only changes that
+// configuration, which UpdateEncryptionConfig() applies later.
+TEST_F(PoolEncryption, PreparedSettingsTakeEffectOnlyWhenTheyAreApplied) {
     const Host before = *World::Get().Read();
     PexaEncryptionConfig config;
     encrypt.SetIv("another", config);

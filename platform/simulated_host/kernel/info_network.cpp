@@ -62,7 +62,7 @@ void Store(const PexaKelmNicConfig& config, KelmNic& nic) {
     nic.agentPort = config.GetAgentMulticastPort();
     nic.primaryPort = config.GetPrimaryMulticastPort();
     nic.unicastPort =
-        config.GetHostUnicastPort() != 0 ? config.GetHostUnicastPort() : HostCtl::Pexa::kStandardUnicastPort;
+        config.GetHostUnicastPort() != 0 ? config.GetHostUnicastPort() : HostCtl::Pexa::kDefaultUnicastPort;
     nic.multicastTtl = config.GetMulticastTTL() != 0 ? config.GetMulticastTTL() : kTimeToLive;
     nic.uuid = !config.GetIfaceUuid().empty() ? config.GetIfaceUuid() : SimulatedHost::MakeUuid("nic " + nic.name);
 }
@@ -122,7 +122,7 @@ void PexaInfoNetwork::RemoveKelmNic(const std::string& name, bool, const std::st
     });
 }
 
-// Every answer is read from the host at once.
+// There is nothing to refresh, because every call reads the host's current state.
 void PexaInfoNetwork::RefreshKelmnicInfo() const { EnterGate("PexaInfoNetwork.RefreshKelmnicInfo"); }
 
 void PexaInfoNetwork::AddUnicastAgent(const std::string& node, uint32_t type, bool, const PexaIpAddress& address,

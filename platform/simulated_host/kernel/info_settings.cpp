@@ -16,7 +16,8 @@ using SimulatedHost::World;
 
 namespace {
 
-/// Mixed into the ids, so that nobody finds the token behind one by trying.
+/// Returns a random text that is hashed together with each authentication token to create its public id. Without this
+/// text, a token could be found by hashing guesses.
 const std::string& GetSalt() {
     static const std::string* const salt = [] {
         std::random_device random;

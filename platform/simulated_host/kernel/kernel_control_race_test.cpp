@@ -13,7 +13,7 @@ namespace {
 using HostCtl::Pexa::EqualSequentialProgress;
 using HostCtl::Pexa::SequentialProgressStep;
 
-TEST(KernelControlRace, ChangesReadsAndHooksMeet) {
+TEST(KernelControlRace, ChangesDisksWhileOthersReadThemAndReplaceHooks) {
     const Welmo::Test::RootFolder root;
     const Welmo::Ref<PexaInfo> info = PexaPluginImpl().GetPexaInfo();
     std::atomic<int> reports = 0;

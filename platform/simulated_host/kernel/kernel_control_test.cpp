@@ -37,7 +37,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Welmo::CallGate;
 
-/// The default host with {naa.ssd0: naa.cap0, naa.cap1}.
+/// Tests with the default host and one disk group: cache disk naa.ssd0, capacity disks naa.cap0 and naa.cap1.
 class KernelControl : public testing::Test {
 protected:
     KernelControl() {
@@ -104,7 +104,7 @@ TEST_F(KernelControl, ReportsEachFinishedDisk) {
     EXPECT_THAT(reports, IsEmpty());
 }
 
-TEST_F(KernelControl, MovesDataBeforeItRemovesADisk) {
+TEST_F(KernelControl, EvacuatesDataBeforeRemovingADisk) {
     SetEvacuationSeconds(100);
     bool wasThere = false;
     Welmo::System::ThreadPool pool;
@@ -118,7 +118,8 @@ TEST_F(KernelControl, MovesDataBeforeItRemovesADisk) {
     EXPECT_EQ(reports[8], "task 1/3 90% at 90");
     EXPECT_EQ(reports[9], "task 1/3 100% at 100");
 
-    // Without moving data nothing takes time, and what would be refused is refused at once.
+    // Invalid requests fail immediately, before any data is moved. With "NoAction", no data is moved, so the removal
+    // takes no time.
     reports.clear();
     EXPECT_THROW(disks.RemoveCapacityDisk("naa.cap1", "EvacuateAllData", "User", step), PexaStorageException);
     EXPECT_THROW(disks.RemoveDiskGroup("naa.ssd0", "Whatever", "User", step), PexaCtlException);
@@ -126,13 +127,13 @@ TEST_F(KernelControl, MovesDataBeforeItRemovesADisk) {
     EXPECT_THAT(reports, ElementsAre("task 1/3 100% at 100"));
 }
 
-TEST_F(KernelControl, SucceedsWhenAReportFails) {
+TEST_F(KernelControl, SucceedsEvenIfAProgressReportFails) {
     PexaInfoDisk::diskOpProgFun = [](const std::string&, int, int, int) { throw PexaCtlException("no task"); };
     info->UnmountDiskGroup("naa.ssd0", "NoAction", step, "User", false);
     EXPECT_FALSE(disks.IsPexaDiskMounted({}, "naa.ssd0"));
 }
 
-TEST_F(KernelControl, MountsWhatIsUnmounted) {
+TEST_F(KernelControl, MountsADiskGroupAfterItsCacheDiskReturned) {
     EXPECT_FALSE(info->IsAutoMountRequired());
     World::Get().Apply([](Host& state) { SimulatedHost::PullDisk(state, "naa.ssd0"); });
     EXPECT_TRUE(info->IsAutoMountRequired());
@@ -142,7 +143,7 @@ TEST_F(KernelControl, MountsWhatIsUnmounted) {
     EXPECT_TRUE(disks.IsPexaDiskMounted({}, "naa.cap1"));
 }
 
-TEST_F(KernelControl, ADiskIsCalledErasedUntilAnotherWipeIsRecordedOrItIsClaimed) {
+TEST_F(KernelControl, ReportsADiskAsErasedUntilItsNextWipeOrClaim) {
     namespace Luns = KelmCtl::Storage::DiskLunApi;
     using HostCtl::Pexa::WipeDiskInfo;
     using HostCtl::Pexa::WipeDiskState;
@@ -161,15 +162,15 @@ TEST_F(KernelControl, ADiskIsCalledErasedUntilAnotherWipeIsRecordedOrItIsClaimed
     Luns::IssueSanitizeRequest(disk);
     EXPECT_EQ(describe(), "first: Success");
 
-    // Neither is left without the other.
+    // If the record or the kernel's state can't be saved, neither of them changes.
     const std::filesystem::path obstacle = Welmo::System::RealPath("/etc/orvanta/simulated_host.json.new");
     std::filesystem::create_directory(obstacle);
-    EXPECT_THROW(record("no room for the kernel's state"), PexaCtlException);
+    EXPECT_THROW(record("the kernel's state can't be saved"), PexaCtlException);
     std::filesystem::remove(obstacle);
     EXPECT_EQ(describe(), "first: Success");
     const auto store = TekuSettingStore::SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
     store->BeginTransaction();
-    EXPECT_THROW(record("no room for the record"), PexaCtlException);
+    EXPECT_THROW(record("the record can't be saved"), PexaCtlException);
     store->AbortTransaction();
     EXPECT_EQ(describe(), "first: Success");
 
@@ -184,7 +185,7 @@ TEST_F(KernelControl, ADiskIsCalledErasedUntilAnotherWipeIsRecordedOrItIsClaimed
     EXPECT_EQ(describe(), "second: Not in progress");
 }
 
-TEST_F(KernelControl, HasNoClusterAndTheSwitchesThatWereSet) {
+TEST_F(KernelControl, ReadsModeAndSwitchesOutsideAnyCluster) {
     World::Get().Apply([](Host& state) {
         state.mode = "Mode_Storage";
         state.switches["IsPexaScClientEnabled"] = true;
@@ -203,8 +204,9 @@ TEST_F(KernelControl, HasNoClusterAndTheSwitchesThatWereSet) {
     }
 }
 
-// Each operation passes the gate, and a failure there changes nothing. A call on several disks passes for each.
-TEST_F(KernelControl, OperationsPassTheGate) {
+// Every operation passes the call gate, where this test makes it fail. A failed operation must not change the host.
+// Operations on several disks pass the gate once for each disk.
+TEST_F(KernelControl, InjectedFailuresChangeNothing) {
     const std::vector<std::string> two = {"naa.cap2", "naa.cap3"};
     const std::string cacheUuid = Uuid("naa.ssd0");
     const std::string capacityUuid = Uuid("naa.cap1");
@@ -221,7 +223,7 @@ TEST_F(KernelControl, OperationsPassTheGate) {
 
     struct Case {
         const char* call;
-        std::string disk;  // the last one that passes
+        std::string disk;  // the operation fails when it passes the gate for this disk
         std::function<void()> run;
     };
     const Case cases[] = {
@@ -314,7 +316,7 @@ TEST_F(KernelControl, OperationsPassTheGate) {
                        [](std::string_view disk) { throw PexaStorageException("injected", std::string(disk)); });
         try {
             c.run();
-            ADD_FAILURE() << "passed";
+            ADD_FAILURE() << "the injected failure was ignored";
         } catch (const PexaStorageException& e) {
             EXPECT_EQ(e.GetMessage(), "injected");
             EXPECT_EQ(e.GetDiskName(), c.disk);

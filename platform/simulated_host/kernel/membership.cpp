@@ -13,7 +13,8 @@ using SimulatedHost::World;
 
 namespace {
 
-/// Applies the change, and has the daemon's services follow it.
+/// Applies a change of the cluster membership. If this starts or stops the management daemon's services, notifies the
+/// daemon on another thread.
 void ChangeMembership(const World::Change& change) {
     bool wereRunning = false;
     bool areRunning = false;
@@ -121,7 +122,7 @@ void PexaInfo::SetConfigGeneration(const HostCtl::Pexa::PexaConfigGeneration& ge
     });
 }
 
-// Every answer is read from the host at once.
+// There is nothing to refresh, because every call reads the host's current state.
 void PexaInfo::RefreshKelmnic(const std::string& name) const { EnterGate("PexaInfo.RefreshKelmnic", name); }
 
 }  // namespace KelmCtl::Pexa

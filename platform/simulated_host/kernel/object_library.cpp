@@ -48,7 +48,7 @@ int EnterWithoutThrowing(const char* call) {
     }
 }
 
-/// Changes the object of this address; `reason` says why it couldn't.
+/// Applies `change` to the object with this URI. If that fails, returns an error and writes the reason to `reason`.
 ObjLibError ChangeObject(const std::string& uri, std::string& reason,
                          const std::function<void(SimulatedHost::Object& object)>& change) {
     if (sOpened == 0) {
@@ -110,7 +110,7 @@ const char* ObjLib_Err2String(ObjLibError result) {
             text = std::generic_category().message(code);
             break;
         case OBJLIB_ERROR_TIMEOUT:
-            return "The object did not answer in time";
+            return "The object did not respond in time";
         default:
             text = "Error " + std::to_string(code) + " of type " + std::to_string(ObjLib_GetErrorType(result));
     }

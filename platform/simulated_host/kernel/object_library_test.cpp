@@ -37,7 +37,8 @@ protected:
     static void Change(const World::Change& change) { World::Get().Apply(change); }
     static SimulatedHost::Object Read() { return World::Get().Read()->objects.at(0); }
 
-    /// The answer to the whole list, then that to its one object.
+    /// Sets the object's metadata, or clears it if `text` is null. Returns two error codes: that of the whole call and
+    /// that of the object.
     static std::string SetMetadata(const std::string& uri, const char* text) {
         DDB* values = text != nullptr ? DDBCreate() : nullptr;
         if (text != nullptr) DDBSet(values, "pexa.HAMetaData", text);
@@ -61,7 +62,7 @@ protected:
     const Welmo::Test::RootFolder _root;
 };
 
-TEST_F(ObjectLibrary, ChangesObjectsWhileItIsOpen) {
+TEST_F(ObjectLibrary, ChangesObjectsOnlyWhileTheLibraryIsOpen) {
     const SimulatedHost::Object before = Read();
     EXPECT_NE(SetPolicy(kUri, "()"), "");
     EXPECT_NE(SetMetadata(kUri, "vm;prio=1"), "0 0");
@@ -80,7 +81,7 @@ TEST_F(ObjectLibrary, ChangesObjectsWhileItIsOpen) {
     EXPECT_NE(SetPolicy(kUri, "()"), "");
 }
 
-TEST_F(ObjectLibrary, SaysWhyItChangesNothing) {
+TEST_F(ObjectLibrary, ReportsWhyAChangeFailed) {
     ASSERT_EQ(ObjLib_Init(), 0);
     const SimulatedHost::Object before = Read();
     EXPECT_NE(SetPolicy(kUri, R"((("hostFailures" i2)))").find("hostFailures"), std::string::npos);
@@ -101,7 +102,7 @@ TEST_F(ObjectLibrary, SaysWhyItChangesNothing) {
     EXPECT_STREQ(ObjLib_Err2String(5 << 16 | 7), "Error 5 of type 7");
 }
 
-TEST_F(ObjectLibrary, KnowsAddressesAndDefaults) {
+TEST_F(ObjectLibrary, ReturnsUriPrefixDefaultPolicyAndCapacity) {
     const Text prefix(ObjLib_GetURIPrefix(3), &std::free);
     size_t length = 0;
     const Text uri(Str_Asprintf(&length, "%s%s", prefix.get(), kObject.c_str()), &std::free);

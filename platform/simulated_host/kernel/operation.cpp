@@ -44,14 +44,14 @@ void ChangeAfterEvacuation(const std::string& disk, const std::string& mode, con
     const auto job = static_cast<SimulatedHost::EvacuationMode>(known - kModes.begin());
     const bool movesData = job != SimulatedHost::EvacuationMode::NoAction;
     if (movesData && SimulatedHost::GetOwnCluster(*state) != nullptr) {
-        // A disk that was named by its storage uuid is called so.
+        // If the caller passed "pexa:" and a storage uuid instead of a name, error messages contain only the uuid.
         return DataMove(uuid, disk.starts_with("pexa:") ? uuid : disk, job).Run(step, change);
     }
-    // Without a cluster nobody is told, and nobody can stop it.
+    // Outside a cluster there is no directory entry, so other programs can neither follow nor cancel the evacuation.
     const int64_t seconds = movesData ? state->evacuationSeconds : 0;
     for (int tenth = 1; tenth <= 10 && seconds > 0; tenth++) {
         if (!Welmo::Clock::Sleep(seconds * 100'000)) {
-            throw PexaCtlException("The data evacuation ended early, because the process stops");
+            throw PexaCtlException("The data evacuation was stopped because the process is shutting down");
         }
         if (tenth < 10) step.Report(tenth * 10);
     }

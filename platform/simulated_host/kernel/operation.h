@@ -1,4 +1,4 @@
-// What the library's operations have in common.
+// Helper functions for the operations of the simulated storage kernel.
 #pragma once
 
 #include <string>
@@ -11,22 +11,27 @@
 
 namespace KelmCtl::Pexa {
 
-/// The first line of every operation: passes the call gate, on behalf of one disk or of none.
+/// Passes the call gate, where tests can delay an operation or make it fail. Every operation calls this first, with the
+/// name of the disk that it works on, if any. Throws PexaCtlException if a test has set an error status for the call.
 void EnterGate(std::string_view call, const std::string& disk = {});
-/// The same for a call on several disks, which passes once for each.
+/// Passes the call gate once for each disk, or once without a disk if the list is empty.
 void EnterGate(std::string_view call, const std::vector<std::string>& disks);
 
-/// Writes a line through the function of InitLibLogger.
+/// Writes a line to the log function that was passed to InitLibLogger(), if there is one and `level` is enabled.
 void LogLibraryLine(Welmo::LogLevel level, const std::string& text);
 
-/// Moves the data off the disk, or off the group of a cache disk, when the mode says so, then changes the host's state.
-/// What would be refused is refused first. In a cluster the directory's DISK_DECOM_STATE entry of the disk tells how
-/// far that has come, and ends the call when somebody writes a cancel there: it throws, and the disk is as before.
+/// Evacuates the data from a disk if `mode` requires it, and then applies `change` to the host's state. For a cache
+/// disk, evacuates its whole disk group. Throws before any data is moved if `change` isn't possible.
+///
+/// If the host is in a cluster, the disk's DISK_DECOM_STATE entry in the cluster directory shows the progress. Other
+/// programs can cancel the evacuation by writing a cancel request into that entry: this function then throws, and the
+/// disk is unchanged.
 void ChangeAfterEvacuation(const std::string& disk, const std::string& mode,
                            const HostCtl::Pexa::SequentialProgressStep& step,
                            const SimulatedHost::World::Change& change);
 
-/// Reports each of so many finished disks, the last with 100 percent.
+/// Reports the progress of an operation on `count` disks: once for each finished disk, up to 100 percent. Before each
+/// report, waits as long as the simulated host needs for one disk (`formatSeconds`).
 void ReportFinishedDisks(const HostCtl::Pexa::SequentialProgressStep& step, size_t count);
 
 }  // namespace KelmCtl::Pexa

@@ -14,7 +14,7 @@ Welmo::Ref<PexaInfo> PexaPluginImpl::GetPexaInfo() const {
     return new PexaInfo;
 }
 
-// Every answer is read from the host at once, so nothing here can be out of date.
+// There is nothing to refresh, because every call reads the host's current state.
 void PexaInfo::Refresh() const { EnterGate("PexaInfo.Refresh"); }
 
 void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
@@ -26,7 +26,7 @@ void PexaInfo::FormatDiskGroup(const std::string& cacheDisk, const std::vector<s
         const uint32_t before = state.formatCount;
         SimulatedHost::FormatGroup(state, cacheDisk, capacityDisks);
         constexpr uint8_t kWithoutLwb = 0;
-        constexpr uint8_t kWithLwb = 1;  // other modes leave it as it is
+        constexpr uint8_t kWithLwb = 1;  // other modes keep the disk's current format
         bool& lwb = SimulatedHost::GetDisk(state, cacheDisk).lwb;
         lwb = formatMode == kWithLwb || (lwb && formatMode != kWithoutLwb);
         formatted = state.formatCount - before;
@@ -58,7 +58,8 @@ void PexaInfo::RemoveByUuid(const std::string& uuid, const SequentialProgressSte
                             const std::string& reason) const {
     EnterGate("PexaInfo.RemoveByUuid", uuid);
     ChangeAfterEvacuation("pexa:" + uuid, mode, step, [&](Host& state) { SimulatedHost::RemoveByUuid(state, uuid); });
-    LogLibraryLine(Welmo::LEVEL_INFO, "Removed what has the storage uuid " + uuid + ", reason: " + reason);
+    LogLibraryLine(Welmo::LEVEL_INFO,
+                   "Removed the disk or disk group with storage uuid " + uuid + ", reason: " + reason);
 }
 
 bool PexaInfo::IsAutoMountRequired() const {

@@ -95,7 +95,7 @@ uint32_t PexaUtil::GetPexaMaxClusterSize() {
     return kMaxHosts;
 }
 
-// The simulated kernel keeps nothing that these three could change.
+// The next three functions have no effect, because the simulated kernel has no such settings and caches.
 void PexaUtil::SetOpenDeviceTimeout(int, int) { EnterGate("PexaUtil.SetOpenDeviceTimeout"); }
 void PexaUtil::ResetMatchInUseDiskOption() { EnterGate("PexaUtil.ResetMatchInUseDiskOption"); }
 void PexaUtil::OnPexaSystemRefresh() { EnterGate("PexaUtil.OnPexaSystemRefresh"); }

@@ -19,12 +19,12 @@ void SequentialProgressStep::Report(int percent) const {
 
 namespace {
 
-/// The steps that calls under way report, by the number in their data.
+/// The progress steps of all running kernel calls, by id. Other threads use the id to report progress for a call.
 struct ReportedSteps {
     struct Step {
         explicit Step(const SequentialProgressStep& given) : report(given) {}
         const SequentialProgressStep report;
-        // Held while it is used: the call doesn't end in the middle.
+        // Held while another thread reports progress, so that the kernel call can't return in the meantime.
         Welmo::System::MutexValue lock;
         bool isOver GUARDED_BY(lock) = false;
     };
@@ -34,7 +34,8 @@ struct ReportedSteps {
     std::map<int, std::shared_ptr<Step>> steps GUARDED_BY(lock);
 
     static ReportedSteps& Get() {
-        static auto& all = *new ReportedSteps;  // outlives the threads that report
+        // Never destroyed, because other threads may still report progress at exit.
+        static auto& all = *new ReportedSteps;
         return all;
     }
     std::shared_ptr<Step> Find(int id) {

@@ -33,7 +33,9 @@ const std::string kDatastore = "0d000000-0000-0000-0000-00000000000a";
 
 class KernelSettings : public testing::Test {
 protected:
-    ~KernelSettings() override { EXPECT_EQ(*World(kPath).Read(), *World::Get().Read()) << "a restart changes it"; }
+    ~KernelSettings() override {
+        EXPECT_EQ(*World(kPath).Read(), *World::Get().Read()) << "the state changed when it was loaded again";
+    }
 
     static void Change(const World::Change& change) { World::Get().Apply(change); }
     static void Join(const std::string& cluster) {
@@ -44,7 +46,8 @@ protected:
         const PEXAUUID uuid = PexaUtil::StringToPexaUuid(cluster);
         return QUILM_GetStatusForCluster(&uuid, &status) == KELM_OK && (status & 1) != 0;
     }
-    /// "name", "name*" for a default one.
+    /// Returns the names of all datastores, with "*" after the name of a default datastore. Also checks that each
+    /// datastore has its link below /bvfs/volumes.
     std::vector<std::string> Datastores() const {
         std::vector<std::string> names;
         for (const PexaDatastore& known : datastores.GetPexaDatastores()) {
@@ -63,7 +66,7 @@ protected:
     const PexaInfoDatastore& datastores = info->GetInfoDatastore();
 };
 
-TEST_F(KernelSettings, EachIsKeptForItself) {
+TEST_F(KernelSettings, StoresEachSettingSeparately) {
     int64_t number = 0;
     const auto next = [&]<class T>(T standard) -> T {
         if constexpr (std::is_same_v<T, bool>) return !standard;
@@ -81,7 +84,7 @@ TEST_F(KernelSettings, EachIsKeptForItself) {
     EXPECT_TRUE(PexaUtil::IsSnapServiceConfiguredTelvi());
 }
 
-TEST_F(KernelSettings, ADatastoreBringsItsClusterAndItsLink) {
+TEST_F(KernelSettings, AddingADatastoreAlsoAddsItsClusterAndLink) {
     Join(kOwn);
     EXPECT_THAT(Datastores(), ElementsAre("pexaDatastore*"));
     datastores.AddPexaDatastore({kDatastore, "remote", kOther, false, 2});
@@ -99,7 +102,8 @@ TEST_F(KernelSettings, ADatastoreBringsItsClusterAndItsLink) {
     EXPECT_THAT(Datastores(), ElementsAre("mine*", "pexaDatastore"));
     EXPECT_EQ(Welmo::System::ReadLink("/bvfs/volumes/remote"), std::nullopt);
 
-    // The cluster is known as long as the host uses it, so that its nodes can be removed after its datastore.
+    // A cluster stays known until its last address is removed, so that its addresses can be removed after its
+    // datastore.
     const auto address = HostCtl::Pexa::PexaIpAddress::Ipv4("10.0.0.1");
     info->GetInfoNetwork().AddUnicastAgent("b", 3, true, address, 1, false, "", "", "", kOther, "");
     datastores.ClearDatastoreConfig(true);
@@ -109,8 +113,9 @@ TEST_F(KernelSettings, ADatastoreBringsItsClusterAndItsLink) {
     EXPECT_FALSE(IsReady(kOther));
 }
 
-TEST_F(KernelSettings, RefusesDatastoresThatCantBe) {
-    EXPECT_THROW(datastores.AddPexaDatastore({kDatastore, "local", "", false, 0}), PexaCtlException) << "in no cluster";
+TEST_F(KernelSettings, RejectsInvalidDatastores) {
+    EXPECT_THROW(datastores.AddPexaDatastore({kDatastore, "local", "", false, 0}), PexaCtlException)
+        << "the host is in no cluster";
     Join(kOwn);
     datastores.AddPexaDatastore({kDatastore, "remote", kOther, false, 1});
     const Host before = *World::Get().Read();
@@ -127,11 +132,11 @@ TEST_F(KernelSettings, RefusesDatastoresThatCantBe) {
     EXPECT_EQ(*World::Get().Read(), before);
 }
 
-TEST_F(KernelSettings, MetricsTokensStayInMemory) {
+TEST_F(KernelSettings, NeverWritesMetricsTokensToFiles) {
     const PexaMetricsConfig first("token-1", "", 0);
     info->SetMetricsConfig(first);
     info->SetMetricsConfig({"token-2", "", 0});
-    info->SetMetricsConfig({"token-1", "", 7});  // the same one
+    info->SetMetricsConfig({"token-1", "", 7});  // replaces the first configuration, which has the same token
     const std::vector<PexaMetricsConfig> configs = info->GetMetricsConfigs();
     ASSERT_EQ(configs.size(), 2U);
     EXPECT_EQ(configs[0].GetAuthToken(), "token-1");
@@ -141,12 +146,12 @@ TEST_F(KernelSettings, MetricsTokensStayInMemory) {
     info->DeleteMetricsConfig(first.GetInstanceId());
     EXPECT_EQ(info->GetMetricsConfigs().size(), 1U);
 
-    info->SetUnmap(true);  // writes the file
+    info->SetUnmap(true);  // saves the host's state to the file
     EXPECT_THAT(Welmo::System::ReadFile(kPath), Not(HasSubstr("token-")));
     EXPECT_THAT(Welmo::CallGate::Calls(), testing::Each(Not(HasSubstr("token-"))));
 }
 
-TEST_F(KernelSettings, SitesHaveThreePlaces) {
+TEST_F(KernelSettings, StoresSiteAffinitiesInThreeIndependentPlaces) {
     info->StoreSiteAffinities({{kOwn, {"east", "e"}}, {kOther, {"east", "e"}}});
     info->StoreSiteAffinities({{kOther, {"west", "w"}}});
     info->SetAffinitizedSite(kOther, "w");
@@ -168,7 +173,7 @@ TEST_F(KernelSettings, SitesHaveThreePlaces) {
     EXPECT_THAT(clusters, IsEmpty());
 }
 
-TEST_F(KernelSettings, TrafficIsEncryptedByClusterAndPart) {
+TEST_F(KernelSettings, StoresTransitEncryptionByClusterAndRole) {
     const PexaInfoDit& dit = info->GetInfoDit();
     EXPECT_EQ(dit.GetInTransitEncryptionState(kOwn, true), "settled");
     dit.SetInTransitEncryptionState(kOwn, true, "preparing", false);
@@ -198,7 +203,7 @@ TEST_F(KernelSettings, TrafficIsEncryptedByClusterAndPart) {
     EXPECT_THAT(remote(), ElementsAre("server 1 prepared 0", "client 0 settled 8"));
 }
 
-TEST_F(KernelSettings, DeduplicationBelongsToTheCluster) {
+TEST_F(KernelSettings, ResetsDeduplicationWhenTheHostChangesItsCluster) {
     const PexaInfoDataEfficiency& dedup = info->GetInfoDataEfficiency();
     Join(kOwn);
     dedup.SetKrennDedupState(2, "store");
@@ -206,7 +211,7 @@ TEST_F(KernelSettings, DeduplicationBelongsToTheCluster) {
     dedup.SetKrennDedupState(1, "store");
     dedup.SetKrennDedupState(2, "store");
     dedup.SetKrennDedupState(2, "store");
-    EXPECT_TRUE(dedup.IsDedupEnabled(true)) << "paused, and to go on";
+    EXPECT_TRUE(dedup.IsDedupEnabled(true)) << "deduplication was on before it was paused";
     EXPECT_EQ(dedup.GetKrennGlobalDedupState(true), 2U);
     EXPECT_EQ(PexaUtilDataEfficiency::GetDefaultDedupStoreUuid(), "store");
 
@@ -216,7 +221,7 @@ TEST_F(KernelSettings, DeduplicationBelongsToTheCluster) {
     EXPECT_EQ(dedup.GetKrennDefaultDedupStoreUuid(true), "");
 }
 
-TEST_F(KernelSettings, ANewArchitectureNeedsDisksThatFit) {
+TEST_F(KernelSettings, RejectsAnArchitectureThatClaimedDisksDontSupport) {
     Change([](Host& state) { SimulatedHost::FormatGroup(state, "naa.ssd0", {"naa.cap0"}); });
     info->ValidateChange(false, 2, false, false);
     info->ValidateChange(true, 0, true, false);
@@ -227,7 +232,7 @@ TEST_F(KernelSettings, ANewArchitectureNeedsDisksThatFit) {
     EXPECT_THROW(info->SetMode("Mode_Compute"), PexaCtlException);
 }
 
-TEST_F(KernelSettings, TheClustersEncryptionStateIsAnEntry) {
+TEST_F(KernelSettings, PublishesTheEncryptionStateInTheDirectory) {
     uint32_t generation = 0;
     uint32_t state = 0;
     std::string dekId;

@@ -20,7 +20,8 @@ namespace {
 
 const std::string kUuidPrefix = "pexa:";
 
-/// Has the disks erased, and throws for one that wasn't.
+/// Erases the disks through the management daemon's callback. Throws PexaStorageException if one of them could not be
+/// erased.
 void EraseBeforeUse(const PexaInfoDisk& disks, const std::vector<std::string>& names,
                     const SequentialProgressStep& step) {
     PexaInfoDisk::Luns luns;
@@ -48,7 +49,7 @@ void Unmount(const std::string& name, const std::string& mode, const SequentialP
              const std::string& reason) {
     ChangeAfterEvacuation(name, force ? "NoAction" : mode, step,
                           [&](Host& state) { SimulatedHost::UnmountFromPool(state, name); });
-    LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted " + name + " of the storage pool, reason: " + reason);
+    LogLibraryLine(Welmo::LEVEL_INFO, "Unmounted storage pool disk " + name + ", reason: " + reason);
 }
 
 std::vector<std::string> GetNames(const PexaInfo::PoolDisks& disks) {
@@ -67,9 +68,10 @@ void PexaInfo::AddStoragePoolDisks(const PoolDisks& disks, const SequentialProgr
         for (const std::string& name : names) {
             const uint32_t erasing = SimulatedHost::GetDisk(state, name).erasing;
             SimulatedHost::AddToPool(state, name);
-            // Erasing the others may have taken hours.
+            // Erasing all disks can take hours. In the meantime, another program may have used a disk that was already
+            // erased.
             if (isErased && erasing == SimulatedHost::NEVER) {
-                SimulatedHost::RefuseDisk(name, "was in use since it was erased");
+                SimulatedHost::RefuseDisk(name, "has been used since it was erased");
             }
         }
     };

@@ -32,7 +32,8 @@ bool IsValidUuid(const std::string& text) {
 
 PEXAUUID StringToPexaUuid(const std::string& text) {
     PEXAUUID uuid;
-    if (!PexaUuidFromText(text, uuid)) throw HostCtl::Lib::Pexa::PexaCtlException("\"" + text + "\" is no uuid");
+    if (!PexaUuidFromText(text, uuid))
+        throw HostCtl::Lib::Pexa::PexaCtlException("\"" + text + "\" is not a valid uuid");
     return uuid;
 }
 

@@ -6,14 +6,15 @@
 #include "platform/simulated_host/status_gate.h"
 #include "platform/simulated_host/world.h"
 
-using SimulatedHost::Evacuation;
 using SimulatedHost::EvacuationMode;
+using SimulatedHost::EvacuationPlan;
 using SimulatedHost::Host;
 
 namespace {
 
-/// What the mode would do to the data that the uuid stands for; nothing when it stands for none.
-std::optional<Evacuation> Plan(const Host& state, const std::string& uuid, EvacuationMode mode) {
+/// Predicts what an evacuation would do. `uuid` identifies this host, one of its disks, or an object. Returns no value
+/// if it is none of these.
+std::optional<EvacuationPlan> Plan(const Host& state, const std::string& uuid, EvacuationMode mode) {
     const std::vector<std::string> disks = SimulatedHost::ListOwnDisks(state);
     if (uuid == state.nodeUuid) return PlanEvacuation(state, disks, mode);
     if (std::ranges::count(disks, uuid) != 0) return PlanEvacuation(state, {uuid}, mode);
@@ -21,7 +22,7 @@ std::optional<Evacuation> Plan(const Host& state, const std::string& uuid, Evacu
     if (object == state.objects.end()) return std::nullopt;
     const bool isHere = std::ranges::any_of(
         object->copies, [&](const SimulatedHost::Copy& copy) { return std::ranges::count(disks, copy.disk) != 0; });
-    if (!isHere) return Evacuation{};
+    if (!isHere) return EvacuationPlan{};
     Host alone = state;
     alone.objects = {*object};
     return PlanEvacuation(alone, disks, mode);
@@ -34,7 +35,7 @@ PEXAUUID* MakeList(const std::vector<std::string>& uuids) {
     return list;
 }
 
-PexaWhatIfSection MakeSection(const Evacuation& plan) {
+PexaWhatIfSection MakeSection(const EvacuationPlan& plan) {
     PexaWhatIfSection section{};
     if (plan.IsRefused()) {
         section.extraSpaceNeeded = static_cast<uint64_t>(plan.missingGb) << 30;
@@ -61,7 +62,7 @@ KELM_ReturnStatus PexaWhatIf_Decom(uint64_t, const PEXAUUID* uuid, PexaWhatIfRes
         {EvacuationMode::EnsureAccessibility, &result->ensureAccessibility},
         {EvacuationMode::EvacuateAllData, &result->evacuateAllData}};
     for (const auto& [mode, section] : sections) {
-        const std::optional<Evacuation> plan = Plan(*state, text, mode);
+        const std::optional<EvacuationPlan> plan = Plan(*state, text, mode);
         if (!plan) return KELM_NOT_FOUND;
         *section = MakeSection(*plan);
     }

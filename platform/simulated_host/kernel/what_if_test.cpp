@@ -17,8 +17,14 @@ const std::string kAlone = "0b000000-0000-0000-0000-000000000001";
 const std::string kShared = "0b000000-0000-0000-0000-000000000002";
 const std::string kElsewhere = "0b000000-0000-0000-0000-000000000003";
 
-/// The three sections: "ok 2 GB, -1 object, ~8 objects" or "lacks 500 GB", "blocked".
-std::vector<std::string> Ask(const std::string& uuid) {
+/// Returns the prediction for each of the three evacuation modes:
+/// - "moves 2 loses 1 weakens 3": 2 GB would be moved, object 1 would become inaccessible, and object 3 would no longer
+///   comply with its policy
+/// - "lacks 500": the cluster has 500 GB too little free space
+/// - "blocked": an object is already inaccessible
+///
+/// Returns only the status if the call fails.
+std::vector<std::string> QueryWhatIf(const std::string& uuid) {
     const PEXAUUID asked = KelmCtl::Pexa::PexaUtil::StringToPexaUuid(uuid);
     PexaWhatIfResult result{};
     if (const KELM_ReturnStatus status = PexaWhatIf_Decom(0, &asked, &result)) return {std::to_string(status)};
@@ -40,7 +46,7 @@ std::vector<std::string> Ask(const std::string& uuid) {
     return texts;
 }
 
-TEST(WhatIf, TellsOfTheHostADiskOrAnObject) {
+TEST(WhatIf, PredictsTheEvacuationOfAHostADiskOrAnObject) {
     const Welmo::Test::RootFolder root;
     std::string disk;
     World::Get().Apply([&](Host& state) {
@@ -57,15 +63,15 @@ TEST(WhatIf, TellsOfTheHostADiskOrAnObject) {
         state.missingGb = 500;
     });
     const std::string node = World::Get().Read()->nodeUuid;
-    EXPECT_THAT(Ask(node), ElementsAre("moves 0 loses 1 weakens 2", "moves 1 loses  weakens 2", "lacks 500"));
-    EXPECT_THAT(Ask(disk), ElementsAre("moves 0 loses  weakens 2", "moves 0 loses  weakens 2", "lacks 500"));
-    EXPECT_THAT(Ask(kAlone), ElementsAre("moves 0 loses 1 weakens ", "moves 1 loses  weakens ", "lacks 500"));
-    EXPECT_THAT(Ask(kElsewhere), ElementsAre("moves 0 loses  weakens ", testing::_, "moves 0 loses  weakens "));
-    EXPECT_THAT(Ask("0b000000-0000-0000-0000-000000000009"), ElementsAre(std::to_string(KELM_NOT_FOUND)));
+    EXPECT_THAT(QueryWhatIf(node), ElementsAre("moves 0 loses 1 weakens 2", "moves 1 loses  weakens 2", "lacks 500"));
+    EXPECT_THAT(QueryWhatIf(disk), ElementsAre("moves 0 loses  weakens 2", "moves 0 loses  weakens 2", "lacks 500"));
+    EXPECT_THAT(QueryWhatIf(kAlone), ElementsAre("moves 0 loses 1 weakens ", "moves 1 loses  weakens ", "lacks 500"));
+    EXPECT_THAT(QueryWhatIf(kElsewhere), ElementsAre("moves 0 loses  weakens ", testing::_, "moves 0 loses  weakens "));
+    EXPECT_THAT(QueryWhatIf("0b000000-0000-0000-0000-000000000009"), ElementsAre(std::to_string(KELM_NOT_FOUND)));
 
     World::Get().Apply([](Host& state) { state.missingGb = 0, state.objects[0].copies[0].bytesToSync = 1; });
-    EXPECT_THAT(Ask(node), ElementsAre("moves 0 loses 1 weakens 2", "blocked", "blocked"));
-    EXPECT_THAT(Ask(kShared)[2], "moves 1 loses  weakens ");
+    EXPECT_THAT(QueryWhatIf(node), ElementsAre("moves 0 loses 1 weakens 2", "blocked", "blocked"));
+    EXPECT_THAT(QueryWhatIf(kShared)[2], "moves 1 loses  weakens ");
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ using TekuSettingStore::SettingStoreObjectId;
 
 namespace {
 
-/// The record of this disk; of all for an empty name.
+/// Returns the id under which the disk's wipe record is stored. An empty name selects the records of all disks.
 SettingStoreObjectId MakeId(const std::string& disk) { return {"wipe_disk", "disks", "pexa", disk}; }
 
 template <class Work>
@@ -53,8 +53,9 @@ std::shared_ptr<WipeDiskInfo> ReadRecord(const SettingStoreObject& object) {
     return info;
 }
 
-/// What the disk said of its last erasing, unless disks were claimed since.
-void GiveBack(const std::string& name, uint32_t erasing, uint64_t claims) {
+/// Sets the disk's erasing state back to `erasing`, because its new wipe record could not be saved. Does nothing if any
+/// disk has been claimed since the host's number of claims was `claims`.
+void RestoreErasingState(const std::string& name, uint32_t erasing, uint64_t claims) {
     try {
         SimulatedHost::World::Get().Apply([&](Host& state) {
             if (state.formatCount != claims) return;
@@ -62,9 +63,10 @@ void GiveBack(const std::string& name, uint32_t erasing, uint64_t claims) {
                 if (disk.name == name && disk.erasing == SimulatedHost::NEVER) disk.erasing = erasing;
             }
         });
-    } catch (const std::exception& e) {  // the disk only has to be erased again
-        KelmCtl::Pexa::LogLibraryLine(Welmo::LEVEL_WARNING,
-                                      "Disk " + name + " is no longer called erased: " + e.what());
+    } catch (const std::exception& e) {  // only logged, because the disk can simply be erased again
+        KelmCtl::Pexa::LogLibraryLine(
+            Welmo::LEVEL_WARNING,
+            "Disk " + name + " has to be erased again because its state could not be restored: " + e.what());
     }
 }
 
@@ -81,20 +83,21 @@ void WipeDiskInfo::SetWipeStateAndTime(WipeDiskState newState, const std::string
 
 void KelmCtl::Pexa::PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(const WipeDiskInfo& info) {
     EnterGate("PexaUtil.AddOrUpdateWipeDiskInfoToSettingStore", info.diskName);
-    // The disk's former success goes first: whoever ends in between must not leave a wipe that never began and has one.
-    uint32_t former = SimulatedHost::NEVER;
+    // Clear the result of the disk's last erasure before writing the new record. Otherwise, if the process ended in
+    // between, the new wipe would look successful although it never began.
+    uint32_t previousErasing = SimulatedHost::NEVER;
     uint64_t claims = 0;
     SimulatedHost::World::Get().Apply([&](Host& state) {
         claims = state.formatCount;
         for (Disk& disk : state.disks) {
             if (disk.name != info.diskName || SimulatedHost::IsBeingErased(disk)) continue;
-            former = std::exchange(disk.erasing, SimulatedHost::NEVER);
+            previousErasing = std::exchange(disk.erasing, SimulatedHost::NEVER);
         }
     });
     try {
         Write(info);
     } catch (...) {
-        GiveBack(info.diskName, former, claims);
+        RestoreErasingState(info.diskName, previousErasing, claims);
         throw;
     }
 }

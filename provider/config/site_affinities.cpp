@@ -1,4 +1,4 @@
-#include "provider/config/remote_clusters.h"
+#include "provider/config/site_affinities.h"
 
 #include <set>
 
@@ -27,11 +27,13 @@ void SiteAffinities::AddSiteAffinity(const ServerClusters* clusters) {
             const auto& [name, givenId] = site;
             const auto known = stored.find(cluster);
             const bool isKnown = known != stored.end() && known->second.first == name && !known->second.second.empty();
-            // A configuration that was read names the site by its id, and has no other.
+            // GetRemoteServerClusterConfigs() returns the site's id as its name, and no id. If such a configuration is
+            // sent back, the name is therefore the id.
             const std::string& siteId = !givenId.empty() ? givenId : isKnown ? known->second.second : name;
             if (known != stored.end() && known->second.second == siteId) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding site affinity for cluster: %1", cluster);
-            // What is stored isn't set again: so it goes first, and comes last.
+            // Sites that are already stored are skipped. So delete the stored site first, and store the new one last:
+            // if a step in between fails, the next attempt repeats all of them.
             if (known != stored.end()) _kernel->RemoveStoredSiteAffinities({cluster});
             PexaUtil::SetClientHostAffinitizedSiteToTelvi(cluster, siteId);
             _kernel->SetAffinitizedSite(cluster, siteId);
@@ -53,7 +55,8 @@ void SiteAffinities::RemoveSiteAffinity(const ServerClusters* clusters) {
         if (removed.empty()) return;
         _kernel->RemoveStoredSiteAffinities(removed);
         _kernel->RemoveAffinitizedSites(removed);
-        // Last, because Telvi tells which there are.
+        // The list of clusters is read from Telvi, the kernel's tree of states. So delete the sites there last: if an
+        // earlier step fails, the next attempt still finds the clusters.
         for (const std::string& cluster : removed) {
             _logger->Log(Welmo::LEVEL_INFO, "Removing site affinity for cluster: %1", cluster);
             PexaUtil::RemoveClientHostAffinitizedSiteInfoFromTelvi(cluster);

@@ -1,42 +1,42 @@
-"""A remote client, which knows nothing but the API's types, takes a host through its whole life: into a cluster, through
-maintenance and out again. All answers agree on it after each step.
-"""
+"""Tests a host's whole life as a client: the host joins a cluster, gets disks, enters and leaves maintenance mode, and
+leaves the cluster. After each step, the client reads the host's state in several ways, and all results must match."""
 import json
 import time
 import unittest
 
 from daemon import CLUSTER, EVACUATION, ROOT, RUNNING, SOCKET, SUCCESS, SYSTEM, SYSTEM_EX, Daemon, make_host
 
-import ardelbridge  # after the line above, which sets the root folder
+import ardelbridge  # must come after the line above, which sets PEXA_ROOT
 from ardelbridge import MoRef, types
 
 INTERNAL_SYSTEM = MoRef(types.Kor.Host.PexaInternalSystem, "ha-pexa-internal-system")
-NEIGHBOURS = MoRef(types.Kor.Host.PexaTaskTracker, "neighbours")
+NEIGHBORS = MoRef(types.Kor.Host.PexaTaskTracker, "neighbors")
 ConfigInfo = types.Kor.Pexa.Host.ConfigInfo
 DISKS = ["naa.cap0", "naa.cap1", "naa.ssd0"]
 OBJECTS = [f"0e000000-0000-0000-0000-{number:012}" for number in range(3)]
 IN_SERVICE, IN_MAINTENANCE = 0, 6
 
-# The product's service. When "neighbours" is asked for its tasks, two hosts join the cluster, and this one gets objects.
+# Serves the objects of the management API, and an object "neighbors". When a client calls its method GetTaskStatus, two
+# more hosts join the cluster, and this host gets storage objects.
 SERVICE = f"""
 import ardelbridge, pexaperfsvc
 from ardelbridge import control, types
 control("set", name="evacuationSeconds", value=1)
-class Neighbours:
+class Neighbors:
     def GetTaskStatus(self):
         for name in "bd":
             control("addNode", cluster={CLUSTER!r}, name=name, disks=2, gb=1000)
         for uuid in {OBJECTS!r}:
             control("addObject", uuid=uuid, on="host-a")
         return []
-ardelbridge.serve("neighbours", types.Kor.Host.PexaTaskTracker, Neighbours())
+ardelbridge.serve("neighbors", types.Kor.Host.PexaTaskTracker, Neighbors())
 ardelbridge.connect({SOCKET!r})
 print("ready", flush=True)
 ardelbridge.run()
 """
 
 
-class HostLife(unittest.TestCase):
+class HostLifecycle(unittest.TestCase):
     maxDiff = None
 
     def setUp(self):
@@ -53,13 +53,14 @@ class HostLife(unittest.TestCase):
         return set(shown)
 
     def entries(self, type):
-        """Those of this host in its cluster's directory, by their uuids."""
+        """Returns this host's entries in its cluster's directory, by their uuids."""
         query = types.Kor.Host.PexaInternalSystem.QuilmQuery(type=type, owner="PEXA_UUID_SELF")
         answer = json.loads(self.client.call(INTERNAL_SYSTEM, "QueryQuilm", [query]))
         return {entry["uuid"]: entry["content"] for entry in answer["result"]}
 
-    def look(self):
-        """What all answers say together, or the two that contradict each other."""
+    def read_state(self):
+        """Reads the host's state in several ways, and returns it if all results match. Otherwise returns the two
+        results that contradict each other."""
         config = self.client.call(SYSTEM, "GetConfig")
         node, site = config.clusterInfo.nodeUuid, config.faultDomainInfo.name
         disks = {disk.pexaDiskInfo.pexaUuid: disk.canonicalName for mapping in config.storageInfo.diskMapping or []
@@ -84,14 +85,15 @@ class HostLife(unittest.TestCase):
             "objects here": sum(any(uuid in json.dumps(content) for uuid in disks) for content in configurations.values())}
 
     def assertHost(self, **changes):
-        """A moment later at most: the directory follows what happens."""
+        """Checks that the properties in `changes` have these new values, and that the rest of the host's state is
+        unchanged. Waits up to 20 s, because the directory is updated a moment after each change."""
         self.expected |= {name.replace("_", " "): value for name, value in changes.items()}
         end = time.monotonic() + 20
-        while (found := self.look()) != self.expected and time.monotonic() < end:
+        while (found := self.read_state()) != self.expected and time.monotonic() < end:
             pass
         self.assertEqual(found, self.expected)
 
-    def live(self, after_step):
+    def run_lifecycle(self, after_step):
         self.client = ardelbridge.connect(SOCKET)
         self.assertHost()
         self.run_task(SYSTEM, "Update", types.Kor.Pexa.Host.ConfigInfoEx(
@@ -105,7 +107,7 @@ class HostLife(unittest.TestCase):
         self.run_task(SYSTEM, "AddDisks", [types.Kor.Host.ScsiDisk(canonicalName=name) for name in DISKS])
         after_step()
         self.assertHost(disks=DISKS)
-        self.client.call(NEIGHBOURS, "GetTaskStatus")
+        self.client.call(NEIGHBORS, "GetTaskStatus")
         self.assertHost(members=3, objects=OBJECTS, objects_here=3)
         self.assertGreater(len(self.run_task(SYSTEM_EX, "PexaEnterMaintenanceMode", EVACUATION, None)), 3)
         after_step()
@@ -117,18 +119,18 @@ class HostLife(unittest.TestCase):
         after_step()
         self.assertHost(cluster="", members=0, objects=[], phase=None)
 
-    def test_with_one_daemon(self):
+    def test_state_is_consistent_after_each_step(self):
         with Daemon(SERVICE) as daemon:
-            self.live(lambda: None)
+            self.run_lifecycle(lambda: None)
             self.assertEqual(daemon.stop(), (0, ""))
 
-    def test_with_a_daemon_that_is_killed_after_each_step(self):
+    def test_state_is_consistent_after_each_kill_of_the_daemon(self):
         with Daemon(SERVICE) as daemon:
             def restart():
                 daemon.kill_and_start()
                 self.client = ardelbridge.connect(SOCKET)
 
-            self.live(restart)
+            self.run_lifecycle(restart)
 
 
 if __name__ == "__main__":

@@ -1,4 +1,5 @@
-// The site that this host prefers in each stretched cluster whose datastore it mounts.
+// Manages which site this host prefers in each cluster whose storage it uses. Only clusters that extend over several
+// sites have such a setting.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -7,8 +8,8 @@
 
 namespace Hostsvc {
 
-/// An update of the server clusters first adds what is new, and at its end removes what is no longer there. Each throws
-/// SystemError for what the kernel refuses; the same call again then does the rest.
+/// Stores the preferred sites. An update first calls AddSiteAffinity(), and at its end RemoveSiteAffinity(). Both throw
+/// SystemError if the kernel refuses a change. To complete the remaining changes, repeat the same call.
 class SiteAffinities : public Component {
 public:
     using ServerClusters = Ardel::DataArray<Kor::Pexa::Host::RemotePexaServerClusterConfig>;
@@ -16,11 +17,13 @@ public:
     SiteAffinities(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// A cluster without an affinity keeps the one that it has.
+    /// Saves the preferred sites that `clusters` contains. A cluster without a site in this list keeps its current one.
     void AddSiteAffinity(const ServerClusters* clusters);
-    /// Of clusters that aren't in the list. Without a list that is all.
+    /// Deletes the preferred sites of all clusters that aren't in `clusters`. If `clusters` is null, deletes all
+    /// preferred sites.
     void RemoveSiteAffinity(const ServerClusters* clusters);
-    /// The sites' ids serve as their names. Throws PexaCtlException.
+    /// Returns each server cluster with its preferred site. The site's `name` contains its id. Throws PexaCtlException
+    /// on failure.
     Welmo::Ref<ServerClusters> GetRemoteServerClusterConfigs() const;
 
 private:
