@@ -1,15 +1,16 @@
-// Memory that the address sanitizer's search for leaks ignores. Compiled into every program of a sanitizer build,
-// because the search doesn't read these functions from shared libraries.
+// Leaks that LeakSanitizer ignores. This file is compiled into every program of a build with the address sanitizer,
+// because LeakSanitizer doesn't find these functions in shared libraries.
 
 extern "C" {
 
 const char* __lsan_default_suppressions() {
     return
-        // The interpreter doesn't free everything when it ends. interpreter_leaks.cpp gives this name to its memory.
+        // The Python interpreter doesn't free all of its memory when it exits. It allocates this memory through
+        // functions in interpreter_leaks.cpp whose names begin with InterpreterMemory.
         "leak:InterpreterMemory\n"
-        // Each thread holds a log context, the text of its last object error, and a list of destructors. The search
-        // reports them for a live thread if an ended thread had the same id. On a busy machine, ids are reused within
-        // seconds.
+        // Each thread has a log context, the text of its last object error, and a list of destructors. LeakSanitizer
+        // wrongly reports them as leaks for a running thread if an earlier thread had the same id. On a busy machine,
+        // ids are reused within seconds.
         "leak:Welmo::Service::SetLogContext\n"
         "leak:ObjLib_Err2String\n"
         "leak:__cxa_thread_atexit_impl\n";

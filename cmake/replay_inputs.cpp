@@ -1,4 +1,5 @@
-// Runs a fuzz target with each file in the folders that the command line names.
+// The main function of fuzz targets in normal builds. Runs the target once for each file in the folders that are given
+// on the command line.
 
 #include <cstdint>
 #include <cstdio>

@@ -19,7 +19,7 @@
 
 namespace {
 
-/// The last argument of a process that runs one of several tests.
+/// The last command-line argument of each child process.
 constexpr const char* kChild = "--child";
 
 /// Prints a test's result and its failures, but not the header and the summary of the process.
@@ -35,9 +35,9 @@ private:
     const std::unique_ptr<testing::TestEventListener> _printer;
 };
 
-/// Runs the program again for one test. Returns its status as waitpid() does: 0 if the test passed.
+/// Runs one test in a child process. Returns the child's status as waitpid() reports it, which is 0 if the test passed.
 int RunInChild(std::vector<std::string> arguments, const std::string& test) {
-    // If a flag is repeated, its last value is used.
+    // Add these flags at the end, because only the last value of a repeated flag is used.
     arguments.insert(arguments.end(), {"--gtest_filter=" + test, "--gtest_repeat=1", kChild});
     std::vector<char*> pointers(arguments.size() + 1);  // the last one is null
     std::ranges::transform(arguments, pointers.begin(), [](std::string& argument) { return argument.data(); });
@@ -53,13 +53,15 @@ int RunInChild(std::vector<std::string> arguments, const std::string& test) {
     return status;
 }
 
-/// Returns what the output of a failed test may not show.
+/// Describes how the process of a failed test ended. Returns an empty string for exit status 1, because the test has
+/// printed its failures in that case.
 std::string DescribeEnd(int status) {
     if (WIFSIGNALED(status)) return std::string(" (killed by a signal: ") + strsignal(WTERMSIG(status)) + ")";
     return WEXITSTATUS(status) == 1 ? "" : " (exit status " + std::to_string(WEXITSTATUS(status)) + ")";
 }
 
-/// Replaces the run of several tests in this process. The test framework calls it when it has selected the tests.
+/// Runs each selected test in a child process, and then exits, so that the test framework doesn't run the tests in this
+/// process. If only one test is selected, leaves it to the framework.
 class ProcessPerTest : public testing::EmptyTestEventListener {
 public:
     explicit ProcessPerTest(std::vector<std::string> arguments) : _arguments(std::move(arguments)) {}
@@ -74,7 +76,8 @@ public:
                          "Each test writes a report of its own: name a folder, as in --gtest_output=xml:DIR/\n");
             std::exit(1);
         }
-        // The tests are already those of this shard.
+        // The selected tests are already those of this shard. If these variables stayed set, the child processes would
+        // skip some of them.
         unsetenv("GTEST_TOTAL_SHARDS");
         unsetenv("GTEST_SHARD_INDEX");
 
@@ -122,7 +125,7 @@ int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
     if (arguments.back() == kChild) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);  // when the program is killed
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // kills this process if its parent dies
         listeners.Append(new TestPrinter(listeners.Release(listeners.default_result_printer())));
     } else {
         listeners.Append(new ProcessPerTest(arguments));

@@ -17,8 +17,8 @@ namespace PexaPerfQuery {
 
 /// The columns of a query's result that contain metrics.
 struct MetricColumns {
-    /// Selects all columns after `lastKeyColumn`. The columns up to this one contain the time and the id of the entity.
-    /// If a later column belongs to the id, too, `otherKeyColumn` is its position, and it is left out.
+    /// Selects all columns after `lastKeyColumn`, except `otherKeyColumn`. The other columns contain the time and the
+    /// id of the entity.
     MetricColumns(const Row& row, int lastKeyColumn, int otherKeyColumn = -1);
 
     struct Column {
@@ -37,8 +37,8 @@ struct MetricInfo {
 class EntityMetrics {
 public:
     /// Adds one sample: its time, and a value for each of the row's metrics. `interval` is the sample interval in
-    /// seconds. A metric that is NULL gets the value "None". If the row has no column for a metric of earlier rows,
-    /// nothing is added to this metric's values, so that they can be fewer than the sample times.
+    /// seconds. The value of a NULL metric is "None". A metric of earlier rows that has no column in this row gets no
+    /// value, so it can have fewer values than there are sample times.
     void AddRow(const Row& row, const std::shared_ptr<const MetricColumns>& metrics, int interval);
 
     /// Creates the API object from the added rows, and moves their data into it. If there were no rows, the object has

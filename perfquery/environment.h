@@ -5,13 +5,12 @@
 
 namespace PexaPerfQuery {
 
-/// Returns the module's logger. The module logs failures with the level 3, rejected input and fallbacks with 4,
-/// progress with 5, and details with 6.
+/// Returns the module's logger, which is created at the first call.
 Welmo::Service::Logger& Log();
 
 /// Prepares the process for the module. Each of the module's functions calls this first, while it holds the interpreter
 /// lock. In a Python script outside the daemon, this also initializes the runtime. If anything fails, logs the reason
-/// and returns false; the next call then tries again.
+/// and returns false. The next call tries again.
 bool InitPerfQueryEnv();
 
 }  // namespace PexaPerfQuery

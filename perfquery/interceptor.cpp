@@ -24,7 +24,8 @@ using Welmo::Ref;
 namespace {
 
 /// Returns true if the query is for all entities of a type, such as "host:*". In queries from API clients, a star
-/// within a name, as in "host:a*", is an ordinary character. In queries from scripts, any star makes a wildcard.
+/// within a name, as in "host:a*", is an ordinary character. In queries from scripts, every id with a star is a
+/// wildcard.
 bool IsWildcard(const Kor::Cluster::PexaPerfQuerySpec* query) {
     std::vector<std::string_view> parts;
     for (const auto part : std::views::split(std::string_view(query->entityRefId), ':')) {

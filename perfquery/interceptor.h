@@ -1,4 +1,4 @@
-// Lets a script answer those statistics queries of API clients that ask for all entities of a type.
+// Lets a script handle the statistics queries of API clients that ask for all entities of a type.
 #pragma once
 
 #include "platform/interpreter_bridge/interpreter_lock.h"

@@ -1,4 +1,4 @@
-// Defines the Python module `PexaPerfQuery`, with which the daemon's scripts query statistics.
+// Defines the Python module `PexaPerfQuery`, which the daemon's scripts use to query statistics.
 #include <Python.h>
 
 #include <optional>

@@ -59,12 +59,12 @@ private:
 
 using RowHandler = std::function<void(const Row&)>;
 
-/// Runs all SQL statements in `sql`. For the first row of each statement, calls `getHandler`, which returns a function.
-/// That function is then called for each row of the statement, including the first.
+/// Runs all SQL statements in `sql`. For each statement, calls `getHandler` with the first row. The function that
+/// `getHandler` returns is then called with every row of the statement, including the first.
 ///
-/// Waits up to 5 s if another process has locked the database. Throws QueryError if a statement fails, and passes on
-/// exceptions of the given functions. Calls `report` with SQLite's result code after the last statement, or before it
-/// throws QueryError.
+/// Waits up to 5 s if another process has locked the database. Throws QueryError if a statement fails, and any
+/// exception that the given functions throw. Calls `report` with SQLite's result code after the last statement, or
+/// before it throws QueryError.
 void ExecQuery(sqlite3* database, const std::string& sql, const std::function<RowHandler(const Row&)>& getHandler,
                const std::function<void(int code)>& report);
 

@@ -10,11 +10,11 @@ namespace PexaPerfQuery {
 
 /// Writes the entities to a new file and returns its path. Creates the file in `folder`, which must exist. If `folder`
 /// isn't set, uses the module's own folder, and creates it if necessary. The program that reads the document must
-/// delete it. Throws the runtime's file exceptions, and leaves no file behind then.
+/// delete it. If this function throws one of the runtime's file exceptions, it leaves no file behind.
 std::string WriteResultDocument(Welmo::Ref<EntityArray> entities, const std::optional<std::string>& folder);
 
 /// Reads a document and deletes it. If the document can't be read, logs the reason, deletes the file, and returns null.
-/// Throws the type-mismatch exception if the document contains something other than entities.
+/// Throws TypeMismatchException if the document contains something other than entities.
 Welmo::Ref<EntityArray> TakeResultDocument(const std::string& path);
 
 }  // namespace PexaPerfQuery

@@ -60,8 +60,8 @@ const std::string& WildcardEntities::GetOwnCluster() {
 
 RowHandler WildcardEntities::GetRowHandler(const Row& row) {
     const std::vector<NamedColumn>& named = FindKeyColumns(_entityType);
-    // Check the last column first. It usually identifies the node. Only one missing column is logged, and it should be
-    // this one if several are missing.
+    // Check the last column first, because it usually identifies the node. If several columns are missing, only the
+    // first failure is logged.
     row.FindColumn(named.back().name, named.back().reason);
     std::vector<KeyColumn> keyColumns;
     int last = -1;

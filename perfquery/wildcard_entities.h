@@ -28,7 +28,7 @@ public:
     RowHandler GetRowHandler(const Row& row);
     std::size_t GetCount() const { return _entities.size(); }
 
-    /// Appends the entities to `result`, sorted by their ids, and logs how many rows were skipped. Afterwards, this
+    /// Appends the entities to `result`, sorted by their ids, and logs how many rows were skipped. Afterward, this
     /// object contains no entities.
     void MoveTo(Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetricCSV>& result);
 

@@ -43,8 +43,8 @@ public:
 
     /// Does nothing, because the library needs no preparation.
     static void Init() {}
-    /// Deletes all policies and datastores. If the store refuses to delete the policies or the datastores, these are
-    /// kept, and no exception is thrown.
+    /// Deletes all policies and all datastores. If the store refuses to delete the policies, they are kept, and the
+    /// datastores are deleted anyway, and vice versa. Throws no exception in that case.
     static void Reset();
 
     /// Replaces all policies in one transaction, and then calls the change callback. If the callback throws an
@@ -61,7 +61,7 @@ public:
     static void RegisterAddPolicyCallback(std::function<void()>&& callback);
     static void ClearAddPolicyCallback();
 
-    /// These two return all policies and all datastores, except those that can't be read.
+    /// These two return all policies or all datastores. Entries that can't be read are left out.
     static std::vector<GavroPolicyInfo> ListPolicyInfo();
     static std::vector<GavroDatastoreInfo> ListDatastoreInfo();
 

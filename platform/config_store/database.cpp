@@ -15,7 +15,7 @@ namespace {
 constexpr int kFormat = 1;
 constexpr int kWaitMillis = 10'000;
 
-// Values of an object itself have an empty sub_key. A sub-object without values still has one row, whose value is null.
+// In `fields`, an object's own values have an empty sub_key. A sub-object without values has one row with a null value.
 constexpr char kTables[] = R"(
     CREATE TABLE objects (
         id INTEGER PRIMARY KEY, component, "group", key, instance, boot INTEGER NOT NULL DEFAULT 0,
@@ -27,9 +27,9 @@ constexpr char kTables[] = R"(
     PRAGMA user_version = 1;
 )";
 
-// Creates the file if it doesn't exist. SQLite would create it with permissions that let other users read it. mknod()
-// is used because it doesn't open the file: to close a descriptor of the file would release the locks that this process
-// already has on it.
+// Creates the file if it doesn't exist, accessible only to its owner. SQLite would let other users read it. This
+// function uses mknod(), which doesn't open the file: closing any descriptor of the file would release all locks that
+// this process has on it.
 void CreateFileFor(const std::string& path) {
     std::error_code error;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), error);
@@ -58,9 +58,9 @@ Database::Database(const std::string& path) {
     if (result != SQLITE_OK) throw SettingStoreException("GetStore: " + path + ": " + sqlite3_errstr(result));
     // The reasons for these settings:
     // - journal_mode: SQLite syncs a truncated journal to disk before the commit returns, but not a deleted one.
-    // - cache_spill: Changes are written to the file only at the commit, so other processes can read the file until
-    //   then.
-    // - temp_store: Data to undo a single statement is kept in memory, which makes large writes a third faster.
+    // - cache_spill: Changes are written to the file only at the commit, so that other processes can read the file
+    //   during the transaction.
+    // - temp_store: Data for rolling back single statements is kept in memory, which makes large writes a third faster.
     Execute("GetStore",
             "PRAGMA journal_mode = TRUNCATE; PRAGMA synchronous = FULL;"
             "PRAGMA cache_spill = OFF; PRAGMA temp_store = MEMORY");
@@ -75,7 +75,7 @@ void Database::CreateTables() {
     };
     if (version() == kFormat) return;
     Execute("GetStore", "BEGIN IMMEDIATE");
-    // Check again, because another process may have created the tables meanwhile.
+    // Check the version again, because another process may have created the tables in the meantime.
     if (version() == 0) Execute("GetStore", kTables);
     Execute("GetStore", "COMMIT");
     if (version() != kFormat) throw SettingStoreException("GetStore: the store has an unknown format");
@@ -102,7 +102,7 @@ void Statement::Prepare() {
 }
 
 void Statement::BindOne(int index, std::string_view text) {
-    // SQLite would store NULL for a null pointer, instead of an empty text.
+    // SQLite would store NULL for a null pointer, instead of an empty string.
     const char* data = text.data() ? text.data() : "";
     if (sqlite3_bind_text64(_statement, index, data, text.size(), SQLITE_STATIC, SQLITE_UTF8) != SQLITE_OK) {
         _database.Fail(_operation);

@@ -11,7 +11,7 @@
 namespace TekuSettingStore {
 
 /// A connection to the SQLite file of the configuration store. Creates the file and its tables if they don't exist. All
-/// errors are thrown as SettingStoreException. `operation` is the name that error messages give to the failed call.
+/// errors are thrown as SettingStoreException. The message begins with `operation`, the name of the failed call.
 class Database {
 public:
     explicit Database(const std::string& path);
@@ -19,7 +19,7 @@ public:
     Database& operator=(const Database&) = delete;
 
     void Execute(const char* operation, const char* sql);
-    /// Undoes the open transaction, if there is one. Ignores errors, because SQLite also undoes an unfinished
+    /// Rolls back the open transaction, if there is one. Ignores errors, because SQLite also rolls back an unfinished
     /// transaction when the file is next read.
     void Rollback() {
         if (InTransaction()) sqlite3_exec(_connection.get(), "ROLLBACK", nullptr, nullptr, nullptr);
@@ -35,8 +35,8 @@ private:
     std::unique_ptr<sqlite3, int (*)(sqlite3*)> _connection{nullptr, sqlite3_close_v2};
 };
 
-/// An SQL statement with parameters. It is compiled when Bind() is first called. Texts that were passed to Bind() must
-/// exist until the last Step().
+/// An SQL statement with parameters. It is compiled when Bind() is first called. Strings that are passed to Bind() must
+/// stay valid until the last Step().
 class Statement {
 public:
     Statement(Database& database, const char* operation, const char* sql)
@@ -64,7 +64,7 @@ public:
 
     int Kind(int column) const { return sqlite3_column_type(_statement, column); }
     int64_t Integer(int column) const { return sqlite3_column_int64(_statement, column); }
-    /// Returns the text in this column of the current row. It is valid until the next Step().
+    /// Returns the string in this column of the current row. It is valid until the next Step().
     std::string_view Text(int column) const;
 
 private:

@@ -17,8 +17,8 @@ using ObjectHandle = SettingStore::ObjectHandle;
 
 constexpr char kPath[] = "/etc/orvanta/settingstore.db";
 
-// Held while this process writes to the store. Its threads wait for this mutex, so that only other processes have to
-// wait for SQLite's lock on the file.
+// Held while this process writes to the store. Without this mutex, the threads of the process would have to poll
+// SQLite's lock on the file, as separate processes do.
 constinit Welmo::System::MutexValue writerMutex;
 
 void RequireNoFlags(const char* operation, int flags) {
@@ -143,7 +143,8 @@ private:
         Commit(operation);
     }
 
-    // The mutex is held until End(). Clang's analysis can't follow that, so it is turned off.
+    // Begins a transaction, and holds the mutex until End() is called. Clang's thread-safety analysis can't follow
+    // that, so it is turned off.
     void Begin(const char* operation) NO_THREAD_SAFETY_ANALYSIS {
         if (writerMutex.IsHeld()) {
             throw SettingStoreException(std::string(operation) + ": this thread has a transaction open");
@@ -164,7 +165,8 @@ private:
         End();
     }
 
-    /// Undoes all changes that weren't committed, and releases the mutex. Does nothing if no transaction is open.
+    /// Ends the transaction: rolls it back unless it was committed, and releases the mutex. Does nothing if no
+    /// transaction is open.
     void End() NO_THREAD_SAFETY_ANALYSIS {
         if (!_open) return;
         _database.Rollback();
@@ -173,8 +175,8 @@ private:
         writerMutex.Unlock();
     }
 
-    /// Throws if an earlier write of the transaction failed. SQLite ends a transaction by itself if the disk is full or
-    /// fails, and later writes would then be saved without the earlier ones.
+    /// Throws if no transaction is open, or if an earlier write of the transaction failed. If the disk is full or
+    /// fails, SQLite rolls back the transaction on its own, and later writes would be saved without the earlier ones.
     void RequireWholeTransaction(const char* operation) {
         if (_open && !_halfWritten && _database.InTransaction()) return;
         throw SettingStoreException(std::string(operation) + ": no transaction is open, or an earlier write failed");

@@ -24,7 +24,7 @@ public:
     /// Opens a new connection. When the connection is destroyed, its open transaction is aborted.
     static std::shared_ptr<SettingStore> GetStore(std::string_view storeNamespace);
 
-    /// Returns the object with this id, or null if it doesn't exist. An empty instance id is an id like any other.
+    /// Returns the object with this id, or null if it doesn't exist. An empty instance id isn't a wildcard here.
     virtual ObjectHandle GetObject(const SettingStoreObjectId& id) = 0;
     /// Writes the object. An existing object with the same id is replaced, including its sub-objects.
     virtual void SetObject(const ObjectHandle& object, int flags) = 0;
@@ -32,21 +32,21 @@ public:
     virtual void DeleteObjects(const FilterSpecObject& filter) = 0;
     virtual std::vector<ObjectHandle> GetObjects(const FilterSpecObject& filter) = 0;
 
-    /// Begins a transaction. Waits while another thread of this process has one. Waits for other processes, too, but
-    /// throws after 10 s. The thread that begins a transaction must also end it. Until then, it must not write through
-    /// another connection.
+    /// Begins a transaction. If another thread of this process has an open transaction, waits until that transaction
+    /// ends. If another process has one, waits up to 10 s, and then throws. The thread that begins a transaction must
+    /// also end it. Until then, this thread must not write through another connection.
     virtual void BeginTransaction() = 0;
-    /// Writes the changes of the transaction to disk. If this throws, call AbortTransaction(). Nothing was changed
-    /// then, with one exception: if only the last step of writing to disk failed, all changes are kept.
+    /// Writes the changes of the transaction to disk. If this throws, call AbortTransaction(). In that case, none of
+    /// the changes were saved, with one exception: if only the last step of the commit failed, all of them were.
     virtual void CommitTransaction() = 0;
-    /// Undoes the changes of the transaction. Does nothing if no transaction is open.
+    /// Rolls back the transaction. Does nothing if no transaction is open.
     virtual void AbortTransaction() = 0;
 
     virtual ~SettingStore() = default;
 
     /// Returns all objects with the component, group and key of `id`. Ignores its instance id.
     static std::vector<ObjectHandle> GetDesiredUserConfigInstances(const SettingStoreObjectId& id, int flags);
-    /// Records whether the host needs the object while it boots. Does nothing if the object doesn't exist.
+    /// Records whether the host needs the object during boot. Does nothing if the object doesn't exist.
     static void SetBootStatus(const SettingStoreObjectId& id, bool neededAtBoot);
 };
 

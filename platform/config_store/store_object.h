@@ -18,7 +18,8 @@ WELMO_SIMPLE_EXCEPTION(SettingStoreException, HostCtl::Lib::HostCtlException);
 
 inline constexpr char kEmptyString[] = "";
 
-/// The id of an object in the store. The constructor takes the key first and the component last.
+/// The id of an object in the store. The constructor's arguments don't have the order of the members: the key comes
+/// first, followed by the group and the component.
 struct SettingStoreObjectId {
     SettingStoreObjectId(std::string key, std::string group, std::string component, std::string instanceId = {})
         : component(std::move(component)),
@@ -49,7 +50,7 @@ struct FilterSpecObject {
     SettingStoreObjectId id;
 };
 
-/// A set of named values. Each value is an integer or a text, which may contain any bytes.
+/// A set of named values. Each value is an integer or a string, which may contain any bytes.
 class StoreObject {
 public:
     using Value = std::variant<std::string, int64_t>;
@@ -59,8 +60,8 @@ public:
     void SetValue(const std::string& name, std::string_view text);
     void SetValue(const std::string& name, int64_t number);
 
-    /// Gets the value with this name. Returns false and leaves the output unchanged if there is none. Throws if the
-    /// value is a number instead of a text, or a text instead of a number.
+    /// These two functions get the value with this name. If there is none, they return false and leave the output
+    /// unchanged. They throw if the value has the other type.
     bool GetValue(const std::string& name, std::string& text) const;
     bool GetValue(const std::string& name, int64_t& number) const;
 

@@ -14,7 +14,7 @@ enum DecommissionPhase : uint32_t {
     DECOM_CLEANING_UP = 10,
 };
 
-/// Returns true if the host or disk isn't being decommissioned: this was never requested, or it failed.
+/// Returns true if the host or disk is in service, because its decommissioning was never requested or has failed.
 inline bool IsInService(uint32_t phase) { return phase == DECOM_NONE || phase == DECOM_FAILED; }
-/// Returns true if the decommissioning was canceled, but the kernel hasn't finished canceling it.
+/// Returns true while the decommissioning is being canceled.
 inline bool IsCanceling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }

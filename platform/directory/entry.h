@@ -38,8 +38,8 @@ static_assert(sizeof(QUILMEntryHeader) == 64 && offsetof(QUILMEntryHeader, paylo
 /// use the same record for all steps of a walk.
 ///
 /// An entry only matches if it has this owner and this uuid, unless the flag kAnyOwner or kAnyUuid is set. Zero isn't a
-/// wildcard for them. On real hosts, the flags 0x04, 0x08 and 0x20 have further meanings, so each query must set the
-/// right ones.
+/// wildcard for them. The flags 0x04, 0x08 and 0x20 only have a meaning on real hosts. Create queries with the
+/// functions in provider/directory/entries.h, which set these flags.
 struct QuilmQuery {
     static constexpr uint8_t kAnyOwner = 0x01;
     static constexpr uint8_t kAnyUuid = 0x02;
@@ -56,8 +56,8 @@ struct QuilmQuery {
 };
 static_assert(sizeof(QuilmQuery) == 64 && offsetof(QuilmQuery, type) == 56);
 
-/// Returns the name of an entry type, for example "NODE", or "UNKNOWN ENTRY TYPE" for an unknown type. Get `type` from
-/// QUILMEntryHeader::Type(). The header's field `typeByte` can have an additional bit, which isn't part of the type.
+/// Returns the name of an entry type, for example "NODE", or "UNKNOWN ENTRY TYPE" if the type is unknown. Pass the
+/// result of QUILMEntryHeader::Type() instead of `typeByte`, which can have an additional bit.
 const char* QuilmEntryTypeToString(uint8_t type);
 
 /// Returns the name of the record type that describes the entry's payload, or "NULL" if there is none.

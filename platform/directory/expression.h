@@ -43,8 +43,8 @@ public:
     /// Reads the start of a list. `count` is never greater than the number of elements that fit into the remaining
     /// bytes.
     bool List(uint32_t& count);
-    /// Skips an empty list, which stands for an absent value. Returns false if the next element is something else,
-    /// which can then still be read.
+    /// Skips an empty list, which stands for an absent value. If the next element is anything else, returns false and
+    /// skips nothing.
     bool SkipIfAbsent();
     /// Skips one element of any kind, including everything in it.
     bool Skip();

@@ -6,7 +6,7 @@
 #include "platform/directory/payload_codec.h"
 
 // The configuration of a storage object describes how its data is distributed over the cluster's disks. It is a tree of
-// nodes, and the payload of the object's DOBM_OBJECT entry in the cluster directory.
+// nodes, which is stored as the payload of the object's DOBM_OBJECT entry in the cluster directory.
 
 enum PexaDobmNodeType : uint32_t {
     DOBM_NODE_PARTS = 4,            // consists of several DOBM_NODE_COPIES

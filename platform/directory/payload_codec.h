@@ -41,7 +41,8 @@ KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* des
 /// bytes, even if the function returns KELM_BUFFER_TOO_SMALL.
 KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer);
 
-/// Frees the texts and lists of a record or attribute list. The record may be reused or freed again afterwards.
+/// Frees the texts and lists of a record or attribute list, and clears these fields. Calling this twice for the same
+/// record is safe.
 void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record);
 
 /// Reads one element of the list in QuilmSlackSpaceResyncBytes.

@@ -22,6 +22,6 @@ std::string PexaUuidToText(const PEXAUUID& uuid);
 /// Reads a uuid in the format of PexaUuidToText(), but also accepts uppercase digits. Returns false and leaves `uuid`
 /// unchanged if the text is anything else.
 bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid);
-/// Reads a uuid from the beginning of the text, and ignores what follows it. A byte may have only one digit. Returns
-/// false if the text doesn't begin with a uuid.
+/// Reads a uuid from the beginning of the text, and ignores what follows it. Also accepts bytes that are written with a
+/// single digit. Returns false if the text doesn't begin with a uuid.
 bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid);

@@ -10,7 +10,7 @@
 // (("stripeWidth" i2) ("locality" "None")).
 //
 // Numbers have a prefix: i for 32 bits, l for 64 bits, and l+ for 64 bits with a sign. Texts and uuids are in quotation
-// marks. In them, a backslash precedes each quotation mark and each backslash. Pairs and lists are in parentheses.
+// marks. Inside them, quotation marks and backslashes are escaped with a backslash. Pairs and lists are in parentheses.
 
 /// Converts a text to a policy. On entry, `length` is the size of the buffer `policy`. On return, it is the length of
 /// the policy, even if the function returns KELM_BUFFER_TOO_SMALL. Returns KELM_BAD_PARAM if the text is malformed or

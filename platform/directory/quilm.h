@@ -13,9 +13,11 @@
 // cluster. Calls without a cluster parameter use the cluster in the query. If that is zero, they use the host's first
 // cluster.
 
-/// Receives the events of a subscription, or the result of an update. The directory makes these calls on the work queue
-/// "directory", one at a time, in order, and without holding a lock. The callback may call the directory, even to
-/// subscribe or unsubscribe, but it must not wait. It returns 0.
+/// Receives the events of a subscription, or the result of an update. In an event, `entry` is either null or the
+/// entry's header without the payload. To read the payload, call QUILM_FindFullEntryByHeaderForCluster().
+///
+/// The directory makes these calls on the work queue "directory", one at a time, in order, and without holding a lock.
+/// The callback may call the directory, even to subscribe or unsubscribe, but it must not block. It must return 0.
 using QuilmCallback = KELM_ReturnStatus (*)(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
                                             KELM_ReturnStatus status);
 using QuilmClusterCallback = KELM_ReturnStatus (*)(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
@@ -23,7 +25,8 @@ using QuilmClusterCallback = KELM_ReturnStatus (*)(void* cookie, const QUILMEntr
 /// Receives the status of a cluster. The cluster is ready if `status` has all bits of kQuilmClusterReady.
 using QuilmStatusCallback = void (*)(void* cookie, uint32_t status, PEXAUUID cluster);
 inline constexpr uint32_t kQuilmClusterReady = 3;
-/// Receives the entries of a walk. Returns 0 to continue, and any other status to end the walk.
+/// Receives the header of each entry of a walk, without the payload. Returns 0 to continue, and any other status to end
+/// the walk.
 using QuilmWalkCallback = KELM_ReturnStatus (*)(void* context, const QUILMEntryHeader* entry);
 
 /// Opens the directory client. `version` must be 1, and `flags` must be 0. A process may open several handles.
@@ -60,38 +63,39 @@ KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback 
 
 // A subscription's callback receives these events:
 // - KELM_IS_ENABLED without an entry is the first event. The subscriber should now read the existing entries.
-// - 0 comes with each new or changed entry.
+// - KELM_OK comes with each new or changed entry.
 // - KELM_NOT_FOUND comes with each deleted entry.
 // - KELM_EOVERFLOW without an entry means that events were lost.
 // - KELM_IS_DISABLED without an entry is the last event. The subscriber has unsubscribed, the host has left the
-//   cluster, or the cluster isn't ready any more.
+//   cluster, or the cluster is no longer ready.
 //
 // The cookie must stay valid until the last event. To receive events again, subscribe when the cluster is reported as
 // ready.
 
-/// Subscribes to the entries that match the query. Returns KELM_EXISTS, and keeps the existing subscription, if there
-/// is one with the same arguments.
+/// Subscribes to the entries that match the query. Returns KELM_NOT_READY if the cluster isn't ready. If there already
+/// is a subscription with the same arguments, keeps it and returns KELM_EXISTS.
 KELM_ReturnStatus QUILM_Subscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie);
 KELM_ReturnStatus QUILM_SubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie);
-/// Ends the subscription that was made with the same arguments. Never waits. Returns KELM_NOT_FOUND if there is none;
-/// no further event follows in that case.
+/// Ends the subscription with the same arguments. Doesn't wait for its last event. If there is no such subscription,
+/// returns KELM_NOT_FOUND and causes no event.
 KELM_ReturnStatus QUILM_Unsubscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie);
 KELM_ReturnStatus QUILM_UnsubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie);
 
-/// Writes a full entry to the directory of the host's first cluster. `completion` may be null. Otherwise it later
-/// receives `entry`, which must stay valid until then, and the result. It isn't called if this function already returns
-/// an error.
+/// Writes a full entry to the directory of the host's first cluster. When the update is complete, calls `completion`
+/// with `entry` and the result. `entry` must stay valid until then. `completion` may be null, and isn't called if this
+/// function returns an error.
 KELM_ReturnStatus QUILM_UpdateEntry(const QUILMEntryHeader* entry, QuilmCallback completion, void* cookie);
 KELM_ReturnStatus QUILM_DeleteEntry(const QUILMEntryHeader* header, int, int);
 KELM_ReturnStatus QUILM_DeleteEntryForCluster(const QUILMEntryHeader* header, int, int, const PEXAUUID* cluster);
 
 /// Waits until an entry matches the query. Returns KELM_TIMEOUT after the given number of seconds, and
-/// KELM_SHUTTING_DOWN if the process is shutting down.
+/// KELM_SHUTTING_DOWN if the process is shutting down. Returns KELM_WOULD_BLOCK immediately if one of the directory's
+/// callbacks calls it.
 KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds);
 
 KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status);
-/// Sets the callback that receives the status of every known cluster, and then each change of a status. Returns
-/// KELM_EXISTS if there already is such a callback, because there can be only one.
+/// Sets the callback that receives the current status of every known cluster, and then each change. Returns KELM_EXISTS
+/// if a callback is already set.
 KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback callback, void* cookie, int, int);
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid);

@@ -19,7 +19,7 @@ struct AgentState {
     std::map<std::string, Welmo::Ref<Ardel::Any>> updates;  // the latest value of each property
     Welmo::Ref<Ardel::Any> datastoreConfig;                 // the latest argument of RefreshPexaDatastore()
     std::vector<Welmo::Ref<Kor::TaskInfo>> tasks;           // in the order of their creation
-    std::vector<std::string> unmounts;                      // notices of unmounts, each as "event datastore..."
+    std::vector<std::string> unmounts;                      // unmount notices, each as "event datastore..."
 };
 
 class Agent {
@@ -30,14 +30,13 @@ public:
     Agent(const Agent&) = delete;
     Agent& operator=(const Agent&) = delete;
 
-    /// Serves the agent's objects in this process. Calls that this process makes to the host agent go to this agent
-    /// from now on.
+    /// Serves the agent's objects in this process, and directs the process's own calls to the host agent to them.
     void Attach();
     /// Loads a plug-in library and starts its service. The library "libName.so" must export the function
     /// "NamePluginEntry". If loading or starting fails, logs the error and continues without the plug-in. Don't call
     /// this function from several threads at the same time.
     void LoadPlugin(const std::string& library);
-    /// Also serves callers on this Unix socket.
+    /// Also serves other processes, through this Unix socket.
     void Listen(const std::string& socket);
     /// Closes the connections to this process, stops the plug-ins in the reverse order of their start, and then stops
     /// serving the agent's objects.

@@ -72,7 +72,7 @@ int RunDaemon(const std::string& name, const std::string& configFile, const std:
         signal(SIGINT, &RequestStop);
         signal(SIGALRM, &ExitAfterStopTimeout);
         signal(SIGPIPE, SIG_IGN);
-        signal(SIGXFSZ, SIG_IGN);  // writes beyond the file size limit fail like any other write
+        signal(SIGXFSZ, SIG_IGN);  // writes beyond the file size limit return an error instead of ending the process
         code = serve();
     } catch (const std::exception& e) {
         std::fprintf(stderr, "%s: %s\n", name.c_str(), e.what());

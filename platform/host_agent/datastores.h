@@ -21,8 +21,8 @@ public:
     void GetDatastore(Welmo::Ref<Ardel::DataArray<Ardel::MoRef>>& result) override;
     void NotifyUnmount(const std::string& event, Ardel::DataArray<Ardel::MoRef>* datastores) override;
 
-    /// Returns the notices of unmounts in their order. Each contains an event and the datastores' ids, such as
-    /// "PreUnmount pexa:…".
+    /// Returns all unmount notices, from the oldest to the newest. Each consists of the event and the ids of the
+    /// datastores, such as "PreUnmount pexa:…".
     std::vector<std::string> GetNotices() const;
 
 protected:

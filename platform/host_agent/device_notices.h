@@ -5,12 +5,12 @@
 
 namespace HostAgent {
 
-/// Tells the storage management to look for changed devices, by calling the managed object "pexaSystemEx". Does nothing
-/// if this process doesn't serve that object.
+/// Makes the managed object "pexaSystemEx" look for changed devices. Does nothing if this process doesn't serve that
+/// object.
 class DeviceNotices : public Welmo::ObjectImpl {
 public:
-    /// Schedules this call in one second, unless one is scheduled already. The delay is useful because devices are
-    /// often added or removed in groups. Never throws or waits.
+    /// Calls the managed object one second from now. Does nothing if a call is already scheduled, so that several
+    /// devices that are added or removed together cause a single call. Never throws or blocks.
     void Announce();
     /// Cancels the call that Announce() has scheduled.
     void Stop();

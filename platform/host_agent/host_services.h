@@ -11,7 +11,7 @@
 
 namespace HostAgent {
 
-/// The managed object to which the management daemon and other services report changes of this host. A caller needs the
+/// The managed object to which the management daemon and other services report changes to this host. A caller needs the
 /// privilege "Host.Config.Storage" to store a value here. This class checks the privilege itself, because the interface
 /// doesn't require it.
 class HostServices : public Quayd::HostsvcManager, public Ardel::ManagedObjectImpl {

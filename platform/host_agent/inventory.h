@@ -23,14 +23,14 @@ struct DatastoreEntry {
     bool operator==(const DatastoreEntry&) const = default;
 };
 
-/// The encryption state of the host, and the id of its key.
+/// The host's encryption state, and the id of the host key.
 struct HostCrypto {
     std::string state{};  // a value of Kor::HostSystem::CryptoState, or empty after a restart of the host
     std::string keyId{};
     std::string providerId{};
 };
 
-/// The host's devices, datastores and settings. All functions can be called by any thread.
+/// All functions are thread-safe.
 class Inventory {
 public:
     virtual ~Inventory() = default;
@@ -46,7 +46,7 @@ public:
     virtual void Rescan() = 0;
     /// Sets the function that is called after each change to the devices or datastores. `haveDevicesChanged` is true if
     /// a device was added or removed. The function runs on the thread that made the change, without a lock held. If
-    /// `handler` is null, no function is called any more.
+    /// `handler` is null, changes are no longer reported.
     virtual void SetChangeHandler(std::function<void(bool haveDevicesChanged)> handler) = 0;
 };
 

@@ -15,8 +15,7 @@ namespace {
 
 constexpr const char* kSocket = "/var/run/orvanta/quayd.sock";
 
-/// Loads the plug-ins that the configuration lists. If a library is given without a folder, it is in the folder of the
-/// agent's own libraries.
+/// Loads the configured plug-ins. Relative paths are resolved against the folder of the agent's own libraries.
 void LoadPlugins(HostAgent::Agent& agent) {
     const auto* plugins = Welmo::Service::GetApp()->GetConfig()->GetRoot()->GetSection("plugins");
     if (plugins == nullptr) return;

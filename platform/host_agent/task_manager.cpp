@@ -14,8 +14,8 @@ namespace {
 
 constexpr std::int64_t kKeepEndedMicros = 600'000'000;
 
-/// Returns a random prefix for the ids of this manager's tasks. The time can't be used for this, because a clock may
-/// show the same time at two starts of the agent.
+/// Returns a random prefix for the ids of this manager's tasks. The start time wouldn't be unique: if the host's clock
+/// is set back, the agent can start at the same time twice.
 std::string MakeIdPrefix() {
     std::random_device device;
     return "task-" + std::to_string(std::uniform_int_distribution<std::uint64_t>()(device)) + "-";
@@ -34,8 +34,8 @@ Ref<Task> TaskManager::MakeTask(const std::string& name, bool cancelable) {
     {
         const ScopedLock guard(_lock);
         const int number = ++_lastNumber;
-        // The task may end after the agent has stopped. Until it ends, the task and this manager therefore keep each
-        // other alive.
+        // The task may end after the agent has been destroyed, so its callback keeps this manager alive. Remove() and
+        // Clear() break the cycle of references between the two.
         task = new Task(_idPrefix + std::to_string(number), name, cancelable,
                         [self = Ref<TaskManager>(this), number] { self->RemoveLater(number); });
         _tasks[number] = task;

@@ -25,18 +25,19 @@ bool HoldsInterpreterLock() {
     return own != nullptr && own == _PyThreadState_UncheckedGet();
 }
 
-/// Blocks a thread that tries to return to the interpreter after the interpreter has ended.
+/// Blocks the calling thread indefinitely. Used for threads that need the interpreter after its shutdown has begun.
 [[noreturn]] void BlockForever() {
     const Welmo::System::ExternalWait wait(Welmo::System::ExternalWait::ClientRequest);
     while (true) pause();
 }
 
 /// Controls which threads may take the interpreter lock, so that the interpreter can shut down safely. During shutdown,
-/// Python forcibly ends every thread that asks for the lock, and this would abort the process. The gate therefore
-/// - delays the shutdown until no thread is running a script or waiting to return to one,
-/// - blocks threads that return to a script after the shutdown,
-/// - lets only calls in progress continue while it waits. Other threads that scripts have created are blocked at once,
-///   because they would take the lock again and again.
+/// Python forcibly ends every thread that asks for the lock, and this would abort the process. To prevent that, the
+/// gate works in two steps:
+/// - It delays the shutdown until no thread is running a script or waiting to return to one, but for at most 10 s.
+///   Calls in progress can continue during this time. Other threads that scripts have created are blocked, because they
+///   might ask for the lock over and over.
+/// - After that, it blocks all threads that ask for the lock.
 class Gate {
 public:
     static Gate& Instance() {
@@ -77,9 +78,9 @@ public:
         return PyEval_SaveThread();
     }
 
-    /// Takes the interpreter lock back, or blocks the thread if the interpreter has ended. While the interpreter is
-    /// shutting down, threads that aren't handling a call are blocked, too. Only if `mayHoldLocks` is true, such a
-    /// thread can continue, because others may be waiting for the locks that it holds.
+    /// Takes the interpreter lock back, or blocks the thread indefinitely if the interpreter has shut down. During the
+    /// shutdown, also blocks threads that aren't handling a call, unless `mayHoldLocks` is true: other threads may be
+    /// waiting for locks that such a thread holds.
     void RetakeLock(PyThreadState* state, bool mayHoldLocks) {
         {
             std::unique_lock guard(_mutex);
@@ -98,9 +99,9 @@ public:
         _openScopes--;
     }
 
-    /// Prepares the end of the interpreter: waits until no other thread is running a script, but at most 10 s. Then
-    /// blocks all other threads that want the interpreter lock. The thread that ends the interpreter must call this,
-    /// with the interpreter lock held.
+    /// Prepares the shutdown of the interpreter. Waits up to 10 s until no other thread is running a script. From then
+    /// on, blocks all other threads that ask for the interpreter lock. Waits up to 10 s more for threads that are
+    /// already waiting for it. Call this on the thread that shuts the interpreter down, with the lock held.
     void Close() {
         {
             std::lock_guard guard(_mutex);
@@ -148,9 +149,10 @@ private:
     static thread_local int tNestedCalls;  // the number of nested calls into scripts that this thread is in
 
     std::mutex _mutex;  // held only briefly, and never while waiting for the interpreter lock
-    // True after Close() was called. Only calls in progress can still take the interpreter lock then.
+    // True once Close() was called. From then on, no new calls into scripts can begin. Those in progress can continue.
     bool _isClosing = false;
-    // True once the interpreter is about to end. Only the thread that ends it can still take the lock then.
+    // True once Close() has waited for the calls in progress. From then on, only the thread that shuts the interpreter
+    // down can take the interpreter lock.
     bool _isClosed = false;
     // The number of calls into scripts, plus the number of threads that have released the lock and will take it back.
     int _openScopes = 0;
@@ -227,7 +229,7 @@ PyRef CallFunction(PyObject* function, PyObject* arguments) {
         return PyRef(PyObject_CallObject(function, arguments));
     } catch (...) {
         // Python's C API throws no C++ exceptions, so this must be a thread that has asked for the interpreter lock
-        // after shutdown. Python ends such a thread by unwinding its stack, which looks like an exception here. Stop
+        // after shutdown. Python ends such a thread by unwinding its stack, which looks like an exception here. Block
         // the thread now, because the destructors further up its stack would use deleted Python objects.
         BlockForever();
     }

@@ -1,5 +1,5 @@
-// Lets C++ threads use the Python interpreter safely, with references to Python objects, and scopes that take or
-// release the interpreter lock.
+// Lets C++ threads use the Python interpreter: references to Python objects, and scopes that take or release the
+// interpreter lock (Python's GIL).
 //
 // A thread must hold the interpreter lock to run scripts and to use Python objects: to read arguments, build results or
 // set errors. It should release the lock for all other work. While a thread waits in a function of `platform/runtime`,

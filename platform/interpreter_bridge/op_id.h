@@ -1,4 +1,4 @@
-// Operation ids. An operation id is a text that identifies the request or event that a thread is handling. It appears
+// Operation ids. An operation id is a string that identifies the request or event that a thread is handling. It appears
 // in the thread's log lines. This file doesn't need a Python interpreter.
 #pragma once
 
@@ -47,6 +47,6 @@ private:
 
 }  // namespace PyCppArdel
 
-/// Returns a text from the context of the request that this thread is handling. `key` is, for example, "operationID".
-/// Returns an empty string if there is no request or no such text.
+/// Returns a string from the context of the request that this thread is handling. `key` is, for example, "operationID".
+/// Returns an empty string if there is no request, or if its context doesn't contain the key.
 std::string PyCppArdel_GetRequestContext(const std::string& key);

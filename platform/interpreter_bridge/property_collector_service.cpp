@@ -20,7 +20,7 @@ namespace {
 constexpr std::int64_t kRetryMicros = 5'000'000;
 constexpr const char* kQueue = "PropertyCollector";
 
-/// A listener, with the objects that its filter selects and the property values of which it was last notified.
+/// A listener, with the objects and property values that it was last notified of.
 class Subscription : public Welmo::ObjectImpl {
 public:
     Subscription(Ardel::StubAdapter* adapter, PropertyCollectorService::ObjectUpdateListener* listener)
@@ -30,7 +30,8 @@ public:
         bool flag = false;
         _listener->GetFilterSpec(_filter, flag);
         for (const PropertyCollector::ObjectSpec* root : *_filter->objectSet) {
-            // The watch keeps this subscription alive until the process ends, because listeners can't be unregistered.
+            // The watch and this subscription keep each other alive until the process ends. This is intended, because
+            // listeners can't be unregistered.
             _watches.push_back(Ardel::WatchProperties(
                 root->object->GetId(), [self = Ref<Subscription>(this)](const std::string&) { self->Post(); }));
         }
@@ -47,8 +48,8 @@ private:
             ->Post([self = Ref<Subscription>(this)] { self->Update(); });
     }
 
-    /// Reads the selected objects, and notifies the listener of all differences since the last time. Retries after 5 s
-    /// if the host agent doesn't respond.
+    /// Reads the selected objects, and notifies the listener of all changes since the last successful call. Retries
+    /// after 5 s if the host agent doesn't respond.
     void Update() {
         std::map<std::string, std::pair<Ref<MoRef>, Values>> current;
         try {
@@ -122,8 +123,7 @@ private:
     const Ref<PropertyCollectorService::ObjectUpdateListener> _listener;
     Ref<PropertyCollector::FilterSpec> _filter;
     std::vector<Ref<Ardel::Watch>> _watches;
-    // The objects and property values of which the listener was last notified. Used only on the work queue, so it needs
-    // no lock.
+    // The objects that the listener knows, with their values. Used only on the work queue, so it needs no lock.
     std::map<std::string, std::pair<Ref<MoRef>, Values>> _known;
 };
 

@@ -5,19 +5,19 @@
 
 namespace PyCppArdel {
 
-/// Notifies listeners when objects of the host agent appear, disappear or change.
-/// SoapConnection::GetPropertyCollectorService() returns it. Listeners can't be unregistered. They are kept until the
-/// process ends.
+/// Notifies listeners when objects of the host agent appear, disappear or change. Call
+/// SoapConnection::GetPropertyCollectorService() to get this service. Listeners can't be unregistered, and are kept
+/// until the process ends.
 class PropertyCollectorService : public Welmo::ObjectImpl {
 public:
-    /// The kinds of changes. MODIFY means that a property of an object has changed. ENTER and LEAVE mean that the
-    /// listener's filter selects an object from now on, or no longer selects it.
+    /// The kinds of changes. MODIFY means that a property of an object has changed. ENTER means that the listener's
+    /// filter now selects the object, and LEAVE means that it no longer does.
     enum UpdateKind : int { MODIFY = 0, ENTER = 1, LEAVE = 2 };
 
     class ObjectUpdateListener : public Welmo::ObjectImpl {
     public:
         /// Sets `filter` to the objects and properties that the listener wants to follow. The filter names root
-        /// objects, the property in which each root lists further objects, and the properties of these further objects.
+        /// objects, the property in which each root lists the objects to follow, and the properties of those objects.
         /// `flag` has no effect. Called once, by Register().
         virtual void GetFilterSpec(Welmo::Ref<Ardel::Core::PropertyCollector::FilterSpec>& filter, bool& flag) = 0;
         /// Handles a change to one of the selected objects. `update->kind` says what has happened. Called on the

@@ -61,8 +61,8 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
     for (std::size_t i = 0; i < arguments.size(); i++) {
         PyTuple_SET_ITEM(tuple.Get(), static_cast<Py_ssize_t>(i), PyObject_FromArdelAny(arguments[i].Get()));
     }
-    // Get the class before the call. It is created on first use by running a script, and this must not happen while a
-    // Python error is set.
+    // Get the class before the call. If it doesn't exist yet, it is created by running a script, and no script may run
+    // while a Python error is set.
     PyObject* const faultClass = GetClass(Ardel::FindType(gArdlMethodFaultTypeInfo));
     const PyRef returned = CallFunction(function.Get(), tuple.Get());
     if (!returned && PyErr_ExceptionMatches(faultClass) == 0) {
@@ -71,7 +71,8 @@ Ref<Any> ScriptObject::Call(ManagedMethod* method, const Ardel::ArgumentList& ar
                                                     PyErrFormatter(true, false));
     }
     CheckPy(returned.Get());
-    // A task method returns its task. The result type that the interface declares is that of the finished task.
+    // A task method returns a reference to its task. The result type that the interface declares is the type of the
+    // finished task's result.
     if (method->IsTask()) return Ref<Any>(As<Ardel::MoRef>(returned.Get()).Get());
     const Ardel::PropertyInfo& wanted = method->GetResult();
     if (wanted.type == nullptr) return {};

@@ -15,11 +15,11 @@ namespace PyCppArdel {
 /// - the interceptor for the object and method, if it returns true
 /// - the C++ object that was registered with RegisterOverride() for the method
 /// - any other C++ object that is served under the same id
-/// - the script's object that Serve() has registered, if it has a method for the call. The method's name is that of the
-///   C++ function, and it gets the same arguments in the same order.
+/// - the Python object that was registered with Serve(), if it has a method for the call. The method has the same name
+///   as the C++ function, and gets the same arguments in the same order.
 ///
-/// If there is no handler, the call fails with NotImplemented. The caller's privileges are checked first. The handler
-/// runs under the operation id of the request, and without the interpreter lock.
+/// The caller's privileges are checked first. If there is no handler, the call fails with NotImplemented. The handler
+/// runs under the operation id of the request. C++ handlers run without the interpreter lock.
 ///
 /// Handlers can be registered in any order. Registering a handler again replaces the earlier one.
 class PyMoManager {

@@ -12,8 +12,8 @@ namespace PyCppArdel {
 /// Returns a new Python string. If there isn't enough memory, returns null and sets the Python error.
 PyObject* MakeText(std::string_view text);
 
-/// Returns the content of a Python string. Throws TypeMismatchException if the string contains only one half of a
-/// surrogate pair, which has no UTF-8 form.
+/// Returns the content of a Python string. Throws TypeMismatchException if the string contains unpaired surrogates,
+/// except for those that Python uses to represent invalid bytes.
 std::string GetText(PyObject* text);
 
 }  // namespace PyCppArdel

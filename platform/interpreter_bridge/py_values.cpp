@@ -90,7 +90,7 @@ Ref<Any> ToDateTime(PyObject* object, const Place& place) {
     const PyRef offset(CheckPy(PyObject_CallMethod(object, "utcoffset", nullptr)));
     if (offset.Get() != Py_None) {
         moment = PyRef(CheckPy(PyObject_CallMethod(object, "astimezone", "O", PyDateTime_TimeZone_UTC)));
-        // If the script has its own subclass of datetime, astimezone() may have returned any object.
+        // If a script has derived its own class from datetime, astimezone() may return any object.
         if (!PyDateTime_Check(moment.Get())) place.ThrowMismatch(moment.Get());
     }
     PyObject* utc = moment.Get();
@@ -208,7 +208,7 @@ Ref<Any> CollectPlain(const std::vector<Ref<Any>>& items) {
     return result;
 }
 
-/// Creates an array of `type` from items that already have this type. The items of an enumeration must be strings.
+/// Creates an array of `type` from items that already have this type. For an enumeration, the items must be strings.
 Ref<Any> Collect(const Ardel::TypeInfo& type, const std::vector<Ref<Any>>& items) {
     if (type.kind < Ardel::KIND_ENUM) {
         return Ardel::WithPlainType(type.kind, [&]<class T>() { return CollectPlain<T>(items); });

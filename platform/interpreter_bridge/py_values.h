@@ -24,17 +24,17 @@
 /// which names the property or list position, if the object doesn't have the expected type or a number is out of range.
 ///
 /// `wanted` is the expected type. If `array` is true, an array of this type is expected. If `wanted` is null, any type
-/// is accepted: a list of data objects then becomes an array of their nearest common class, and an empty list becomes
-/// an array of strings.
+/// is accepted. In that case, a list of data objects becomes an array of their nearest common base class, and an empty
+/// list becomes an array of strings.
 Welmo::Ref<Ardel::Any> PyObject_AsArdelAny(PyObject* object, Ardel::Type* wanted = nullptr, bool array = false);
 
-/// Returns a new reference to a Python object. Throws InvalidStateException if there is no interpreter or it is
-/// shutting down.
+/// Converts a value of the object framework to a Python object, and returns a new reference to it. Throws
+/// InvalidStateException if there is no interpreter or it is shutting down.
 PyObject* PyObject_FromArdelAny(const Ardel::Any* value);
 
 namespace PyCppArdel {
 
-/// Returns true if None is allowed as the value of this property. It isn't allowed for mandatory numbers, texts and
+/// Returns true if None is allowed as the value of this property. It isn't allowed for mandatory numbers, strings and
 /// other plain values.
 bool AcceptsNone(const Ardel::PropertyInfo& info);
 

@@ -25,8 +25,8 @@ std::string GetScriptName(const Ardel::Type& type) {
     return name;
 }
 
-/// Returns the value that scripts read from a property that isn't set. Returns null if they read None. For arrays,
-/// returns the class `list`, from which api_types.py creates an empty list for each object.
+/// Returns the default value of a property in scripts, or null if the default is None. For an array, returns the class
+/// `list`, from which api_types.py creates an empty list for each object.
 PyObject* MakeDefault(const Ardel::PropertyInfo& property) {
     if (property.IsOptional()) return nullptr;
     if (property.IsArray()) return Py_NewRef(reinterpret_cast<PyObject*>(&PyList_Type));

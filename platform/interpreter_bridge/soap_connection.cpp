@@ -17,8 +17,8 @@ Welmo::AtomicRef<StubAdapter>& GetLocalAgent() {
     return *agent;
 }
 
-/// Calls the host agent that runs in this process. After a fork, the child process has only a copy of the agent that
-/// doesn't run, so it calls the management daemon instead.
+/// Calls the host agent that runs in this process. A forked child process calls the management daemon instead, because
+/// its copy of the agent doesn't run.
 class LocalAgentAdapter : public StubAdapter {
 public:
     explicit LocalAgentAdapter(StubAdapter* agent) : _agent(agent) {}

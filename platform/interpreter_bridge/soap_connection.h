@@ -10,10 +10,10 @@ namespace PyCppArdel {
 
 class SoapConnection : public Welmo::ObjectImpl {
 public:
-    /// Returns the connection, which is the same for the whole process and is never deleted. If a host agent runs in
-    /// this process, the connection calls it directly. Otherwise, it uses the socket of the management daemon, which
-    /// serves the same objects. Throws ConnectionException if the daemon doesn't respond, either; the next call then
-    /// tries again.
+    /// Returns this process's connection to the host agent. There is only one, and it is never deleted. If a host agent
+    /// runs in this process, the connection calls it directly. Otherwise, the connection uses the socket of the
+    /// management daemon, which serves the same objects. Throws ConnectionException if the daemon doesn't respond. The
+    /// next call tries again.
     static SoapConnection* GetLocalKorServiceConnection();
 
     /// Sets the host agent that runs in this process. Call this before the first call of

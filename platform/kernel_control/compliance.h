@@ -8,9 +8,9 @@
 inline constexpr KELM_ReturnStatus KELM_RETRY_OPERATION = 0xbad011f;
 
 /// Reads the policy that the object should have into `expected`, and the policy that it has into `current`. The caller
-/// must zero both records before the call, and must free their texts and lists afterwards, even if the call failed.
-/// Sets `health` to 0 if the object has no fault. Returns KELM_NOT_FOUND if the object doesn't exist. Callers pass null
-/// for the unnamed results.
+/// must zero both records before the call, and free their texts and lists afterward, even if the call failed. Sets
+/// `health` to 0 if the object has no fault. Returns KELM_NOT_FOUND if the object doesn't exist. Pass null for the
+/// unnamed arguments.
 KELM_ReturnStatus PexaCompliance_GetComplianceDetail(uint64_t handle, const PEXAUUID* object,
                                                      PexaConfigurationPolicy* expected,
                                                      PexaConfigurationPolicy* current, bool* isCompliant, void*, void*,

@@ -48,26 +48,27 @@ void PexaWhatIf_DecomDestroy(PexaWhatIfResult* result);
 // All functions in this namespace throw PexaCtlException on failure, except those that return a status.
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// Finds the directory record of a disk of this host that is being decommissioned. Copies only the record's numbers to
-/// `entry`, so the caller has nothing to free. Returns false and leaves `entry` unchanged if there is no such record.
+/// Finds the decommissioning record of one of this host's disks. Prefers a disk whose evacuation is still in progress.
+/// Copies only the record's numbers to `entry`, so the caller has nothing to free. Returns false and leaves `entry`
+/// unchanged if there is no such record.
 bool FindDiskDecommEntryWithoutUuid(QuilmDecomStateEntry& entry, bool flag);
 /// Deletes the decommissioning record of the disk with this storage uuid. Does nothing if there is none.
 void DeleteDiskDecomEntry(const std::string& disk);
 
 /// Stores the calling thread's operation id in the record. Stores 0 if the id isn't a hexadecimal number.
 void RecordOpIdOnDecommission(QuilmDecomStateEntry& record);
-/// Parses the report that explains why a host's data could not be evacuated. The results say how many new hosts the
-/// cluster needs, with how many GB, or how many GB its existing hosts need. For other reasons, `detail` contains an
-/// explanation. Returns false if the text isn't such a report.
+/// Parses the report that explains why a host's data could not be evacuated. If the cluster lacks space, the results
+/// say how many new hosts it needs, how many GB these must have, and how many GB its existing hosts need. If the report
+/// gives another reason, `detail` explains it. Returns false if the text isn't such a report.
 bool ParseAuditReport(const std::string& report, uint32_t& newHosts, uint32_t& newHostsGb, uint32_t& existingHostsGb,
                       std::string& detail);
 
 /// Writes the full entry (the header and its payload) to the directory of each of these clusters. This host must be a
 /// node of all of them.
 void UpdateDecomEntryForClusters(const QUILMEntryHeader& entry, const std::vector<std::string>& clusters);
-/// Marks a requested decommissioning as done. On a witness this is possible immediately, because a witness holds no
-/// data. Changes both `record` and `entry`, a full directory entry that has the record as its payload. Returns KELM_OK
-/// if the caller should write them to the directory.
+/// Marks a requested decommissioning of a witness as done, because a witness holds no data to evacuate. Changes both
+/// `record` and `entry`, a full directory entry whose payload is the same record. Returns KELM_OK if the caller should
+/// write the entry to the directory.
 KELM_ReturnStatus WitnessUpdateDecomState(QuilmDecomStateEntry& record, QUILMEntryHeader& entry);
 
 uint32_t GetMaxDiskVersionInCluster();

@@ -10,8 +10,8 @@
 
 namespace KelmCtl::Pexa {
 
-// All methods of the next two classes throw PexaCtlException on failure. An empty uuid means the host's first cluster
-// in GetClusterInfoDetailed() and in the methods for the preferred fault domain.
+// All methods of the next two classes throw PexaCtlException on failure. In GetClusterInfoDetailed() and the methods
+// for the preferred fault domain, an empty uuid means the host's first cluster.
 
 class PexaInfoCluster {
 public:

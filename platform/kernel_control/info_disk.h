@@ -32,8 +32,8 @@ class PexaInfoDisk {
 public:
     using Luns = std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>>;
 
-    /// Returns the records of the disks with these names, or of all disks if `names` is empty. Skips names that the
-    /// host doesn't have.
+    /// Returns the records of the disks with these names, or of all disks if `names` is empty. Ignores unknown names.
+    /// Includes lost disks only if `withLost` is true.
     void QueryDisks(const std::vector<std::string>& names, std::vector<HostCtl::Pexa::PexaDiskRecord>& records,
                     bool withLost) const;
     void ListDiskGroups(std::vector<HostCtl::Pexa::DiskGroupRecord>& groups, bool withLostCacheDisk) const;
@@ -49,11 +49,11 @@ public:
     void RemoveDiskGroup(const std::string& cacheDisk, const std::string& mode, const std::string& reason,
                          const HostCtl::Pexa::SequentialProgressStep& step) const;
 
-    // The restamp functions mount the present disks of an existing disk group again, and keep their data. They throw if
-    // the group's cache disk is absent.
+    // The restamp functions remount the disks of an existing disk group, and keep their data. They skip absent disks,
+    // but throw if the cache disk is absent.
     void RestampDiskGroupByUuid(const std::string& cacheDiskUuid, const HostCtl::Pexa::RestampProgressInfo& info) const;
     void RestampDiskGroupMembers(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks) const;
-    /// Mounts the disk group of this cache disk again. The flag has no effect.
+    /// Remounts the disk group of this cache disk. The flag has no effect.
     void RestampDiskGroup(const std::string& cacheDisk, const HostCtl::Pexa::RestampProgressInfo& info,
                           bool flag) const;
     /// Mounts the disk groups that are unmounted, except those that were unmounted on purpose. Returns true if nothing
@@ -71,17 +71,18 @@ public:
     // TrimDisks() and WipeDisks() run a job for each disk, and return when all jobs are done. They start the jobs with
     // the function that was set by SetDiskOpEnqueuer().
 
-    /// Tells the disks which blocks hold no data (trimming). `full` means all such blocks, otherwise only those that
-    /// belong to the storage product. Skips missing disks. `task` is the reference of the task that gets the progress.
+    /// Trims the disks, which means telling them which blocks hold no data. If `full` is false, trims only blocks that
+    /// belong to the storage product. Skips missing disks. `task` is the reference of the task that receives the
+    /// progress.
     void TrimDisks(const std::vector<TrimmedDisk>& disks, bool full, const std::string& task) const;
-    /// Erases unused disks. Nobody can claim them meanwhile. Reports the progress of each disk to the child of
-    /// `progress` with the same index.
+    /// Erases unused disks, which can't be claimed until they are erased. Reports the progress of each disk to the
+    /// child of `progress` with the same index.
     void WipeDisks(const Luns& disks, HostCtl::Pexa::ParallelProgress& progress) const;
 
     /// Marks an unused flash disk as a capacity disk.
     void TagCapacityFlash(const std::string& name) const;
-    /// Removes the mark that TagCapacityFlash() sets. Throws "Disk is not marked as capacity flash" if the disk doesn't
-    /// have it.
+    /// Removes the mark that TagCapacityFlash() sets. If the disk isn't marked, throws an exception with the message
+    /// "Disk is not marked as capacity flash".
     void UntagCapacityFlash(const std::string& name) const;
 
     /// Sets the function that runs the kernel's disk jobs in this process. Null means that the calling thread runs
@@ -90,8 +91,8 @@ public:
     void SetWipeStoragePoolDisksCallback(
         std::function<void(const Luns&, HostCtl::Pexa::TaskProgressCbData)> callback) const;
 
-    /// Calls the function that was set by SetWipeStoragePoolDisksCallback(). It erases disks before they are added to
-    /// the storage pool.
+    /// Calls the function that was set by SetWipeStoragePoolDisksCallback(). That function erases disks before they are
+    /// added to the storage pool.
     void CallWipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) const {
         _wipeStoragePoolDisks(disks, data);
     }

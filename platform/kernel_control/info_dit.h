@@ -1,4 +1,4 @@
-// Encryption of the traffic between hosts.
+// Configures the encryption of traffic between hosts (data in transit, DIT).
 #pragma once
 
 #include <cstdint>
@@ -7,10 +7,12 @@
 
 namespace KelmCtl::Pexa {
 
-/// How far a cluster has come with switching its encryption: 0 "settled", 1 "preparing", 2 "prepared".
+/// Returns the name of a transition state: "settled" for 0, "preparing" for 1, and "prepared" for 2. A cluster goes
+/// through these states while traffic encryption is being turned on or off.
 std::string TransitStateToString(uint8_t state);
 
-/// What holds for the traffic with another cluster: one that this host uses (a server cluster) or serves.
+/// The encryption settings for traffic with another cluster. If `isServerCluster` is true, this host uses that
+/// cluster's storage. Otherwise, that cluster uses this host's storage.
 struct PexaRemoteDitSubclusterInfo {
     std::string clusterUuid;
     bool enabled = false;
@@ -19,8 +21,11 @@ struct PexaRemoteDitSubclusterInfo {
     bool isServerCluster = false;
 };
 
-/// Kept by cluster, as it was set. Flags without a name have no effect. All throw PexaCtlException, also for a state
-/// that there isn't.
+/// Reads and changes the encryption settings for traffic. Each cluster has its own settings. The methods with "Remote"
+/// in their names are for traffic with other clusters. The others are for traffic within the host's own clusters.
+///
+/// All methods throw PexaCtlException on failure, for example if `state` is unknown. The `flag` parameters have no
+/// effect.
 class PexaInfoDit {
 public:
     void SetInTransitEncryptionState(const std::string& clusterUuid, bool enabled, const std::string& state,

@@ -87,13 +87,13 @@ public:
     void SetEraseDisksBeforeUseNeeded(bool isNeeded) const;
     void SetEraseDisksBeforeUseNeeded(bool isNeeded, Config& config) const { config.eraseDisksBeforeUse = isNeeded; }
 
-    /// Makes all changes in one step. Throws and changes nothing if an object on this host still needs a data key that
-    /// would be removed or replaced, or if a data key can't be decrypted with its KEK or doesn't match its verifier. A
-    /// data key whose id is set to an empty text is removed.
+    /// Applies all changes in one step. Setting the id of a data key to an empty text removes the key. Throws and
+    /// changes nothing if an object on this host still needs a data key that would be removed or replaced, or if a data
+    /// key can't be decrypted with its KEK or doesn't match its verifier.
     void UpdateEncryptionConfig(const Config& config) const;
     /// Clears the configuration, which turns encryption off. Throws if the host is in a cluster and a disk is still
-    /// encrypted, unless `isChanging` is true. In that case such disks keep their keys, and encryption is marked as
-    /// changing. `isKrenn` has no effect.
+    /// encrypted. If `isChanging` is true, such disks keep their keys instead, and encryption is marked as changing.
+    /// `isKrenn` has no effect.
     void ClearEncryptionConfig(bool isChanging, bool isKrenn) const;
 
     // The next functions configure the key servers. Key servers that were replaced can be used until
@@ -104,8 +104,8 @@ public:
 
     void UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool replace) const;
     void UpdateKmsServerCerts(const std::vector<std::string>& certs, bool replace) const;
-    /// Sets the key servers of one cluster of key servers. Returns the ids of the other such clusters that the host
-    /// still knows. An empty list changes nothing, and returns the ids of all of them.
+    /// Sets the key servers of one key-server cluster. Returns the ids of the other key-server clusters that the host
+    /// still knows. If `servers` is empty, changes nothing and returns all ids.
     std::vector<std::string> UpdateKms(const std::vector<HostCtl::Pexa::KmsInfo>& servers, bool replace) const;
     /// Removes the key servers of these clusters, except those of the configured cluster.
     void ClearOldEncryptionConfig(const std::vector<std::string>& clusters) const;
@@ -151,7 +151,7 @@ public:
 
     /// Assigns the current data key to the disks of the storage pool.
     void RestampStoragePoolDiskEncrInfo() const;
-    /// Writes the ids of this host's data keys to the cluster directory. The entry is also restored after each reboot.
+    /// Writes the ids of this host's data keys to the cluster directory. The entry survives reboots.
     void PublishQuilmEncrDekEntry() const;
 
     /// Returns the credentials for the host's cloud account that were given to the kernel.

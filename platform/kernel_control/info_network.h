@@ -1,5 +1,5 @@
-// Configures the kernel network interfaces that the storage product uses, and the hosts of other clusters that it talks
-// to (unicast agents).
+// Configures the kernel network interfaces that carry storage traffic, and the unicast agents: the hosts of other
+// clusters that this host talks to.
 #pragma once
 
 #include <cstdint>

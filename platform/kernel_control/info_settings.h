@@ -58,9 +58,10 @@ public:
     void SetMetricsConfig(const HostCtl::Pexa::PexaMetricsConfig& config) const;
     void DeleteMetricsConfig(const std::string& instanceId) const;
 
-    // The preferred sites are kept in three places. The next three functions access those that the kernel uses, and the
-    // three functions after them access the stored ones. The third place is Telvi, the kernel's tree of statistics and
-    // states, which functions in PexaUtil access.
+    // The preferred sites are kept in three places:
+    // - in the kernel, which uses them (the next three functions)
+    // - in the stored settings (the three functions after those)
+    // - in Telvi, the kernel's tree of statistics and states (functions in PexaUtil)
 
     /// Returns the id of the site that the host prefers in this cluster, or an empty string if there is none.
     std::string GetAffinitizedSite(const std::string& clusterUuid) const;

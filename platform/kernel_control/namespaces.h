@@ -13,8 +13,8 @@
 namespace KelmCtl::Pexa::PexaUtil {
 
 KELM_ReturnStatus GetMountedNamespaces(const std::string& datastore, std::vector<std::string>& namespaces);
-/// Returns in `amount` how much space could be returned to the storage pool. The higher `figure` is, the more this is
-/// worthwhile.
+/// Returns in `amount` how much space could be returned to the storage pool. The higher `figure` is, the more
+/// worthwhile it is to reclaim this space.
 KELM_ReturnStatus QueryReclaimableSpace(const std::string& datastore, const std::string& name, uint64_t& amount,
                                         uint32_t& figure);
 /// Lets the kernel return freed space to the storage pool automatically. `bandwidth` is the rate in bytes per second.

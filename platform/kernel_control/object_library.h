@@ -32,9 +32,9 @@ struct MsgList;
 char* MsgList_ToEnglishString(const MsgList* messages);
 void MsgList_Free(MsgList* messages);
 
-/// Assigns a policy to the object. `policy` has the text form that PEXA_GAVROToPexaPolicy() reads. If the policy is
-/// refused, `messages` says why, and the caller must free them; `messages` may be null. The flags and the timeout have
-/// no effect.
+/// Assigns a policy to the object. `policy` has the text form that PEXA_GAVROToPexaPolicy() reads. If the call fails,
+/// `messages` receives the reason, which the caller must free with MsgList_Free(). `messages` may be null. The flags
+/// and the timeout have no effect.
 ObjLibError ObjLib_SetPolicy(const char* uri, const char* policy, int flags, int timeout, MsgList** messages);
 
 // A DDB is a set of named text values.
@@ -63,9 +63,9 @@ struct ObjLibExtParamsEntry {
 static_assert(sizeof(ObjLibExtParamsEntry) == 32 && offsetof(ObjLibExtParamsEntry, params) == 16 &&
               offsetof(ObjLibExtParamsEntry, result) == 24);
 
-/// Changes the parameters of each object, and stores the result in its entry. Returns an error only if no object was
-/// tried; the entries then have no results. The only parameter that objects have is "pexa.HAMetaData". The timeout has
-/// no effect.
+/// Changes the parameters of each object, and stores the result in the object's entry. If the function itself returns
+/// an error, it changed no object and stored no results. The only parameter that objects have is "pexa.HAMetaData". The
+/// timeout has no effect.
 ObjLibError ObjLib_ListSetExtParams(ObjLibExtParamsEntry* entries, uint32_t count, int timeout);
 
 /// Formats a text like printf. Returns null if there isn't enough memory. The caller must free the text. Stores the

@@ -36,7 +36,7 @@ public:
     const PexaInfoDataEfficiency& GetInfoDataEfficiency() const { return _dataEfficiency; }
     const PexaInfoSettingStore& GetInfoSettingStore() const { return _settingStore; }
 
-    /// Makes the kernel read its state again.
+    /// Makes the kernel reload its state.
     void Refresh() const;
 
     /// Formats the capacity disks and adds them to the mounted disk group of this cache disk. Creates the group if it
@@ -93,15 +93,15 @@ public:
     /// Reads the I/O counters of this host as a client of its cluster.
     void GetClientRoleStats(HostCtl::Pexa::PexaIoCounters& counters) const;
 
-    // Cluster membership. If one of the next functions starts or stops the management daemon's services, the kernel
-    // calls serviceControlCallback on another thread. The function doesn't wait for this call.
+    // The next functions manage the cluster membership. If one of them starts or stops the management daemon's
+    // services, the kernel calls serviceControlCallback on another thread. The function doesn't wait for this call.
 
     /// Adds this host to the cluster as its last node. Creates the cluster if it doesn't exist. Starts the services if
     /// the host was in no cluster. The personality is used only if the host doesn't have one yet: 1 for disk groups, 2
     /// for a storage pool (Krenn). The flags have no effect.
     void JoinCluster(const PEXAUUID& cluster, bool flag, uint32_t nodeType, const std::string& preferredFaultDomain,
                      uint32_t personality, bool flag2, bool flag3, bool flag4) const;
-    /// Removes this host from the cluster. Stops the services if the host is then in no cluster.
+    /// Removes this host from the cluster. If it was the host's only cluster, stops the services.
     void LeaveCluster(const PEXAUUID& cluster, bool flag) const;
     /// Removes this host from its first cluster.
     void LeaveCluster(bool flag) const;
@@ -113,7 +113,8 @@ public:
     /// Returns the host's role: 0 for a data node, 1 for a witness, 2 for a metadata node.
     uint32_t GetNodeType() const;
 
-    /// Returns the hosts of another cluster that this host talks to. An empty `cluster` means all clusters.
+    /// Returns the hosts of other clusters that this host communicates with (unicast agents). If `cluster` isn't empty,
+    /// returns only the hosts of that cluster.
     void ListUnicastAgents(std::vector<HostCtl::Pexa::UnicastAgentRecord>& agents, bool flag,
                            const std::string& cluster) const;
     void RemoveUnicastAgent(const std::string& node, const HostCtl::Pexa::PexaIpAddress& address, uint32_t port,
@@ -149,7 +150,7 @@ public:
 
 namespace HostCtl::PexaPluginFactory {
 
-/// Returns a new information object, for callers that don't have one.
+/// Returns a new PexaInfo, for callers that don't have one.
 Welmo::Ref<KelmCtl::Pexa::PexaInfo> GetPexaPlugin();
 
 }  // namespace HostCtl::PexaPluginFactory

@@ -9,8 +9,8 @@
 
 namespace KelmCtl::Pexa {
 
-/// Functions of the storage kernel that don't need a PexaInfo object. Other headers add more functions to this
-/// namespace. All of them throw PexaCtlException on failure, except those that only use their arguments.
+/// Functions of the storage kernel that don't need a PexaInfo object. The functions in this file throw PexaCtlException
+/// on failure, except those that only use their arguments. Other headers add more functions to this namespace.
 namespace PexaUtil {
 
 /// Sets the function that receives the library's log messages up to this level. Returns false if the library refuses
@@ -18,8 +18,8 @@ namespace PexaUtil {
 bool InitLibLogger(void (*log)(int level, const char* text), int level);
 bool IsDiskTypeMultiTierVDisk(HostCtl::Pexa::DiskType type);
 
-/// Returns the disks that the storage product uses and that are present. Type 1 means only the disks of disk groups.
-/// The flag has no effect.
+/// Returns the claimed disks that are present. If `type` is 1, returns only those in disk groups. The flag has no
+/// effect.
 std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> GetPexaDisks(int type, bool flag);
 
 /// Returns the record of a disk. Throws if the disk is absent or unknown.

@@ -32,7 +32,7 @@ private:
 };
 
 /// Calculates the overall progress of several operations that run at the same time. If `callData` belongs to a kernel
-/// call that is still running, reports the overall progress as that of the call's step. Thread-safe.
+/// call that is still running, also reports the result as the progress of that call's current step. Thread-safe.
 class ParallelProgress {
 public:
     ParallelProgress(std::string name, std::size_t children, const TaskProgressCbData& callData = {})
@@ -49,8 +49,8 @@ private:
     std::vector<int> _percents GUARDED_BY(_lock);
 };
 
-/// While this object exists, other code can report the progress of a kernel call's step. To do so, it passes the result
-/// of GetData() to its ParallelProgress.
+/// While this object exists, callbacks can report the progress of a kernel call's step. To do so, they pass the result
+/// of GetData() to a ParallelProgress.
 class ReportedStep {
 public:
     explicit ReportedStep(const SequentialProgressStep& step);
@@ -64,7 +64,8 @@ private:
     int _id;
 };
 
-/// The step of a task that mounts a disk group again. `index` is the number of the step, from 0 to `count` - 1.
+/// Identifies the step of a task in which a disk group is remounted. `index` is the number of the step, from 0 to
+/// `count` - 1.
 struct RestampProgressInfo {
     std::string task;
     uint32_t count = 1;

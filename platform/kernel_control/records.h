@@ -62,8 +62,8 @@ struct PexaDiskLun {
     std::string pexaUuid;
 };
 
-/// Identifies the task that a wipe belongs to, so that the kernel can report progress to it. Callbacks must pass it on
-/// unchanged.
+/// Identifies the task that a wipe belongs to, so that the kernel can report the wipe's progress. Callbacks must pass
+/// this record on unchanged.
 struct TaskProgressCbData {
     int id = 0;
     void* context = nullptr;
@@ -102,7 +102,7 @@ enum class DecommissionState : uint32_t { NotDecommissioned = 0, Decommissioned 
 /// How the host's data was evacuated when it entered maintenance mode.
 enum class DecommissionMode : uint32_t { None = 0, NoAction = 1, EnsureAccessibility = 2, EvacuateAllData = 3 };
 
-/// The version of a host's configuration, as the central management server numbers it.
+/// The version that the central management server assigned to a host's configuration.
 struct PexaConfigGeneration {
     std::string saldUuid{};
     int64_t number = 0;

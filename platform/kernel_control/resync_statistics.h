@@ -12,7 +12,7 @@ namespace KelmCtl::Pexa::PexaUtil {
 void SetResyncEtaDiskStats(const std::string& disk, uint64_t timestamp, uint64_t writeRate, uint64_t weightedWriteRate,
                            uint64_t activeBytes, uint64_t activeObjects, uint64_t activeSeconds, uint64_t pendingBytes,
                            uint64_t pendingObjects);
-/// Sets how much data of the whole cluster is queued for resynchronization.
+/// Stores how many bytes and objects are queued for resynchronization in the whole cluster.
 void SetResyncEtaClusterStats(uint64_t timestamp, uint64_t queuedBytes, uint64_t queuedObjects);
 /// Returns the disk's last `weightedWriteRate`, or 0 if none was set.
 uint64_t GetDiskWeightedAvgResyncWritePerSec(const std::string& disk);

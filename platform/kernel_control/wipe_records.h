@@ -1,4 +1,4 @@
-// The records of the last time that each disk was erased (wiped). They are stored on the host.
+// The host's stored records of each disk's last erasure (wipe).
 #pragma once
 
 #include <cstdint>

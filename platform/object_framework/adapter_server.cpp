@@ -43,8 +43,8 @@ ManagedMethod* FindMethod(const ManagedObjectType* type, std::string_view wireNa
     return nullptr;
 }
 
-/// Checks the arguments against the method's parameters, and throws InvalidArgument for the first one that doesn't fit.
-/// Extends `arguments` to one item for each parameter. Afterwards, only optional arguments are null, and no array
+/// Checks the arguments against the method's parameters, and throws InvalidArgument for the first one that doesn't
+/// match. Extends `arguments` to one item for each parameter. Afterward, only optional arguments are null, and no array
 /// contains a null item.
 void CheckArguments(const ManagedMethod& method, ArgumentList& arguments) {
     const auto& parameters = method.GetParameters();
@@ -84,8 +84,8 @@ struct PreparedCall {
     ArgumentList arguments;
 };
 
-/// Finds the object and the method of a request, and checks the user's privileges and the arguments. The arguments are
-/// created only after the privileges were checked, so a request without permission takes little memory.
+/// Finds the object and the method of a request, and checks the user's privileges and the arguments. Creates the
+/// arguments only after checking the privileges, so that an unauthorized request takes little memory.
 PreparedCall PrepareCall(std::string request, const std::string& user) {
     CallRequest call(std::move(request));
     const Ref<Welmo::Object> found = GetApplication()->Find(call.GetObjectId());

@@ -14,7 +14,7 @@ namespace Ardel {
 /// - finds the object and its method,
 /// - checks that the user has the privileges that the method and its parameters require,
 /// - checks the arguments against the method's declaration,
-/// - calls the method. Meanwhile, GetCurrentActivation() gives access to the context of the call.
+/// - calls the method, which can get the call's context from GetCurrentActivation().
 ///
 /// If the method throws an exception, the caller gets a fault.
 ///

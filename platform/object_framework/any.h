@@ -39,14 +39,14 @@ public:
     /// Returns the type of the value, or of the items if the value is an array. Returns null if the type isn't
     /// registered.
     virtual Type* _GetType() const = 0;
-    /// Returns an independent copy with a reference count of 0. Boolean values and references to managed objects never
-    /// change, so they return themselves.
+    /// Returns an independent copy with a reference count of 0. Boolean values and references to managed objects aren't
+    /// copied: they return themselves.
     virtual Any* _Clone() const = 0;
     /// Compares the contents of two values. `other` must have the same class as this value. If `ignoreUnsetInOther` is
     /// true, properties that are unset in `other` aren't compared.
     virtual bool _IsEqual(const Any* other, bool ignoreUnsetInOther) const = 0;
-    /// Adds the paths of all properties that differ to `diffSet`. `path` is the path of this value, which becomes the
-    /// beginning of the added paths. `other` must have the same class as this value.
+    /// Adds to `diffSet` the paths of all properties that differ. Each path begins with `path`, the path of this value.
+    /// `other` must have the same class as this value.
     virtual void _DiffProperties(const Any* other, const std::string& path, PropertyDiffSet& diffSet) const;
     virtual Shape _GetShape() const = 0;
     /// Returns the TypeInfo of the value's type, or of the items' type if the value is an array. Unlike _GetType(),
@@ -124,8 +124,7 @@ private:
     const bool _value;
 };
 
-/// Casts the value to the class T. Returns null if the value is null. Throws TypeMismatchException if it has another
-/// class.
+/// Casts the value to T. Returns null if the value is null. Throws TypeMismatchException if the value isn't a T.
 template <class T>
 T* NarrowAnyTo(Any* value) {
     if (value == nullptr) return nullptr;
@@ -135,9 +134,9 @@ T* NarrowAnyTo(Any* value) {
 
 /// Compares two values of a property. Either may be null, and null equals an empty array. `flags` is ignored.
 bool AreEqualAnysInt(const Any* mine, const Any* theirs, int flags, bool ignoreUnsetInOther);
-/// Adds the paths of all properties in which two values differ to `diffSet`. Each path begins with `path` and `name`,
-/// and `name` begins with a dot. If the values aren't data objects of the same class, they are compared as a whole, and
-/// only `path` followed by `name` is added.
+/// Adds to `diffSet` the paths of all properties in which two values differ. The path of the values themselves is
+/// `path` followed by `name`, which begins with a dot. If the values aren't data objects of the same class, they are
+/// compared as a whole, and only their own path is added.
 void DiffAnyPropertiesInt(const Any* mine, const Any* theirs, const std::string& path, const char* name, int flags,
                           PropertyDiffSet& diffSet);
 

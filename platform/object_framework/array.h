@@ -58,7 +58,7 @@ public:
 
 protected:
     DataArrayBase() = default;
-    /// Copies all items. Only references to managed objects are shared between both arrays.
+    /// Copies all items except references to managed objects, which both arrays share.
     DataArrayBase(const DataArrayBase& other);
 
     std::vector<Welmo::Ref<Any>> _items;

@@ -1,4 +1,4 @@
-// Creates and raises faults that the framework itself defines.
+// Functions that create and raise faults.
 #pragma once
 
 #include <string>

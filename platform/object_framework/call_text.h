@@ -11,7 +11,7 @@
 
 namespace Ardel {
 
-/// The key in a call's context under which the name of the calling user is stored.
+/// The key of the calling user's name in a call's context.
 inline constexpr const char* kRealUser = "realUser";
 
 /// Returns the text of a call. `context` may be null.

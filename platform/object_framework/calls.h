@@ -1,6 +1,5 @@
-// Templates with which generated client stubs and dispatchers call methods. They convert arguments and results from C++
-// values into Any objects, and back. A file that uses these templates must include the classes of the arguments and
-// results.
+// Templates that generated client stubs and dispatchers use to call methods. They convert arguments and results between
+// C++ values and Any objects. A file that uses these templates must include the classes of the arguments and results.
 #pragma once
 
 #include <concepts>
@@ -102,7 +101,7 @@ void CallInto(Welmo::Ref<Result>& result, StubImpl* stub, ManagedMethod* method,
     result = narrowed;
 }
 
-/// Starts a call on another thread, which calls `completion` at the end. `item` receives the scheduled call.
+/// Calls a method on another thread. `completion` and `item` have the same meaning as in StubImpl::_StartInvoke().
 template <class... Arguments>
 void StartCall(StubImpl* stub, ManagedMethod* method, const Completion& completion,
                Welmo::Ref<Welmo::System::ScheduledItem>& item, const Arguments&... arguments) {

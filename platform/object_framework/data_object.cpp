@@ -232,7 +232,7 @@ void ResetMember(DynamicData* object, const DataClass& dataClass, int index) {
         if constexpr (IsSlot<T>) {
             T().Swap(value);  // clears the property before the old value is destroyed
         } else if constexpr (IsOptional<T>) {
-            value.Unset();  // getProperty can still read the old value
+            value.Unset();  // keeps the old value, which getProperty can still read
         }
     });
 }

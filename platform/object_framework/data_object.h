@@ -16,7 +16,7 @@ namespace Ardel {
 class DataObjectType;
 
 /// How a property is stored in its object. All kinds from `Any` on are references to another value. An optional boolean
-/// takes a single byte. All other optional values are followed by a flag that says whether they are set.
+/// takes a single byte. The other `Optional...` kinds store the value, then a flag that says whether it is set.
 enum class MemberKind : std::uint8_t {
     String,
     OptionalString,
@@ -52,7 +52,7 @@ struct MemberInfo {
     Ardel::Any* (*createArray)();
 };
 
-/// Returns the size of a value that can be copied and compared as a block of memory, or 0 if this isn't possible.
+/// Returns the size of a value of this kind, or 0 if such values can't be copied and compared as blocks of memory.
 constexpr std::size_t GetPlainSize(MemberKind kind) {
     using Welmo::Optional;
     using Welmo::System::DateTime;
@@ -94,7 +94,8 @@ consteval std::array<MemberInfo, count> MakeMembers(std::array<MemberInfo, count
     return members;
 }
 
-/// Describes a class of data objects or faults. Each class has one as its static member `sClass`.
+/// Describes a class of data objects or faults. Each of these classes has its description in the static member
+/// `sClass`.
 struct DataClass {
     const DataTypeInfo* record;
     const DataClass* parent;  // null for DynamicData
@@ -153,7 +154,8 @@ void SwapMember(DynamicData* object, const DataClass& dataClass, int index, void
 bool IsMemberSet(const DynamicData* object, const DataClass& dataClass, int index);
 void ResetMember(DynamicData* object, const DataClass& dataClass, int index);
 
-/// The functions of the class T that its DataTypeInfo contains.
+/// Functions that create objects of the class T and access their properties. The DataTypeInfo of T contains pointers to
+/// them.
 template <class T>
 struct Accessors {
     static void Get(DynamicData* object, int index, void* variable) { GetMember(object, T::sClass, index, variable); }

@@ -1,5 +1,5 @@
-// Measures the framework's most frequent operations, and compares them with plain C++ code that does only what is
-// necessary for a single case.
+// Measures the framework's most frequent operations, and compares them with minimal C++ code that doesn't use the
+// framework.
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -107,7 +107,7 @@ Ref<Sample::StorageHost> MakeHost(const PlainHost& plain) {
     return host;
 }
 
-// Writes these structures as XML. This is what hand-written code without the framework would look like.
+// The next functions write these structures as XML, as hand-written code would do it without the framework.
 void Write(std::string& out, const char* name, const std::string& value) {
     out.append("<").append(name).append(">");
     std::size_t written = 0;

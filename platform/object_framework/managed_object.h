@@ -59,8 +59,8 @@ public:
     virtual void _Invoke(ManagedMethod* method, const ArgumentList& arguments, Welmo::Ref<Any>& result);
     virtual void _Invoke_Task(ManagedMethod* method, const ArgumentList& arguments, Welmo::Ref<Any>& result);
     void _Invoke_Task(ManagedMethod* method, const ArgumentList& arguments);
-    /// Calls a method on a thread of the application's pool. The thread then calls `completion`. `item` receives the
-    /// scheduled call.
+    /// Calls a method on a thread of the application's pool. The same thread then calls `completion`, unless the call
+    /// was canceled or the pool was shut down before the method could start. `item` receives the scheduled call.
     virtual void _StartInvoke(ManagedMethod* method, const ArgumentList& arguments, const Completion& completion,
                               Welmo::Ref<Welmo::System::ScheduledItem>& item);
     virtual void _StartInvoke_Task(ManagedMethod* method, const ArgumentList& arguments, const Completion& completion,

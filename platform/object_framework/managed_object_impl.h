@@ -28,7 +28,7 @@ private:
 [[noreturn]] void ThrowNotImplemented();
 
 /// The base class for implementations of an interface. An implementation derives from the interface and from this
-/// class. The lock is for the implementation and its callers. The framework doesn't use it.
+/// class. The inherited lock is for the implementation and its callers. The framework doesn't use it.
 class ManagedObjectImpl : public PropertyProviderMixin, public Welmo::System::RWLockableObjectImpl {
 protected:
     explicit ManagedObjectImpl(std::string id) : PropertyProviderMixin(std::move(id)) {}

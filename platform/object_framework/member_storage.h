@@ -10,8 +10,8 @@
 namespace Ardel {
 
 /// A member that refers to another value. The data object declares it as a Ref to a specific class. Code that doesn't
-/// know this class can use the member as a Ref<Any>: the classes use single inheritance, so a pointer to an object is
-/// also a pointer to its base class Any.
+/// know this class can use the member as a Ref<Any>: Any is the first base class of all values, so a pointer to a value
+/// is also a pointer to its Any.
 struct Slot : Welmo::Ref<Any> {
     using Ref::operator=;
     /// Reads the pointer atomically, because another reading thread may be creating an array in this member.
@@ -38,7 +38,7 @@ template <class T>
 inline constexpr bool IsOptional<const Welmo::Optional<T>> = true;
 
 /// Calls `function` with a reference to the member in this object. The reference has the C++ type in which the member
-/// is stored. This is `int` for an enumeration.
+/// is stored, which is `int` for an enumeration.
 template <class Object, class Function>
 decltype(auto) WithStorage(Object* object, const MemberInfo& member, Function function) {
     using Welmo::Optional;

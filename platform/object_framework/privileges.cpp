@@ -38,7 +38,7 @@ bool FindPrivileges(const std::string& user, std::string& held) {
     if (user == GetProcessUser()) return true;
     const auto users = Welmo::Service::GetApp()->GetConfig()->GetRoot()->GetSection("security/users");
     if (users == nullptr) return user == "root" || user == "pexamgmtd";
-    // An empty name would find the section itself, and a name with a slash an entry of another section.
+    // An empty name would match the section itself, and a name with a slash could match an entry of another section.
     if (user.empty() || user.find('/') != std::string::npos || !users->Has(user)) return false;
     held = users->GetString(user, "");
     return true;

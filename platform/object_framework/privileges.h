@@ -10,7 +10,7 @@ namespace Ardel {
 /// "*" in `held` means all privileges. Every user has "System.View" and "System.Read".
 bool AreGranted(std::string_view held, std::string_view needed);
 
-/// Throws AccessDenied if the user doesn't have the privileges `needed`. Null means that every known user is allowed.
+/// Throws AccessDenied unless the user has the privileges `needed`. If `needed` is null, every known user is allowed.
 /// The configuration contains the privileges of each user. The user who runs this process has all privileges.
 void CheckPrivilege(const std::string& user, const char* needed);
 

@@ -15,7 +15,8 @@ namespace Ardel {
 extern const PropertyInfo kNoItems[1];
 extern const TypeInfo* const kNoFaults[1];
 
-/// Returns the names of all values in an array of an enumeration type. `get` returns the value at a position.
+/// Returns the names of the enumeration values in `values`, an array with `count` items. `get` returns the item at a
+/// position.
 Welmo::Ref<Any> ConvertToTexts(const Any* values, std::size_t count,
                                int (*get)(const Any* values, std::size_t position), const EnumType* type);
 /// Creates an array of enumeration values from their names. `create` creates the array, and `append` adds a value to
@@ -54,8 +55,8 @@ ManagedObject* CreateStub(MoRef* ref, StubAdapter* adapter, RequestContext* cont
     return new Stub(ref, adapter, context);
 }
 
-/// Returns the position of the item with this name, or -1 if there is none. Only the first `length` characters of
-/// `name` are compared.
+/// Returns the position of the item with this name, or -1 if there is none. `length` is the length of `name`, which
+/// needn't end with a zero byte.
 int FindItem(const PropertyInfo* items, const char* name, int length);
 
 /// An entry in a library's registration table. One of the pointers is set, and the others are null.

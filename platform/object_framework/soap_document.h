@@ -16,8 +16,8 @@ void AppendSoapElement(std::string& out, const SoapTag& tag, const Any* value);
 /// Appends a string as an XML element without a type.
 void AppendSoapText(std::string& out, const SoapTag& tag, const std::string& text);
 
-/// Limits how much memory a text may take when it is read. A few bytes of text can be enough for an XML element, or for
-/// an object of 1 KB.
+/// Limits how much memory a text may take when it is read. This is necessary because a few bytes of text can create an
+/// XML element, or an object that takes 1 KB.
 struct SoapLimits {
     std::size_t markupCharacters = SIZE_MAX;  // the number of "<" and "=": each element and attribute has one
     std::size_t objects = SIZE_MAX;

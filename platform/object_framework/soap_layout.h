@@ -1,5 +1,5 @@
-// The information that is needed to write a class of data objects as SOAP text, and to read it back. It is computed
-// once for each class.
+// Describes how objects of a class are written as SOAP text and read back. The description is computed once for each
+// class.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@
 
 namespace Ardel {
 
-/// The maximum depth to which objects and arrays may be nested in a SOAP text. Writing or reading a deeper text throws
-/// a RuntimeFault.
+/// The maximum nesting depth of objects and arrays in a SOAP text. Writing or reading a deeper text throws a
+/// RuntimeFault.
 inline constexpr int kMaxSoapDepth = 100;
 
 /// The start tag and the end tag of an XML element without attributes.

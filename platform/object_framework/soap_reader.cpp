@@ -27,8 +27,8 @@ using Welmo::Ref;
     ThrowRuntimeFault("Element \"" + std::string(element.name()) + "\" " + problem);
 }
 
-/// Returns true if the node isn't null. The node's own test does the same, but is a function of the XML library.
-/// Calling it for every node would make reading noticeably slower.
+/// Returns true if the node isn't null. This replaces the XML library's own test, which isn't inline: calling it for
+/// every node would make reading noticeably slower.
 template <class Node>
 bool Exists(Node node) {
     return std::bit_cast<const void*>(node) != nullptr;
@@ -55,7 +55,7 @@ struct Attributes {
 };
 
 /// Returns the text of the element. If the text consists of several parts, such as CDATA sections, joins them in
-/// `buffer`.
+/// `buffer`. The result is valid as long as the document and `buffer` exist.
 std::string_view GetText(xml_node element, std::string& buffer) {
     const xml_node inner = element.first_child();
     if (!Exists(inner)) return element.value();

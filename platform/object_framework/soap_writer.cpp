@@ -17,8 +17,8 @@ namespace Ardel {
 
 namespace {
 
-/// The tag for the items of an array that is written as an element of its own. The items of an array property don't
-/// need it: each of them becomes an element with the property's name.
+/// The tag for the items of an array that has its own XML element. An array property doesn't have one: each of its
+/// items becomes an element with the property's name.
 const SoapTag kItem("item");
 
 class SoapWriter {
@@ -71,7 +71,7 @@ private:
         _out.append(attributes).append(">");
     }
 
-    // The following functions write the start tag and the content of an element. The caller adds the end tag.
+    // The next four functions write the start tag and the content of an element. The caller adds the end tag.
     void WriteText(const SoapTag& tag, const char* type, std::string_view text) {
         const std::size_t start = _out.size();
         Open(tag, type);

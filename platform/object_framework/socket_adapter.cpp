@@ -22,8 +22,8 @@ Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const A
     try {
         channel.Write(message);
     } catch (const Welmo::ConnectionException&) {
-        // The server had just closed the idle connection. It can't have read the request, so it is safe to send it
-        // again.
+        // The server has just closed the idle connection, so it can't have read the request. Sending the request again
+        // is safe.
         channel = SocketChannel::Connect(_socket);
         channel.Write(message);
     }

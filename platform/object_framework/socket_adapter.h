@@ -23,7 +23,7 @@ public:
     void Connect();
 
     /// Throws ConnectionException if no server is listening, or if the connection fails during the call. In the second
-    /// case, the server may have carried out the call or not. The next call connects again.
+    /// case, the server may or may not have executed the call. The next call connects again.
     Welmo::Ref<Any> Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                            RequestContext* context) override;
 

@@ -13,8 +13,8 @@ inline constexpr std::size_t kMaxMessageSize = std::size_t{64} << 20;
 /// One side of a connection over a Unix socket. The client sends a request, and waits for the response before it sends
 /// the next one. The destructor closes the connection.
 ///
-/// All functions throw ConnectionException if the connection fails. While they wait, the program's signal handler may
-/// throw another exception.
+/// All functions throw ConnectionException if the connection fails. If a signal interrupts a wait, they call
+/// CheckForInterrupt(), which may throw another exception.
 class SocketChannel {
 public:
     explicit SocketChannel(int descriptor) : _descriptor(descriptor) {}
@@ -32,8 +32,8 @@ public:
     /// Returns true if this process is both the client and the server of the connection. Always returns false on the
     /// server's side.
     bool IsToThisProcess() const { return _isToThisProcess; }
-    /// Ends the receiving of messages. Once everything that has arrived is read, Read() returns false, even if another
-    /// thread is already waiting in it. Messages can still be sent.
+    /// Stops receiving messages. Read() still returns the messages that have already arrived, and then returns false,
+    /// even if another thread is waiting in it. Messages can still be sent.
     void EndReading();
     /// Ends the connection in both directions, even if another thread is using it.
     void End();

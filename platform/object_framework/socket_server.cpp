@@ -28,8 +28,8 @@ namespace {
 
 constexpr std::int64_t kNotIdle = std::numeric_limits<std::int64_t>::max();
 
-/// Returns the maximum number of connections. They take at most half of the files that the process may open. The rest
-/// is for disks, databases and logs.
+/// Returns the maximum number of connections. They may use at most half of the process's file descriptors. The rest is
+/// for disks, databases and logs.
 std::ptrdiff_t GetMaxConnections() {
     constexpr rlim_t kMax = 256;
     rlimit limit{};
@@ -48,8 +48,8 @@ struct SocketServer::State : public Welmo::ObjectImpl {
         SocketChannel channel;
         std::unique_ptr<Thread> thread;
         bool isEnding = false;
-        /// The time since which the server has been waiting for the client, which has to send a request or receive a
-        /// response. It is kNotIdle while the server handles a request.
+        /// The time (Clock::MonotonicMicros) at which the server began to wait for the client to send a request or read
+        /// a response. It is kNotIdle while the server handles a request.
         std::atomic<std::int64_t> idleSince{Welmo::Clock::MonotonicMicros()};
         std::atomic<bool> isSendingResponse{false};
     };
@@ -72,8 +72,8 @@ struct SocketServer::State : public Welmo::ObjectImpl {
 
     void Accept();
     void Connect(int descriptor);
-    /// Closes the connection that has been idle longest if there are too many connections. Returns false if there
-    /// are too many, but all of them are handling requests.
+    /// If there are too many connections, closes the one that has been idle longest. Returns false if none can be
+    /// closed, because all of them are handling requests.
     bool EvictIfFullLocked() REQUIRES(lock);
     void Serve(Connections::iterator connection);
     void HandleRequests(Connection& connection);

@@ -10,9 +10,9 @@ namespace Ardel {
 /// Listens on a Unix socket, and handles the requests of clients.
 ///
 /// Each connection has its own thread, which handles one request at a time. At most 256 connections are open, and they
-/// take at most half of the files that the process may open. If there are more clients, the server closes the
-/// connection that has been idle longest. A connection also counts as idle while the client hasn't read its whole
-/// response, which is then cut off. If all connections are handling requests, the server refuses new clients.
+/// use at most half of the process's file descriptors. If there are more clients, the server closes the connection that
+/// has been idle longest. A connection also counts as idle while its client is reading a response; closing it cuts off
+/// that response. If all connections are handling requests, the server refuses new clients.
 class SocketServer {
 public:
     /// Handles a request and returns the response. Called on the threads of the connections.

@@ -109,7 +109,7 @@ void AppendItems(std::string& out, const Any* value) {
     }
 }
 
-/// Appends a value of an enumeration, or the values in an array of them.
+/// Appends an enumeration value, or the items of an array of enumeration values.
 void AppendEnum(std::string& out, const Any* value) {
     const auto* type = static_cast<const EnumType*>(value->_GetType());
     if (value->_GetShape() == Shape::Primitive) {

@@ -15,8 +15,7 @@ std::string DescribeType(const PropertyInfo& property);
 /// Returns the name of the value's C++ class, for example "Ardel::Array<std::string>".
 std::string DescribeClass(const Any& value);
 
-/// Returns true if the property must not be logged. This applies to properties that are marked as secret, and to
-/// wrapped data keys, which could be used to decrypt data.
+/// Returns true if the property must not be logged, because it is marked as secret or contains a wrapped data key.
 bool IsConfidential(const PropertyInfo& property);
 
 /// Returns a value as text, for example "(kor.pexa.host.DiskMapping) {ssd = .., nonSsd = [..]}". If `skipUnset` is

@@ -119,7 +119,7 @@ private:
 
 class ManagedObjectType;
 
-/// A method of an interface. Reading a property of an interface is also represented by a ManagedMethod.
+/// A method of an interface, or the getter of one of its properties.
 class ManagedMethod {
 public:
     ManagedMethod(ManagedObjectType* owner, int index, const MethodInfo* method, const PropertyInfo* property);
@@ -134,7 +134,7 @@ public:
     const PropertyInfo& GetResult() const { return _method != nullptr ? _method->result : *_property; }
     int GetIndex() const { return _index; }
     bool IsTask() const { return _method != nullptr && _method->isTask != 0; }
-    /// Returns null if this object represents the reading of a property.
+    /// Returns null if this is the getter of a property.
     const MethodInfo* GetInfo() const { return _method; }
 
 private:
@@ -153,7 +153,7 @@ public:
     /// Returns all methods, sorted by GetIndex().
     const std::vector<ManagedMethod*>& Methods() const { return _methods; }
     const std::vector<ManagedMethod*>& Properties() const { return _properties; }
-    /// Returns the method or property with this name in messages, or null if there is none.
+    /// Finds a method or property by its name in messages. Returns null if there is none.
     ManagedMethod* GetWsdlMethod(std::string_view wireName) const;
     /// Returns a new client stub with a reference count of 0.
     ManagedObject* CreateStub(MoRef* ref, StubAdapter* adapter, RequestContext* context) const {

@@ -1,6 +1,5 @@
-// The records with which a library describes its types to the framework. They are constant, and the framework uses them
-// without copying them. A list of pointers ends with a null pointer. A list of records ends with a record that contains
-// only zeros.
+// Records that describe a library's types. The framework doesn't copy them, so they must stay valid until the process
+// ends. A list of pointers ends with a null pointer, and a list of records with a record that contains only zeros.
 #pragma once
 
 #include <cstdint>
@@ -67,9 +66,9 @@ struct PropertyInfo {
     bool IsSecret() const { return (flags & FLAG_SECRET) != 0; }
 };
 
-/// Describes a class of data objects, and contains functions that access its properties. Their arguments are the
-/// object, the position of the property among those that the class itself declares, and a pointer to the caller's
-/// variable for the value.
+/// Describes a class of data objects. The functions that access a property take the object, and the property's position
+/// among those that the class itself declares. `getProperty`, `setProperty` and `swapProperty` also take a pointer to
+/// the caller's variable for the value.
 struct DataTypeInfo {
     const TypeInfo* type;
     const TypeInfo* parent;
@@ -131,7 +130,7 @@ struct ManagedTypeInfo {
     int (*findProperty)(const char* name, int length);
     void (*invokeMethod)(ManagedObject*, int index, const ArgumentList& arguments, Welmo::Ref<Any>& result);
     ManagedObject* (*createStub)(MoRef*, StubAdapter*, RequestContext*);
-    ManagedMethod** methodObjects;  // the framework stores the methods here, then the properties, then null
+    ManagedMethod** methodObjects;  // filled by the framework with the methods, then the properties; ends with null
 };
 
 enum VersionKind : std::uint32_t {

@@ -62,8 +62,7 @@ class LiteralParts {
 public:
     explicit LiteralParts(std::string_view text) : _text(text) {}
 
-    /// Returns true if the position is inside a section or comment. Each call needs a higher position than the one
-    /// before.
+    /// Returns true if the position is inside a section or comment. Must be called with increasing positions.
     bool Contains(std::size_t position) {
         while (_end <= position) {
             _begin = std::min(_text.find("<!", _end), _text.size());

@@ -1,4 +1,4 @@
-// Checks which characters an XML text may contain, and writes the others as references.
+// Checks texts for characters that XML forbids, and escapes characters that have a special meaning in XML.
 #pragma once
 
 #include <string>

@@ -1,6 +1,6 @@
-// Prevents the leak sanitizer from reporting the memory of the Python interpreter, which doesn't free everything when
-// it exits. In builds with the address sanitizer, the interpreter allocates its memory through the functions below.
-// cmake/leak_suppressions.cpp names them, so the sanitizer ignores their leaks. It still finds leaks in our own code.
+// Prevents LeakSanitizer from reporting the memory of the Python interpreter, which doesn't free everything when it
+// exits. In builds with the address sanitizer, the interpreter allocates its memory through the functions below.
+// cmake/leak_suppressions.cpp names them, so LeakSanitizer ignores their leaks, but still finds leaks in our own code.
 // Every program that runs a Python interpreter must be built with this file.
 
 #ifdef __SANITIZE_ADDRESS__

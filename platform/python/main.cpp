@@ -1,5 +1,5 @@
-// The Python interpreter as a program of this build. Scripts need it to load modules that were built with a sanitizer,
-// because the whole program must use the same sanitizer.
+// A Python interpreter that is built with the same sanitizer as the modules of this build. Other interpreters can't
+// load modules that were built with a sanitizer.
 
 #include <Python.h>
 

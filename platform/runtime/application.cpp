@@ -19,8 +19,8 @@ namespace {
 std::atomic<Application*> sApplication{nullptr};
 std::mutex sInitLock;
 
-/// Makes the allocator keep freed memory for the next operation. It would take longer than many operations to return
-/// the memory to the system and request it again.
+/// Makes the allocator keep freed memory instead of returning it to the system. Many operations take less time than
+/// requesting the memory again.
 void KeepFreedMemory() {
     constexpr int kMaxKept = 32 << 20;  // in bytes, for each of the allocator's arenas
     mallopt(M_MMAP_THRESHOLD, kMaxKept);
@@ -71,7 +71,7 @@ void Application::RequestStop() {
 
 void Application::WaitForStop() {
     System::ExternalWait wait(System::ExternalWait::Stop);
-    // Check regularly, because a signal just before poll() doesn't interrupt it.
+    // Check for signals regularly, because a signal that arrives just before poll() doesn't interrupt it.
     constexpr int kLookForSignalsMillis = 1000;
     pollfd event{_stopEvent, POLLIN, 0};
     while (true) {

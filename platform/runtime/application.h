@@ -1,4 +1,4 @@
-// Application: the daemon's process, with its configuration, log and thread pool, and the objects that other code can
+// Application: the running process, with its configuration, log and thread pool, and the objects that other code can
 // find by name.
 #pragma once
 
@@ -15,7 +15,7 @@
 
 namespace Welmo::Service {
 
-/// All functions can be called by any thread.
+/// All functions are thread-safe.
 class Application : public ObjectImpl {
 public:
     explicit Application(Config* config);
@@ -28,17 +28,16 @@ public:
     /// Makes the object available under this name. If several objects have the same name, Find() returns the newest.
     /// The application keeps a reference to each of them until it is unregistered.
     void Register(const std::string& name, Object* object);
-    /// Removes this object, or the newest one of that name if `object` is null.
+    /// Removes `object`, or the newest object with this name if `object` is null.
     void Unregister(const std::string& name, const Object* object = nullptr);
     /// Returns null if no object has this name.
     Ref<Object> Find(const std::string& name) const;
 
-    /// Makes WaitForStop() return. If it hasn't been called yet, it will return at once. This function doesn't wait,
-    /// and can be called from a signal handler. If the process hasn't ended after 30 s, the signal SIGALRM ends it,
-    /// unless a simulated clock is installed.
+    /// Makes all current and later calls of WaitForStop() return. Never blocks, and can be called from a signal
+    /// handler. If the process is still running 30 s later, SIGALRM ends it, unless a simulated clock is installed.
     void RequestStop();
-    /// Waits until RequestStop() is called. Signal handlers that scripts have set can run meanwhile. If one of them
-    /// throws, this function throws the same exception.
+    /// Waits until RequestStop() is called. Signal handlers that scripts have set can run during the wait. If one of
+    /// them raises an exception, this function throws InvalidStateException.
     void WaitForStop();
     /// Shuts the thread pool down, and flushes the log. Returns false if some work is still running after 10 s.
     bool Shutdown();
@@ -52,7 +51,8 @@ private:
     std::map<std::string, std::vector<Ref<Object>>> _objects;
 };
 
-/// Sets the name and version of the process, for syslog and the first line of the log. `number` has no effect.
+/// Sets the name and version of the process for the log. The name appears in every line, and the version in the first
+/// one. `number` has no effect.
 void SetAppInfo(const std::string& name, const std::string& version, const std::string& build, int number);
 bool IsAppInitialized();
 /// Creates the application, and starts its log. Does nothing if it already exists.

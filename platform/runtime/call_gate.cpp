@@ -46,8 +46,8 @@ struct Gate {
         return *gate;
     }
 
-    /// Returns the failure that a test has planned for this call, or status 0 if the call has to succeed. If several
-    /// planned failures match, all of them count the call, but only the first one that is due is used.
+    /// Returns the failure that a test has planned for this call, or status 0 if the call should succeed. If several
+    /// planned failures match, the call counts toward the `skip` of each, but uses up only the first one that is due.
     CallGate::Failure NextFailure(std::string_view call, std::string_view subject) REQUIRES(mutex) {
         CallGate::Failure next = int64_t{0};
         bool found = false;

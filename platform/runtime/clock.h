@@ -21,8 +21,8 @@ public:
     /// Returns the microseconds since a fixed moment in the past. The result never decreases, so use it to measure time
     /// spans.
     static int64_t MonotonicMicros();
-    /// Sleeps for the given time. Returns false if a thread pool is shutting down. The sleep ends early then, and the
-    /// caller must leave its loop.
+    /// Sleeps for the given time. Returns false, early or at once, if a thread pool is shutting down or was shut down.
+    /// In that case, the caller must leave its loop.
     static bool Sleep(int64_t micros);
 
 private:
@@ -32,21 +32,21 @@ private:
 
 namespace System {
 
-/// A point in time, with the offset of the time zone in which it is written as text.
+/// A point in time, with the time zone offset that ToString() uses.
 class DateTime {
 public:
     DateTime() = default;
     explicit DateTime(int64_t utcMicros, int offsetMinutes = 0)
         : _utcMicros(utcMicros), _offsetMinutes(offsetMinutes) {}
     /// Parses an ISO date and time, such as the results of ToString(). The fraction of a second may be missing, and its
-    /// digits after the sixth are ignored. Without a time zone, the text means UTC. Throws Exception if the text has
+    /// digits after the sixth are ignored. Without a time zone, the time is in UTC. Throws Exception if the text has
     /// another form.
     explicit DateTime(std::string_view text);
 
     int64_t GetUtcTime() const { return _utcMicros; }
     int GetOffsetMinutes() const { return _offsetMinutes; }
 
-    /// Returns a text such as "2024-05-01T08:30:00Z" or "2024-05-01T10:30:00.000250+02:00".
+    /// Returns a string such as "2024-05-01T08:30:00Z" or "2024-05-01T10:30:00.000250+02:00".
     std::string ToString() const;
 
     /// Compares the points in time. The time zones make no difference.

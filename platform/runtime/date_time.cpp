@@ -16,8 +16,8 @@ constexpr int64_t kDay = 1440 * kMinute;
 // Larger years are rejected early. A 64-bit number of microseconds can't represent them.
 constexpr int64_t kMaxYear = 300'000;
 
-/// A date of the Gregorian calendar, which is also used for the centuries before it was introduced. The functions below
-/// count years from March, so that the leap day is the last day of a year.
+/// A date in the proleptic Gregorian calendar. The functions below calculate with years that begin in March, so that
+/// the leap day is the last day of a year.
 struct Date {
     int64_t year;
     int64_t month;
@@ -43,7 +43,7 @@ Date DateOf(int64_t daysSince1970) {
     return {yearOfEra + era * 400 + (month <= 2 ? 1 : 0), month, dayOfYear - (153 * monthFromMarch + 2) / 5 + 1};
 }
 
-/// Reads a text from left to right. If a part is missing or wrong, IsGood() returns false from then on.
+/// Reads a string from left to right. If a part is missing or wrong, IsGood() returns false from then on.
 class Reader {
 public:
     explicit Reader(std::string_view text) : _text(text) {}
@@ -83,7 +83,7 @@ private:
     bool _isGood = true;
 };
 
-/// Returns false if the text is no date and time, or if 64 bits of microseconds can't represent it.
+/// Returns false if the text isn't a valid date and time, or if 64 bits of microseconds can't represent it.
 bool Parse(std::string_view text, int64_t& utcMicros, int32_t& offsetMinutes) {
     Reader reader(text);
     const bool isNegative = reader.Skip('-');

@@ -12,7 +12,7 @@ public:
     explicit Throwable(std::string message) : _message(std::move(message)) {}
 
     const char* what() const noexcept override { return _message.c_str(); }
-    /// Returns the place in the code that threw the exception, or an empty text if it is unknown.
+    /// Returns the place in the code that threw the exception, or an empty string if it is unknown.
     virtual std::string Where() const { return {}; }
     /// Returns the class, the message and the place of the exception, for the log.
     virtual std::string Dump() const;
@@ -63,7 +63,7 @@ public:
 [[noreturn]] void ThrowTypeMismatchException(const std::type_info& expected, const std::type_info& actual);
 [[noreturn]] void ThrowTypeMismatchException(const std::string& expected, const std::string& actual);
 
-/// Returns the name of the type as it is written in source code.
+/// Returns the demangled name of the type, with short names for standard types such as std::string.
 std::string GetReadableName(const std::type_info& type);
 
 /// Writes the message to standard error and to the log, and aborts the process.

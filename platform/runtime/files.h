@@ -15,8 +15,8 @@ WELMO_SIMPLE_EXCEPTION(FileIOExistsException, FileIOException);
 namespace Welmo::System {
 
 /// Puts this folder in front of all paths that begin with /etc/orvanta, /var/log, /var/run or /bvfs/volumes. Other
-/// paths are unchanged. Before the first call, the environment variable PEXA_ROOT is used. Paths in arguments, results
-/// and messages never contain this folder.
+/// paths are unchanged. Before the first call, the environment variable PEXA_ROOT is used. Except for the result of
+/// RealPath(), paths in arguments, results and messages never contain this folder.
 void SetRootPrefix(const std::string& folder);
 /// Returns the path under which a file of the host is really stored, with the folder that SetRootPrefix() has set.
 std::string RealPath(const std::string& path);
@@ -52,21 +52,22 @@ public:
 /// Reads a file. Throws the same exceptions as FileWriter.
 class FileReader : public ObjectImpl {
 public:
-    /// Returns at most `count` bytes, or an empty text at the end of the file.
+    /// Returns at most `count` bytes, or an empty string at the end of the file.
     virtual std::string Read(std::size_t count) = 0;
 };
 
 namespace SystemFactory {
 inline Ref<File> CreateFile(const std::string& path) { return Ref<File>(new File(path)); }
-/// Creates a file, or empties an existing one. If `flag` is 1, throws FileIOExistsException if the file already exists.
+/// Creates a file, or empties an existing one. If `flag` is 1 and the file already exists, throws
+/// FileIOExistsException.
 Ref<FileWriter> CreateFileWriter(const std::string& path, int flag = 0);
 Ref<FileReader> CreateFileReader(const std::string& path);
 }  // namespace SystemFactory
 
-/// Creates the folder in which this file belongs, with its parent folders. Throws FileIOException if that fails.
+/// Creates the folder that will contain this file, with its parent folders. Throws FileIOException if that fails.
 void CreateFolderOf(const std::string& path);
-/// Renames the file `newPath` to `path`, and replaces the file that has this name. Close the new file first. Throws
-/// FileIOException if the file can't be renamed.
+/// Renames the file `newPath` to `path`, replacing any existing file. Close the new file first. Throws FileIOException
+/// if the file can't be renamed.
 void ReplaceFile(const std::string& newPath, const std::string& path);
 
 /// Reads all remaining bytes.
@@ -82,8 +83,8 @@ std::string GetCanonicalPath(const std::string& path);
 }  // namespace Welmo::System
 
 namespace Welmo {
-/// Returns a writer that collects small pieces of up to `size` bytes, and passes them on to `writer` together. Call
-/// Flush() or Close() at the end, or the last pieces are lost. If Close() can't write the last pieces, it throws, and
-/// `writer` stays open until it is destroyed.
+/// Returns a writer that buffers up to `size` bytes before passing them on to `writer`. Call Flush() or Close() at the
+/// end, or the buffered bytes are lost. If Close() can't write them, it throws, and `writer` stays open until
+/// destroyed.
 Ref<System::FileWriter> CreateBufferedWriter(System::FileWriter* writer, std::size_t size = 4096);
 }  // namespace Welmo

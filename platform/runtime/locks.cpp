@@ -25,10 +25,10 @@ struct MutexSlowPath {
 
     /// Waits until the calling thread holds the mutex. Returns false if the deadline passed first.
     ///
-    /// On the real clock, an unlocked mutex is free for any thread, because a running thread can take it without a
-    /// thread switch. If a woken thread finds the mutex taken again, it goes back to the end of the queue. When its
-    /// next turn comes, the mutex is handed over to it directly. On a simulated clock, the mutex is always handed over
-    /// to the thread that has waited longest.
+    /// On the real clock, any running thread can take an unlocked mutex, even if others are waiting for it, because
+    /// this saves a thread switch. If a woken thread finds that another thread has taken the mutex, it goes back to the
+    /// end of the queue. When its next turn comes, the mutex is handed over to it directly. On a simulated clock, the
+    /// mutex is always handed over to the thread that has waited longest.
     static bool AcquireLocked(Held& held, MutexValue& mutex, int64_t deadline, const Place& place) {
         const uintptr_t self = ThisThreadId();
         for (bool hasLost = false;;) {
@@ -72,8 +72,7 @@ struct MutexSlowPath {
 
     static bool Lock(MutexValue& mutex, int64_t deadline, const Place& place) NO_THREAD_SAFETY_ANALYSIS {
         if (mutex.IsHeld()) PanicLockedTwice(place, mutex._place);
-        // Try again for a moment before sleeping, because most locks are held for less time than a thread needs to fall
-        // asleep.
+        // Spin briefly before sleeping, because most locks are held for less time than a thread needs to fall asleep.
         for (int i = 0; i < 100 && !Scheduler::IsSimulated(); ++i) {
             if (mutex._state.load(std::memory_order_relaxed) == 0 && mutex.TryLock(place)) return true;
         }
@@ -193,8 +192,7 @@ void RWLock::LockContended(uint64_t wanted, Place place) {
 void RWLock::HandOver() {
     Scheduler& scheduler = Scheduler::Get();
     const auto held = scheduler.TakeLock();
-    // Do nothing if a thread holds the lock again: that thread will hand it over. While _state is exactly kWaiters,
-    // nobody holds the lock, and no thread can take it without queueing.
+    // Hand the lock over only if nobody holds it. While _state is kWaiters, no thread can take it without queueing.
     if (_state.load(std::memory_order_acquire) != kWaiters) return;
     uint64_t state = 0;
     ThreadRecord* next = scheduler.FindWaiterLocked(this);

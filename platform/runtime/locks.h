@@ -12,8 +12,8 @@
 
 namespace Welmo::System {
 
-/// The line of code that locks or waits, for error messages. Callers omit arguments of this type, and the compiler then
-/// fills in the caller's line.
+/// The line of code that locks or waits, for error messages. Omit arguments of this type, so that the compiler fills in
+/// the caller's line.
 using Place = std::source_location;
 
 /// Returns a number that identifies the calling thread while it runs. The number is even and never 0.
@@ -72,12 +72,11 @@ class Mutex : public ObjectImpl, public MutexValue {};
 
 class ConditionVariable : public ObjectImpl {
 public:
-    /// Unlocks the mutex, waits for Signal() or Broadcast(), and locks the mutex again. Never returns for another
-    /// reason.
+    /// Unlocks the mutex, waits for Signal() or Broadcast(), and locks the mutex again. There are no spurious wakeups.
     void Wait(MutexValue& mutex, Place place = Place::current()) REQUIRES(mutex);
     /// Like Wait(), but waits for at most `micros` microseconds. Returns false if no signal came in that time.
     bool WaitFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
-    /// Like WaitFor(), but also returns false if a thread pool shuts down. The wait ends early then.
+    /// Like WaitFor(), but also returns false, early or at once, if a thread pool is shutting down or was shut down.
     bool SleepFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
 
     /// Wakes the thread that has waited longest.
@@ -217,7 +216,7 @@ private:
 
 namespace SystemFactory {
 Ref<Mutex> CreateMutex();
-/// Creates a mutex for callers that use LockFor(). It is the same kind of mutex that CreateMutex() returns.
+/// Does the same as CreateMutex(), because all mutexes support LockFor().
 Ref<Mutex> CreateTimedMutex();
 Ref<ConditionVariable> CreateConditionVariable();
 /// Creates a reader-writer lock. `kind` has no effect.

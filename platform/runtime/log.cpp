@@ -71,8 +71,7 @@ struct Sinks {
     bool writing = false;
 };
 
-/// The thread's log context has been destroyed, because the thread is ending. Messages that it still logs have no
-/// context.
+/// True if the thread is ending and its log context was already destroyed. Its later messages have no context.
 thread_local bool tContextIsGone = false;
 
 std::map<std::string, std::string>* GetContext() {

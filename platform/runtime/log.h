@@ -86,12 +86,12 @@ public:
     /// Creates a logger. It uses the level of its parent until it gets its own. A null `parent` means the default
     /// logger.
     static Ref<Logger> CreateLogger(Logger* parent, const std::string& name);
-    /// The logger to which all others belong. Never null.
+    /// The ancestor of all other loggers. Never null.
     static Logger* const sDefaultLogger;
 
     int GetLevel() const;
     void SetLevel(int level);
-    /// Returns whether the logger writes messages of this level. It does if `level` isn't above the logger's own level.
+    /// Returns whether the logger writes messages of this level.
     bool IsEnabled(int level) const { return level <= GetLevel(); }
     const std::string& GetName() const;
 
@@ -121,13 +121,13 @@ Ref<Logger> CreateLogger(const std::string& name);
 /// Sets a value in the calling thread's log context, and returns the old value. The value of "opID" appears in every
 /// line that the thread logs.
 std::string SetLogContext(const std::string& key, const std::string& value);
-/// Returns a value of the calling thread's log context, or an empty text if it isn't set.
+/// Returns a value of the calling thread's log context, or an empty string if it isn't set.
 std::string GetLogContext(const std::string& key);
 /// Sets the name of the process in log lines. The default is the name from SetAppInfo(). Call this before InitApp().
 void SetLoggerIdentifier(const std::string& text);
 /// Has no effect.
 void SetUsingLogFastPath(bool use);
-/// Adds a receiver of log messages. The caller still owns `sink`, and must remove it before it is destroyed.
+/// Adds a receiver of log messages. The caller still owns `sink`, and must call RemoveSink() before destroying it.
 void AddSink(LogSink* sink);
 void RemoveSink(LogSink* sink);
 void FlushLog();
@@ -138,7 +138,7 @@ void FlushLog();
 /// pointer to it.
 void BaseLogFunc(int level, const char* text);
 
-/// Replaces the placeholders of a text, in the same way as Logger::Log().
+/// Replaces the placeholders in `text`, in the same way as Logger::Log().
 std::string FormatText(std::string_view text, const LogDetail::Argument* arguments, std::size_t count);
 template <class... Arguments>
 std::string Format(std::string_view text, const Arguments&... arguments) {

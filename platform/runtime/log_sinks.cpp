@@ -60,8 +60,8 @@ std::string Indent(const std::string& text) {
     return indented;
 }
 
-/// A log file that is replaced by a new one when it is full. If its folder isn't writable, the full file just grows:
-/// spdlog can't rename it there, and would delete its contents.
+/// A log file that is rotated when it is full. If its folder isn't writable, the file grows without a limit: spdlog
+/// couldn't rename it, and would delete its contents.
 class LogFile : public spdlog::sinks::base_sink<std::mutex> {
 public:
     LogFile(std::string path, std::size_t maxSize, std::size_t maxFiles)

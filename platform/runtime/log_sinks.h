@@ -11,9 +11,9 @@
 
 namespace Welmo::Service {
 
-/// Starts to write the log to the destinations that a section of the configuration file lists. The log of a process
-/// without such a section contains only warnings and errors, and goes to standard error. If the log file can't be
-/// opened, the reason is written to standard error, and the process continues.
+/// Starts to write the log to the destinations that are enabled in `section`. If `section` is null or enables none,
+/// only warnings and errors are written, to standard error. If the log file can't be opened, the reason is written to
+/// standard error, and the process continues.
 ///
 /// The section's settings are "level", "outputToFiles", "outputToSyslog", "outputToConsole", "directory", "name",
 /// "maxFileSize" (in bytes) and "maxFileNum" (including the current file).

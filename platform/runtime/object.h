@@ -48,8 +48,8 @@ private:
 };
 
 /// A base class for small reference-counted values that exist in large numbers. It is faster than ObjectImpl: its
-/// functions aren't virtual, and the first and the last reference need no atomic arithmetic, because no other thread
-/// can see the object then.
+/// functions aren't virtual, and they avoid atomic arithmetic for an object's first and last reference, when no other
+/// thread can see the object.
 ///
 /// In memory, the pointer to the virtual table comes first, then the count.
 class Counted {

@@ -34,7 +34,7 @@ private:
     bool _isSet = false;
 };
 
-/// An optional truth value in a single byte: 0 means false, 1 means true, and 255 means that no value is set.
+/// An optional bool in a single byte: 0 is false, 1 is true, and -1 means that no value is set.
 template <>
 class Optional<bool> {
 public:

@@ -14,7 +14,7 @@ public:
     virtual std::string GetName() const = 0;
     virtual std::uint32_t GetMajorVersion() const = 0;
     virtual std::uint32_t GetMinorVersion() const = 0;
-    /// Throws if the plug-in can't be used. The process then continues without it.
+    /// Throws if the plug-in can't be used. In that case, the process continues without it.
     virtual void InitPlugin() = 0;
     virtual void StartPlugin() = 0;
     /// Returns false if a part of the service is still running.

@@ -1,5 +1,5 @@
-// The scheduler, in which all threads wait: for locks, condition variables, sleeps and timers. It also decides which
-// thread runs next on a simulated clock. Only files of this folder include this header.
+// The scheduler handles all waits in the runtime: for locks, condition variables, sleeps and timers. On a simulated
+// clock, it also decides which thread runs next. Only files of this folder include this header.
 #pragma once
 
 #include <atomic>
@@ -25,7 +25,7 @@ class MutexValue;
 class RWLock;
 struct ThreadRecord;
 
-/// The name of the work that a thread does. The text is put together only when it is needed.
+/// The name of the work that a thread does, for messages. ToText() builds the text only when it is needed.
 struct WorkName {
     std::string text;
     /// The type of the function that does the work. Its name shows where in the code the function is. May be null.
@@ -34,7 +34,7 @@ struct WorkName {
     std::string ToText() const;
 };
 
-/// Does the same as RunGuarded(), but doesn't need the name as text unless the function throws.
+/// Like RunGuarded(), but converts the name to text only if the function throws.
 void RunWork(const WorkName& name, const std::function<void()>& function);
 
 /// The scheduler's view of a thread pool. The scheduler tells the pool when one of its threads starts or stops waiting,
@@ -42,8 +42,8 @@ void RunWork(const WorkName& name, const std::function<void()>& function);
 /// lock held.
 class WorkerPool {
 public:
-    /// Called when a thread of the pool starts to wait. May return a new thread to replace it. The caller then passes
-    /// that thread to Start(), after it has released the lock.
+    /// Called when a thread of the pool starts to wait. May return a new thread to replace it, which the caller must
+    /// pass to Start() after releasing the lock.
     virtual ThreadRecord* OnBlockedLocked() = 0;
     virtual void OnResumedLocked() = 0;
     virtual void Start(ThreadRecord* thread) = 0;
@@ -57,18 +57,18 @@ protected:
 struct ThreadRecord {
     std::string name;
     uintptr_t id = 0;
-    /// The work that the thread does. If work runs inside other work, this is the innermost.
+    /// The work that the thread does. If work runs inside other work, this is the innermost one.
     std::atomic<const WorkName*> work = nullptr;
     WorkerPool* pool = nullptr;
-    /// The pool has been told that this thread is waiting.
+    /// True if the pool counts this thread as waiting.
     bool isCountedAsBlocked = false;
-    /// The thread is in a ForeignCode scope. The pool then counts it as waiting, even while it runs.
+    /// True while the thread is in a ForeignCode scope. The pool counts such a thread as waiting, even if it runs.
     bool isInForeignCode = false;
     std::condition_variable wake;
-    /// The thread may run. False while it waits, and on a simulated clock until it gets its turn.
+    /// True if the thread may run. False while it waits, and on a simulated clock until its turn comes.
     bool mayRun = true;
-    /// The thread runs without waiting for its turn, because it is ending. Its first record was already deleted, and
-    /// then it used the runtime again.
+    /// True if the thread runs without waiting for its turn. This is the case if it uses the runtime while it is
+    /// ending, after its first record was deleted.
     bool ignoresTurns = false;
 
     /// The object that the thread waits for, such as a lock. Null unless the thread is in Park().
@@ -87,9 +87,9 @@ struct ThreadRecord {
 
     bool isInExternalWait = false;
     ExternalWait::Kind externalWaitKind = ExternalWait::Response;
-    /// The thread has read a request, and hasn't begun to wait for the next one.
+    /// True after the thread has read a request, until it begins to wait for the next one.
     bool isHandlingRequest = false;
-    /// The thread is new and hasn't waited yet. It may have been created to read a request.
+    /// True if the thread is new and hasn't waited yet. Such a thread may have been created to read a request.
     bool mayBeRequestReader = false;
 
     /// The reader-writer locks that the thread holds for reading, and the lines that locked them.
@@ -98,7 +98,7 @@ struct ThreadRecord {
 
 class Scheduler {
 public:
-    /// The scheduler's lock, while it is held. Functions with such an argument may release it and lock it again.
+    /// The scheduler's lock, while it is held. Functions that take it as an argument may release it temporarily.
     using Held = std::unique_lock<std::mutex>;
     static constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
     /// The value of ThreadRecord::order for a thread that wakes up after all other threads with the same deadline.
@@ -114,7 +114,7 @@ public:
         uint64_t order = 0;
         const MutexValue* mutex = nullptr;
         uint64_t wanted = 0;
-        /// The wait also times out when a thread pool shuts down, or at once if one is shutting down already.
+        /// If true, the wait also times out when a thread pool shuts down, or at once if that has already happened.
         bool endsWithSleeps = false;
     };
 
@@ -122,7 +122,7 @@ public:
     static Scheduler& Get();
     /// Returns the calling thread's record, and creates it if necessary. The caller must not hold the scheduler's lock.
     static ThreadRecord& Self();
-    /// Returns the monotonic time in `micros` microseconds from now, or kNever if that is beyond the range of the type.
+    /// Returns the monotonic time `micros` microseconds from now, or kNever if the type can't represent it.
     static int64_t DeadlineAfter(int64_t micros);
     static bool IsSimulated() { return sSimulated.load(std::memory_order_acquire); }
 
@@ -130,9 +130,9 @@ public:
         Self();
         return Held(_mutex);
     }
-    /// Calls `function` with the scheduler's lock held. Calls the hooks of SetWaitHooks() before and after it, without
-    /// the lock. Code that calls Park() must do so inside this function. Only the thread pool's own loops need no
-    /// hooks.
+    /// Calls `function` with the scheduler's lock held. Calls the hooks of SetWaitHooks() before and after that,
+    /// without the lock. Call Park() only inside `function`, so that the hooks run. The thread pool's own loops are an
+    /// exception, because their threads hold nothing that a hook would release.
     template <class Function>
     auto Block(const Function& function) {
         CallHook(_beforeWait);
@@ -149,8 +149,8 @@ public:
     /// Blocks the calling thread until another thread ends the wait. Returns false if the deadline passed first. The
     /// scheduler's lock is released during the wait.
     bool Park(Held& held, const Wait& wait);
-    /// Returns the thread that has waited longest for `object`, or with `newest`, the one that began to wait last.
-    /// Returns null if no thread waits for it.
+    /// Returns the thread that has waited longest for `object`, or the one that began to wait last if `newest` is true.
+    /// Returns null if no thread is waiting for `object`.
     ThreadRecord* FindWaiterLocked(const void* object, bool newest = false) const;
     void EndWaitLocked(ThreadRecord& thread, bool timedOut = false);
     void EndWaitsLocked(const void* object);
@@ -162,11 +162,12 @@ public:
     void EndSleepsLocked();
     void AllowSleepsLocked() { --_sleepsEnded; }
 
-    /// Returns false if the thread is already in an external wait. EndExternalWait() must not be called then.
+    /// Returns false if the scheduler already knows that the thread is in an external wait. In that case, don't call
+    /// EndExternalWait().
     bool BeginExternalWait(ExternalWait::Kind kind);
     void EndExternalWait();
-    /// Returns false if the thread is already in foreign code or belongs to no pool. LeaveForeignCode() must not be
-    /// called then.
+    /// Returns false if the thread is already in foreign code or belongs to no pool. In that case, don't call
+    /// LeaveForeignCode().
     bool EnterForeignCode();
     void LeaveForeignCode();
 
@@ -176,7 +177,7 @@ public:
     /// Starts a prepared thread. If the host can't create a thread, deletes the record and throws std::system_error.
     std::thread StartThread(ThreadRecord* thread, std::function<void()> function);
 
-    // These functions belong to the simulated clock.
+    // The next functions belong to the simulated clock.
     void Install(int64_t utcMicros);
     void Uninstall();
     /// Aborts the process with a report about all threads if none makes progress for `timeout` microseconds of real
@@ -195,11 +196,11 @@ private:
 
     static void Adopt(ThreadRecord* thread);
     void Forget(ThreadRecord* thread);
-    /// Marks the calling thread as waiting, so that other threads can run. On a simulated clock, the next thread
-    /// continues. If the thread belongs to a thread pool, the pool may start another thread in its place.
+    /// Marks the calling thread as waiting, so that other threads can run. On a simulated clock, the next ready thread
+    /// gets its turn. If the calling thread belongs to a thread pool, the pool may start another thread in its place.
     void GiveUpTurn(Held& held, ThreadRecord& self);
-    /// Tells the thread's pool that the thread waits. Returns null, or a replacement to start after the lock is
-    /// released.
+    /// Tells the thread's pool that the thread waits. Returns null, or a replacement that the caller must start after
+    /// releasing the lock.
     static ThreadRecord* MarkBlockedLocked(ThreadRecord& self);
     static void MarkUnblockedLocked(ThreadRecord& thread);
     static void StartReplacement(Held& held, const ThreadRecord& self, ThreadRecord* replacement);
@@ -214,9 +215,9 @@ private:
     /// thread that reads it becomes ready at an unpredictable moment of real time. No other thread may run until then,
     /// or the order of events would differ from run to run.
     bool IsMessageInTransitLocked() const;
-    /// Returns whether the simulated time may advance. It may not while a thread waits for another process, or still
-    /// runs code that it began on the real clock. While a thread waits for the request to stop the program, the time
-    /// advances only during SimulatedClock::Advance().
+    /// Returns whether the simulated time may advance. It must not advance while a thread waits for another process, or
+    /// still runs code that it began on the real clock. While a thread waits for the request to stop the program, the
+    /// time advances only during SimulatedClock::Advance().
     bool CanAdvanceLocked() const;
     void MoveTimeLocked(int64_t to);
     std::string DescribeLocked(const ThreadRecord& thread) const;
@@ -252,7 +253,7 @@ private:
     ThreadRecord* _running = nullptr;
     /// The thread that created the clock.
     ThreadRecord* _owner = nullptr;
-    /// Counts turns and time steps, so that Watch() notices when nothing happens any more.
+    /// Counts turns and time steps, so that Watch() notices when nothing happens.
     uint64_t _moves = 0;
 };
 

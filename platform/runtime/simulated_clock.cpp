@@ -138,9 +138,9 @@ void Scheduler::Watch(int64_t timeout, const bool& end, std::condition_variable&
                 " of real time. Usually, a thread holds a standard mutex while it waits in the runtime, or a wait "
                 "that the runtime can't see has no ExternalWait.");
         }
-        // DispatchLocked() runs no other thread while a message is on its way between two threads. The thread that has
-        // to read the message may itself wait for one of the ready threads. If nothing has happened for a while,
-        // therefore let the next ready thread run anyway.
+        // DispatchLocked() runs no other thread while a message is in transit between two threads. But the thread that
+        // has to read the message may be waiting for one of the ready threads, so let the next one run if nothing has
+        // happened for a while.
         if (moves == _moves && _running == nullptr && !_ready.empty()) GiveTurnLocked();
         moves = _moves;
         work = ProcessWorkMicros();

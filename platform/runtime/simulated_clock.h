@@ -6,8 +6,8 @@
 
 namespace Welmo::Test {
 
-/// Replaces the real clock while this object exists. Only one thread runs at a time then, and events happen in the same
-/// order in every run:
+/// Replaces the real clock while this object exists. During that time, threads run one at a time, and events happen in
+/// the same order in every run:
 /// - The thread that created the clock runs until it waits.
 /// - Then the other threads run, in the order in which they became ready.
 /// - When all threads wait, the time jumps to the next deadline.
@@ -16,8 +16,8 @@ namespace Welmo::Test {
 /// before it.
 ///
 /// The process aborts with a list of all threads, their work and what they wait for
-/// - if no thread makes progress for 10 s of real time. Usually, a thread then holds a standard mutex while it waits in
-///   the runtime, or a wait that the runtime can't see has no ExternalWait.
+/// - if no thread makes progress for 10 s of real time. The usual cause is a thread that holds a standard mutex while
+///   it waits in the runtime, or a wait outside the runtime that has no ExternalWait.
 /// - if the thread that created the clock waits for more than 24 simulated hours. Calls of Advance() may take longer.
 class SimulatedClock {
 public:
@@ -26,7 +26,7 @@ public:
     static constexpr int64_t kTimeout = 10'000'000;
 
     explicit SimulatedClock(int64_t startUtcMicros = kDefaultStart, int64_t timeoutMicros = kTimeout);
-    /// Switches back to the real clock. Threads that are still waiting wait for the rest of their time on that clock.
+    /// Switches back to the real clock. Waits in progress continue on the real clock for their remaining time.
     ~SimulatedClock();
     SimulatedClock(const SimulatedClock&) = delete;
     SimulatedClock& operator=(const SimulatedClock&) = delete;
@@ -34,7 +34,7 @@ public:
     /// Runs the other threads until all of them wait. The time doesn't advance.
     static void Settle() { Advance(0); }
     /// Advances the time by `micros` microseconds, and runs everything that is due in that time, in the order of the
-    /// deadlines. This includes deadlines that are only set meanwhile. Throws InvalidStateException if no simulated
+    /// deadlines. This includes deadlines that are set during the call. Throws InvalidStateException if no simulated
     /// clock exists.
     static void Advance(int64_t micros);
 

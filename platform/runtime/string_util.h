@@ -7,7 +7,7 @@
 
 namespace Welmo::StringUtil {
 
-/// Parses a whole decimal number with an optional sign. Throws Exception if the text is anything else.
+/// Parses a decimal integer with an optional sign. Throws Exception if the text is anything else.
 std::int64_t ParseInt(std::string_view text);
 
 bool IsXmlCharacter(std::uint32_t code);

@@ -13,7 +13,7 @@ class Thread {
 public:
     /// Starts the thread at once. If `function` throws, the exception is logged.
     Thread(const std::string& name, std::function<void()> function);
-    /// Waits until the function has ended. If the thread itself destroys this object, the thread continues on its own.
+    /// Waits until the function has ended. If the thread itself destroys this object, the thread is detached instead.
     ~Thread();
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
@@ -30,12 +30,12 @@ private:
 /// exception that is passed on is the one with which the C library ends a thread.
 void RunGuarded(const std::string& name, const std::function<void()>& function);
 
-/// Returns the number of forks between this process and the first one that loaded this library. Code that remembers the
-/// number can find out later whether it runs in a forked process. This is faster than asking for the process id.
+/// Returns the number of forks between this process and the first one that loaded this library. If the number has
+/// changed since an earlier call, the current process is a forked child. This is faster to check than the process id.
 int GetForkCount();
 
-/// A scope for a wait that the runtime can't see, such as a wait for a socket, another process or a foreign lock. A
-/// scope inside another one has no effect.
+/// A scope for a wait that the runtime can't see, such as a wait for a socket, another process or another library's
+/// lock. A scope inside another one has no effect.
 /// - On the real clock, the scope tells the thread pool that this thread is waiting, so that the pool can use another
 ///   thread.
 /// - On a simulated clock, code inside the scope runs at the same time as other threads. It must therefore do nothing
@@ -43,12 +43,12 @@ int GetForkCount();
 class ExternalWait {
 public:
     enum Kind {
-        /// A response from another process, which will come soon. A simulated clock doesn't advance until then.
+        /// A response from another process, which is expected soon. A simulated clock doesn't advance until it arrives.
         Response,
         /// A response from another thread of this process. A simulated clock pauses while the request or the response
         /// is on its way, and runs normally while the other thread handles the request.
         OwnResponse,
-        /// The next request of a client. A simulated clock ignores the thread until the request has come.
+        /// The next request of a client. A simulated clock ignores the thread until the request arrives.
         ClientRequest,
         /// The request to stop the program. During this wait, a simulated clock advances only if a test calls
         /// Advance().

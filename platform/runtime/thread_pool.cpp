@@ -28,8 +28,8 @@ thread_local const std::string* tQueueName = nullptr;
 
 class Queue;
 
-/// One piece of work. The scheduler's lock guards all of it, except that after the start, `function` belongs to the
-/// thread that runs it.
+/// One piece of work. The scheduler's lock guards all members. Once the work has started, only the thread that runs it
+/// uses `function`, without the lock.
 class Item : public ScheduledItem {
 public:
     enum State { Waiting, Queued, Started, Dropped };
@@ -38,8 +38,8 @@ public:
     Item(const std::shared_ptr<PoolState>& pool, Queue* queue, std::function<void()> work);
 
     bool Cancel() override;
-    /// Marks the item as dropped, and returns its function. The caller destroys the function after it has released the
-    /// lock, because that may destroy other objects.
+    /// Marks the item as dropped, and returns its function. The caller must release the lock before it destroys the
+    /// function, because the destructor may run code that needs the lock.
     Function DropLocked() {
         state = Dropped;
         return std::exchange(function, nullptr);
@@ -84,7 +84,8 @@ struct PoolState final : WorkerPool, std::enable_shared_from_this<PoolState> {
     void Add(const Ref<Item>& item, int64_t micros);
     bool Shutdown();
 
-    /// Lets the item run as soon as its queue allows it. Returns null, or a thread to start after the lock is released.
+    /// Lets the item run as soon as its queue allows it. Returns null, or a new thread that the caller must start after
+    /// releasing the lock.
     ThreadRecord* EnqueueLocked(const Ref<Item>& item);
     ThreadRecord* WakeOrCreateWorkerLocked();
     ThreadRecord* CreateWorkerLocked();
@@ -189,8 +190,7 @@ void PoolState::Add(const Ref<Item>& item, int64_t micros) {
     Scheduler& scheduler = Scheduler::Get();
     auto held = scheduler.TakeLock();
     if (micros > 0 && threads == 0 && !stopping) {
-        // Start the first worker now, so that there is a thread when the timer is due, even if the host can't create
-        // one then.
+        // Start the first worker now, because the host may not be able to create a thread when the timer is due.
         ThreadRecord* worker = CreateWorkerLocked();
         held.unlock();
         Start(worker);

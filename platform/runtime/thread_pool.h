@@ -62,12 +62,14 @@ public:
         Schedule(std::move(function), micros, item);
     }
 
-    /// Returns the queue with the name `spec.name`. Creates it if it doesn't exist, and uses the rest of `spec` only
-    /// then.
+    /// Returns the queue named `spec.name`. If there is none, creates it with the other settings of `spec`.
     Ref<WorkQueue> GetWorkQueue(const WorkQueueSpec& spec);
 
-    /// Drops all work that hasn't started, ends all sleeps, and waits up to 10 s for running work. Returns false if
-    /// some work is still running then, and logs its name.
+    /// Drops all work that hasn't started, and waits up to 10 s for running work. If some is still running after that,
+    /// logs its name and returns false.
+    ///
+    /// Also ends all sleeps in the process. New sleeps end at once until the pool is destroyed. If some of its work is
+    /// still running at that point, sleeps stay disabled.
     bool Shutdown();
 
 private:

@@ -24,7 +24,7 @@ void Actor::Schedule(const std::string& name, const Step& step) {
         application->GetThreadPool()->ScheduleTimer<void>(
             [this, name, revision = step.revision](auto*) { TakeStep(name, revision); }, step.delayMicros, timer);
     } catch (const Welmo::InvalidStateException&) {
-        // The process is shutting down. The next owner of the state continues the work.
+        // The process is shutting down. The next process continues the work from the saved state.
     }
 }
 

@@ -12,25 +12,25 @@ namespace SimulatedHost {
 
 class World;
 
-/// The next step of some background work.
+/// The next step of a background operation.
 struct Step {
-    uint64_t revision;    // identifies the state from which the step continues
-    int64_t delayMicros;  // how long to wait after that state was reached
+    uint64_t revision;    // changes with each step; a scheduled step with an outdated revision is skipped
+    int64_t delayMicros;  // how long to wait before the step
 };
-/// Maps the name of each piece of work to its next step. The name is often the uuid of the node that does the work.
+/// Maps each operation's name to its next step. The name is often the uuid of the node that performs the operation.
 using Steps = std::map<std::string, Step>;
 
-/// Performs one kind of background work, step by step, on the application's thread pool. All progress is stored in the
-/// host's state. If this process is killed, the state's next owner therefore continues the work. Each step first calls
-/// `CallGate::Enter("Actor", entryType)`, so that tests can hold the step or make it fail. A step that throws an
-/// exception is logged and repeated.
+/// Performs one kind of background operation, step by step, on the application's thread pool. All progress is stored in
+/// the host's state, so if this process is killed, the next process continues the work. Each step first calls
+/// `CallGate::Enter("Actor", entryType)`, so that tests can hold the step or make it fail. If a step throws an
+/// exception, the exception is logged, and the step is repeated after one second.
 class Actor {
 public:
     /// Returns the next step of each operation that is active in `state`.
     using List = Steps (*)(const Host& state);
-    /// Performs the next step of the work with this name, and changes the state so that the following step has another
-    /// `revision`. If a test injected a failure, `failure` isn't KELM_OK. The function then either ends the work with
-    /// this failure, or throws an exception to repeat the step.
+    /// Performs the next step of the operation with this name, and changes the state so that the following step has a
+    /// different `revision`. `failure` is the status that a test injected, or KELM_OK. After an injected failure, the
+    /// function either ends the operation with this status, or throws an exception so that the step is repeated.
     using Take = void (*)(Host& state, const std::string& name, KELM_ReturnStatus failure);
 
     /// `world` must exist until the process exits.

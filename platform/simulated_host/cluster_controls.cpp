@@ -24,8 +24,8 @@ PEXAUUID ReadUuid(const std::string& text) {
     return uuid;
 }
 
-/// Reads the arguments that identify a directory entry. Returns the uuid of its cluster, and a header with its type,
-/// uuid and owner. The default cluster is this host's first one.
+/// Reads the arguments that identify a directory entry. Returns the uuid of the entry's cluster, and a header with the
+/// entry's type, uuid and owner. The default cluster is the host's first cluster.
 std::pair<PEXAUUID, QUILMEntryHeader> TakeHeader(Arguments& arguments) {
     QUILMEntryHeader header{};
     header.typeByte = FindType(arguments.TakeText("type"));

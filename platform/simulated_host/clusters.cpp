@@ -20,9 +20,11 @@ Cluster* FindCluster(Host& state, const std::string& uuid) {
     return const_cast<Cluster*>(FindCluster(std::as_const(state), uuid));
 }
 
-/// Returns true if this host uses the cluster's storage. The host may be a node of the cluster, but doesn't have to be.
+/// Returns true if this host uses the cluster's storage in one of the ways that ListClusters() describes. Being one of
+/// the cluster's nodes isn't enough.
 bool IsUsed(const Host& state, const Cluster& cluster) {
     const auto isServerNode = [&](const UnicastAgent& agent) {
+        // Types 3 to 6 are nodes of clusters whose storage this host uses.
         return agent.type >= 3 && agent.type <= 6 && agent.cluster == cluster.uuid;
     };
     return cluster.client || std::ranges::any_of(state.agents, isServerNode) ||
@@ -266,7 +268,6 @@ void ChangeNode(Host& state, const std::string& name, const std::function<void(N
     const bool wasAlive = node.alive;
     change(node);
     if (node.alive == wasAlive) return;
-    // The access generation increases not only when a node joins or leaves, but also when it dies or returns.
     for (Cluster& cluster : state.clusters) {
         if (std::ranges::find(cluster.nodes, node.uuid, &Node::uuid) != cluster.nodes.end()) ++cluster.accessGeneration;
     }

@@ -22,9 +22,9 @@ PEXAUUID ToUuid(const std::string& text);
 const Cluster* FindCluster(const Host& state, const std::string& uuid);
 /// Returns this host's node in the cluster, or null if the host isn't one of the cluster's nodes.
 const Node* FindSelf(const Host& state, const Cluster& cluster);
-/// Lists the clusters that this host is a node of, followed by those whose storage it only uses. The first of them is
-/// called the host's first cluster. The host uses a cluster's storage if it is a compute client of the cluster, mounts
-/// one of its datastores, or has some of its nodes in `Host::agents`.
+/// Lists the clusters that this host is a node of, followed by those whose storage it only uses. The first cluster in
+/// this list is called the host's first cluster. The host uses a cluster's storage if it is a compute client of the
+/// cluster, mounts one of its datastores, or has some of its nodes in `Host::agents`.
 std::vector<const Cluster*> ListClusters(const Host& state);
 /// Returns the first cluster of ListClusters(), or null if there is none.
 const Cluster* GetFirstCluster(const Host& state);
@@ -46,11 +46,11 @@ const Node* GetLeader(const Cluster& cluster);
 /// Returns the second living data node, or null if there is none.
 const Node* GetBackup(const Cluster& cluster);
 
-/// Returns a copy of the node that always contains the name and the fault domain. In a cluster's list of nodes, these
-/// are missing for this host.
+/// Returns a copy of the node that includes its name and fault domain. For this host's own node, `Cluster::nodes`
+/// doesn't contain them.
 Node Describe(const Host& state, const Node& node);
 /// Returns the id of a node's fault domain, which is generated from the fault domain's name. If the node has no fault
-/// domain, the id is the node's uuid. Pass a result of Describe(), because a cluster's list of nodes doesn't contain
+/// domain, the id is the node's uuid. Pass a node that Describe() returned, because `Cluster::nodes` doesn't contain
 /// this host's fault domain.
 std::string GetFaultDomainId(const Node& described);
 /// Lists the disks of another host, beginning with its cache disk.

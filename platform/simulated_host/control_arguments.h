@@ -34,8 +34,8 @@ private:
 
 using ControlResult = Welmo::Ref<Ardel::Any>;
 
-/// Registers a control that returns a value to the script. `known` contains the names of its arguments. If it is empty,
-/// the control accepts any argument. If the control throws a std::exception, the script receives a Welmo::Exception.
+/// Registers a control that returns a value to the script. `known` contains the names of the accepted arguments. An
+/// empty `known` accepts any arguments. If the control throws a std::exception, the script receives a Welmo::Exception.
 void RegisterQuery(const std::string& name, const std::set<std::string>& known,
                    const std::function<ControlResult(Arguments&)>& control);
 /// Like RegisterQuery(), but for a control that returns nothing.

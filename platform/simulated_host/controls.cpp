@@ -99,8 +99,8 @@ void Fail(Arguments& arguments) {
     Welmo::CallGate::Fail(call, disk, std::move(fail), skip, times);
 }
 
-/// Returns the implementation of a control that takes the arguments "call" and "disk", and passes them to `change`.
-/// Without the argument "disk", the change applies to all disks.
+/// Returns the implementation of a control that passes its arguments "call" and "disk" to `change`. Without the
+/// argument "disk", passes an empty subject, which matches all subjects of the call.
 std::function<void(Arguments&)> ForCall(void (*change)(std::string_view call, std::string_view subject)) {
     return [change](Arguments& arguments) {
         const std::string call = arguments.TakeText("call");

@@ -20,7 +20,7 @@ namespace SimulatedHost {
 ///     removeNode(name)
 ///         Removes a neighbor host from its cluster.
 ///     addObject(uuid, on = "", and any other field of Object)
-///         Adds a storage object. `on` lists the disks or nodes for its copies, separated by blanks. If it is empty,
+///         Adds a storage object. `on` lists the disks or nodes for its copies, separated by spaces. If it is empty,
 ///         the copies are placed on two nodes, if possible.
 ///     setObject(uuid, field, value)
 ///         Changes a field of an object. If "owner" is set to the name or uuid of a node, the object starts to move
@@ -39,7 +39,8 @@ namespace SimulatedHost {
 ///     syncs()
 ///         Returns the finished replications as JSON texts with snapshot, status and result.
 ///     setStats(object, and any I/O counters)
-///         Sets the I/O counters of an object. An empty `object` means this host's counters as a client.
+///         Replaces all I/O counters of an object. Missing ones become 0. An empty `object` means this host's counters
+///         as a client.
 ///     entries(type)
 ///         Returns the directory entries of a type as JSON texts with uuid, owner, cluster, healthy, revision, and
 ///         the fields of the payload.
@@ -49,25 +50,28 @@ namespace SimulatedHost {
 ///     deleteEntry(type, uuid, owner, cluster = "")
 ///         Deletes a directory entry.
 ///     loseEvents()
-///         Discards the directory events that the subscribers haven't received yet.
+///         Discards the directory events that the subscribers haven't received yet, and notifies the subscribers that
+///         events were lost.
 ///     set(name, value)
-///         Changes a feature switch or an option of the kernel, or a simple field of Host or Settings.
+///         Changes a feature switch, an option of the kernel, or a field of Host or Settings that is a number, a string
+///         or a boolean.
 ///     reboot()
-///         Simulates a reboot when the management daemon starts the next time.
+///         Simulates a reboot the next time the management daemon starts.
 ///     setSecret(name, value)
 ///         Sets the "sharedSecret", or one of the cloud credentials "accessKeyId", "secretAccessKey", "sessionToken"
 ///         and "region".
 ///     keyServer(cluster, reachable)
 ///         Makes a cluster of key servers reachable or unreachable.
 ///     fail(call, disk = "", what, skip = 0, times = 1)
-///         Makes a call fail `times` times, after `skip` calls that work normally. `what` is the name of an
-///         exception, the type of a fault, or a status number to return.
+///         Makes a call fail `times` times, after `skip` calls that work normally. `what` is the name of an exception,
+///         the type of a fault, or a status number to return. `disk` is the call's subject, which is a disk for most
+///         calls. An empty `call` or `disk` matches all calls or subjects.
 ///     hold(call, disk = "")
-///         Makes a call wait until it is released.
+///         Makes a call wait until release() is called with the same arguments.
 ///     release(call, disk = "")
 ///         Lets held calls continue.
 ///     calls()
-///         Returns the names of all calls so far, in order.
+///         Returns all calls so far in order, each as "call" or "call subject".
 ///     reset()
 ///         Clears the list of calls, and removes all injected failures, delays and holds.
 void RegisterControls();

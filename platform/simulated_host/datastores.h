@@ -15,7 +15,7 @@ struct Datastore {
     std::string name;
     std::string cluster;
     std::string containerId;   // the uuid as two groups of 16 hexadecimal digits
-    uint32_t personality = 0;  // storage architecture of its cluster, if known: 1 disk groups, 2 storage pool (Krenn)
+    uint32_t personality = 0;  // storage architecture of its cluster: 0 unknown, 1 disk groups, 2 storage pool (Krenn)
     bool isDefault = false;    // the default datastore of its cluster, which has the cluster's uuid
 
     bool operator==(const Datastore&) const = default;
@@ -27,7 +27,8 @@ std::vector<Datastore> ListDatastores(const Host& state);
 
 // The next functions change the state. If one throws PexaCtlException, the state may be partly changed, so discard it.
 
-/// Mounts a datastore. This makes the host a client of the cluster that serves it.
+/// Mounts a datastore. If another cluster serves the datastore, this host becomes a client of that cluster. An empty
+/// `datastore.cluster` means the host's own cluster.
 void AddDatastore(Host& state, const MountedDatastore& datastore);
 void RenameDatastore(Host& state, const std::string& uuid, const std::string& name);
 /// Unmounts a datastore. Throws if it is a default datastore.
@@ -36,7 +37,7 @@ void RemoveDatastore(Host& state, const std::string& uuid);
 void ClearDatastores(Host& state);
 
 /// Updates the symbolic links in /bvfs/volumes, so that there is exactly one for each of these datastores. A link has
-/// the datastore's name, and its target is "pexa:" followed by the container id.
+/// the datastore's name, and its target is "pexa:" followed by the container id. File system errors are only logged.
 void UpdateMountLinks(const std::vector<Datastore>& datastores);
 
 }  // namespace SimulatedHost

@@ -27,14 +27,13 @@ uint32_t GetNumber(const json::object& record, const char* field) {
     return number != nullptr ? json::value_to<uint32_t>(*number) : 0;
 }
 
-/// Evacuates the next tenth of the data, and returns the fields of the directory entry that this changes. The objects
-/// actually move in the last step, all at once.
+/// Performs the next step of the evacuation, and returns the changed fields of the directory entry. Each step reports
+/// 10 percent more progress, but all objects move in the last step.
 json::object MoveData(Host& state, const json::object& record) {
     const uint32_t jobType = GetNumber(record, "decomJobType");
     const auto mode = static_cast<EvacuationMode>(jobType);
     if (mode > EvacuationMode::EvacuateAllData) return DescribeFailure(KELM_BAD_PARAM);
-    // Plan the evacuation again in every step. If it has become impossible, it must fail instead of being reported as
-    // done.
+    // Plan the evacuation again in every step, so that it fails if it has become impossible.
     const EvacuationPlan plan = PlanEvacuation(state, ListOwnDisks(state), mode);
     uint64_t progress = 0;
     if (GetNumber(record, "decomState") == DECOM_MOVING_DATA) progress = GetNumber(record, "progress") + 10;

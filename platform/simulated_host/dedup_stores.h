@@ -8,12 +8,12 @@
 
 namespace SimulatedHost {
 
-/// The numbers of chunk objects and hash objects that a new deduplication store has.
+/// The number of chunk objects and hash objects in a new deduplication store.
 inline constexpr uint32_t kChunkObjects = 2;
 inline constexpr uint32_t kHashObjects = 1;
 
-/// Adds a deduplication store with this uuid, and places the copies of its storage objects like those of other objects.
-/// If this fails, throws PexaCtlException. The state may then be partly changed, so discard it.
+/// Adds a deduplication store with this uuid, and creates its storage objects. If this function throws
+/// PexaCtlException, the state may be partly changed, so discard it.
 void AddDedupStore(Host& state, const std::string& cluster, const std::string& uuid);
 
 }  // namespace SimulatedHost

@@ -1,4 +1,3 @@
-// Publishes the simulated host's clusters and their entries in this process's directory.
 #pragma once
 
 #include <map>
@@ -8,13 +7,13 @@
 
 namespace SimulatedHost {
 
-/// Keeps this process's directory up to date. A process must not have more than one DirectoryFeed. It isn't
-/// thread-safe.
+/// Publishes the simulated host's clusters and their entries in the simulated cluster directory. A process must not
+/// have more than one DirectoryFeed. Not thread-safe.
 class DirectoryFeed {
 public:
-    /// Updates the directory to match the state. Leaves and joins clusters, then writes new and changed entries in
-    /// their order, then deletes obsolete entries in reverse order. A new cluster becomes ready when all its entries
-    /// have been written.
+    /// Updates the directory to match the state: leaves and joins clusters, writes new and changed entries in the order
+    /// of ListEntries(), and deletes obsolete entries in reverse order. A new cluster becomes ready after all its
+    /// entries have been written.
     void Show(const Host& state);
 
 private:

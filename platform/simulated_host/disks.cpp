@@ -64,8 +64,8 @@ int32_t GetIneligibility(const Disk& disk) {
     return PexaDiskRecord::NONE;
 }
 
-/// Throws if the disk can't be claimed, because the host would not mount it at its next start. A host mounts either the
-/// disks of disk groups or those of a storage pool.
+/// Throws if the disk is for a disk group, but the host uses a storage pool, or vice versa. The host would not mount
+/// such a disk at its next start.
 void CheckKind(const Host& state, const Disk& disk) {
     const auto isOther = [&](const Disk& other) { return other.IsClaimed() && other.pool != disk.pool; };
     const bool fits = state.personality != 0 ? disk.pool == (state.personality == kKrenn)

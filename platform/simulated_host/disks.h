@@ -17,8 +17,8 @@ inline constexpr uint8_t kFormatVersion = 20;
 /// Throws PexaCtlException if the disks or disk groups are inconsistent.
 void CheckDisks(const Host& state);
 
-/// Returns true if the host knows the disk by this name now. A disk has its canonical name while it is present. A
-/// claimed disk is also called "pexa:" followed by its storage uuid, even if it is lost.
+/// Returns true if `name` identifies the disk. A disk that is present has its canonical name. A claimed disk also has
+/// the name "pexa:" followed by its storage uuid, even if it is lost.
 bool IsCalled(const Disk& disk, const std::string& name);
 /// Finds a disk by its canonical name, even if it is lost, or by "pexa:" followed by its storage uuid. Returns null if
 /// there is no such disk.
@@ -38,7 +38,7 @@ bool IsMounted(const Host& state, const std::string& name, const std::string& ca
 void FormatGroup(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks);
 void RemoveCapacityDisk(Host& state, const std::string& name);
 void RemoveGroup(Host& state, const std::string& cacheDisk);
-/// Removes a lost disk from use. If it is a cache disk, removes its whole disk group.
+/// Removes a lost disk from its disk group. If it is the cache disk, removes the whole disk group.
 void RemoveByUuid(Host& state, const std::string& uuid);
 void UnmountGroup(Host& state, const std::string& cacheDisk);
 void UpgradeGroupFormat(Host& state, const std::string& cacheDisk);
@@ -47,8 +47,8 @@ size_t RestampGroup(Host& state, const std::string& cacheDisk);
 /// Mounts the cache disk, and those of the given capacity disks that are present.
 void RestampMembers(Host& state, const std::string& cacheDisk, const std::vector<std::string>& capacityDisks);
 
-/// Returns true if MountDisks() has something to do: a disk of a disk group is present, but not mounted, and wasn't
-/// unmounted on purpose.
+/// Returns true if a disk of a disk group is present but not mounted, and wasn't unmounted on purpose. MountDisks() may
+/// be unable to mount it yet, for example because its key is unavailable.
 bool HasDisksToMount(const Host& state);
 /// Mounts the disks of all disk groups, except those that were unmounted on purpose. Skips disks whose keys are
 /// unavailable. If a cache disk can't be mounted, its whole group is skipped.
@@ -59,9 +59,9 @@ void MountDisks(Host& state);
 bool IsBeingErased(const Disk& disk);
 /// Returns the disk with this name. Throws if it can't be claimed.
 Disk& GetFreeDisk(Host& state, const std::string& name);
-/// Claims the disk for the storage: gives it a new storage uuid, and mounts it without data. The disk is encrypted if
-/// encryption is enabled. Throws if `disk.pool` doesn't match the host's architecture: disk groups or a storage pool.
-/// If the host has no personality, the disks that are already claimed determine its architecture.
+/// Claims the disk: gives it a new storage uuid, mounts it without data, and encrypts it if encryption is enabled.
+/// Throws if `disk.pool` doesn't match the host's architecture: disk groups or a storage pool. If the host has no
+/// personality, the disks that are already claimed determine its architecture.
 void Claim(Host& state, Disk& disk);
 void Free(Disk& disk);
 /// Mounts the disk if it is present, even if it was unmounted on purpose. Throws if the disk's key is unavailable.
@@ -75,8 +75,8 @@ Disk& GetPresentDisk(Host& state, const std::string& name);
 /// Throws PexaStorageException with a message that consists of the disk's name and the reason.
 [[noreturn]] void RefuseDisk(const std::string& name, const std::string& reason);
 
-/// Throws if a claimed disk doesn't match this personality, because the host would then not mount the disk. Personality
-/// 0 matches all disks.
+/// Throws if a claimed disk doesn't match this personality. A host with this personality would not mount the disk.
+/// Personality 0 matches all disks.
 void CheckArchitecture(const Host& state, uint32_t personality);
 
 void SetCapacityFlash(Host& state, const std::string& name, bool tagged);

@@ -56,8 +56,8 @@ std::map<std::string, std::string> OpenAll(const Encryption& encryption) {
     return keys;
 }
 
-/// Throws if the new settings don't include a data key that is needed on this host. The host needs the keys of all
-/// objects that it owns or has a copy of.
+/// Throws if a data key that this host needs is missing from the new settings. The host needs the keys of all objects
+/// that it owns or has a copy of.
 void CheckDataKeys(const Host& state, const Encryption& encryption) {
     if (GetOwnCluster(state) == nullptr) return;
     const auto hasCopy = [&](const Copy& copy) {
@@ -77,6 +77,7 @@ void CheckDataKeys(const Host& state, const Encryption& encryption) {
     }
 }
 
+/// Calls `action`. If it throws PexaCtlException, throws a PexaStorageException that names the disk instead.
 template <class Action>
 void ForDisk(const Disk& disk, Action action) {
     try {
@@ -175,7 +176,7 @@ void Configure(Host& state, Encryption encryption) {
             Open(encryption, key);
             continue;
         }
-        // A data key is removed by clearing its id. Its other fields must then be cleared, too.
+        // Callers can remove a data key by clearing only its id, so clear the key's other fields here.
         std::string& wrapped = encryption.*key.wrapped;
         if (!wrapped.empty() && wrapped != state.encryption.*key.wrapped) {
             throw PexaCtlException("A data key has no id");

@@ -1,6 +1,6 @@
 // Manages the keys with which the simulated host's data is encrypted. The encryption itself is only simulated: any text
-// can be a data key, and a wrapped key can be read by everybody who names the right key-encryption key (KEK). The
-// functions change only the state that they are given.
+// can be a data key, and the id of the key-encryption key (KEK) is enough to unwrap a data key. The functions change
+// only the state that they are given.
 #pragma once
 
 #include <string>
@@ -13,17 +13,18 @@ namespace SimulatedHost {
 
 /// Wraps a data key with the KEK that has this id.
 std::string WrapKey(const std::string& kekId, const std::string& dataKey);
-/// Returns the verifier of a key. The verifier is stored with the key's other settings, and shows later whether a key
-/// is the right one. `key` is a data key or the id of a KEK. Returns an empty string for an empty key.
+/// Returns the verifier of a key. The verifier is stored with the encryption settings, so that the key can be checked
+/// later. `key` is a data key or the id of a KEK. Returns an empty string if `key` is empty.
 std::string MakeVerifier(const std::string& key);
 /// Returns the id under which a KEK is kept in the key cache, or an empty string for the all-zero KEK. Data keys are
 /// cached under their own ids.
 std::string GetCacheId(const std::string& cluster, const std::string& kekId);
 
-// On failure, the next functions throw PexaCtlException. The simulated key servers have every key, as long as they are
-// configured and reachable.
+// On failure, the next functions throw PexaCtlException. The simulated key servers can return any key, but only if they
+// are configured and reachable.
 
-/// Throws if the key servers of this cluster are unknown or unreachable. `key` is only named in the exception.
+/// Throws if this cluster of key servers isn't configured or can't be reached. `key` names the needed key in the
+/// exception's message.
 void RequireKeyServers(const Host& state, const std::string& cluster, const std::string& key);
 /// Adds the key with this id to the key cache if it is missing there. Data keys come from the host's encryption
 /// settings, and all other keys from the key servers.
@@ -36,12 +37,13 @@ bool IsKeyNeeded(const Host& state, const std::string& id);
 /// KEK first.
 std::string OpenDataKey(Host& state, const std::string& id);
 
-/// Replaces the encryption settings. Throws if the new keys don't match each other, or if they don't include a data key
-/// that an object on this host still needs.
+/// Replaces the encryption settings. Throws if the new keys are inconsistent, or if a data key is missing that an
+/// object on this host still needs.
 void Configure(Host& state, Encryption encryption);
 /// Clears the encryption settings. If the host is in no cluster, its disks and objects become unencrypted. In a
-/// cluster, this throws if a disk is still encrypted, unless `changing` is true. In that case, the settings keep the
-/// key servers and their certificates, and say that encryption is changing.
+/// cluster, throws if an object on this host still needs a data key, or if a disk is still encrypted and `changing` is
+/// false. If `changing` is true, marks encryption as changing, and keeps the key servers and their certificates for the
+/// disks that are still encrypted.
 void ClearConfiguration(Host& state, bool changing);
 
 /// Saves the certificates for the configured key servers, before certificates for other key servers replace them.
@@ -53,17 +55,18 @@ void RestoreCerts(Encryption& encryption);
 
 /// Gives a key to a disk that is being claimed, if encryption is enabled.
 void EncryptNewDisk(Host& state, Disk& disk);
-/// Loads the key of a disk that is about to be mounted. The disk also switches to the current key if this is available.
+/// Loads the key of a disk that is about to be mounted. If the current key is available, switches the disk to it.
 void UnlockDisk(Host& state, Disk& disk);
 
 /// Switches all disks of the storage pool to the current data key. If encryption is disabled, the disks become
 /// unencrypted.
 void UpdateKeysOfPoolDisks(Host& state);
 /// Switches the mounted, encrypted disks of these disk groups to the configured KEK. An empty list means all disk
-/// groups. Returns false if an encrypted disk still uses another KEK.
+/// groups. Returns false if an encrypted disk of any disk group still uses another KEK.
 bool RewrapGroups(Host& state, const std::vector<std::string>& cacheDisks);
 
-/// Returns true if the object isn't encrypted, or if the host has its data key. Otherwise nobody can read the object.
+/// Returns true if the object isn't encrypted, or if the host has its data key. Without the key, no node can read the
+/// object, because the simulated nodes share this host's keys.
 bool HasDataKey(const Host& state, const Object& object);
 /// Returns true if the object uses the current data key in its current generation.
 bool UsesCurrentKey(const Host& state, const Object& object);

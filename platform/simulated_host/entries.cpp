@@ -40,8 +40,7 @@ std::vector<uint8_t> FromHex(const std::string& text) {
     return bytes;
 }
 
-/// Generates the entries of all clusters that follow from the rest of the state. On a real host, the storage kernel
-/// writes them.
+/// Generates, from the simulated host's state, the directory entries that the storage kernel writes on a real host.
 class KernelEntries {
 public:
     explicit KernelEntries(const Host& state) : _state(state) {

@@ -37,20 +37,20 @@ bool DeleteEntry(Host& state, const PEXAUUID& cluster, const QUILMEntryHeader& h
 // The next functions access entries that this host owns, in the first cluster that it is a node of. The last two of
 // them throw PexaCtlException if there is no such cluster.
 
-/// Returns the entry that was written last. Returns null if it was deleted or never written.
+/// Returns the written entry, or null if it was deleted or never written. Ignores generated entries.
 const WrittenEntry* FindOwnEntry(const Host& state, uint8_t type, const std::string& uuid);
 void WriteOwnEntry(Host& state, uint8_t type, const std::string& uuid, const std::vector<uint8_t>& payload);
 /// Does nothing if there is no such entry.
 void DeleteOwnEntry(Host& state, uint8_t type, const std::string& uuid);
 
 /// Updates the directory for a node that is about to leave the cluster. Most of the node's entries remain, but are
-/// marked as unhealthy. Its membership and leadership entries are deleted, and entries about objects get another owner.
+/// marked as unhealthy. Its NODE and QUILM_MASTER entries are deleted, and entries about objects get another owner.
 void LeaveEntriesBehind(Host& state, const Cluster& cluster, const std::string& node);
-/// Marks the entries that a node wrote as healthy again. Call this after the node has returned to the cluster. All its
-/// other entries are generated again.
+/// Reverses LeaveEntriesBehind() after the node has returned to the cluster: the entries that the node wrote become
+/// healthy again, and its other entries are generated again.
 void RestoreEntries(Host& state, const Cluster& cluster, const std::string& node);
-/// Deletes each written entry that replaces a generated one, if the generated entry has changed since then. Call this
-/// after each change of the state.
+/// Deletes each written entry whose generated counterpart has changed, appeared or disappeared since the entry was
+/// written. Call this after each change of the state.
 void DropOutdatedEntries(Host& state);
 
 }  // namespace SimulatedHost

@@ -29,7 +29,8 @@ enum class EvacuationMode : uint32_t { NoAction, EnsureAccessibility, EvacuateAl
 struct EvacuationPlan {
     std::vector<Object> moved;  // the objects that move, with their new copies
     uint64_t bytes = 0;         // total size of the copies that move
-    // The uuids of objects that are inaccessible after the evacuation, and of those that then violate their policies.
+    // The uuids of the objects that are inaccessible after the evacuation, and of those that are accessible but violate
+    // their policies.
     std::vector<std::string> inaccessible;
     std::vector<std::string> incompliant;
     // The reasons why the kernel refuses the evacuation. If it is possible, these fields are empty or 0.
@@ -50,16 +51,16 @@ std::vector<std::string> ListOwnDisks(const Host& state);
 /// have changed since PlanEvacuation() returned the plan.
 void Evacuate(Host& state, const EvacuationPlan& plan);
 
-/// Returns the fields of a directory entry which say that this percentage of the data was evacuated. If the plan is
-/// refused, returns fields which say that the evacuation failed, and why.
+/// Returns the fields with which a directory entry reports that this percentage of the data was evacuated. If the plan
+/// is refused, the fields report the failure and its reason.
 boost::json::object DescribeProgress(const EvacuationPlan& plan, uint64_t percent);
-/// Returns the fields of a directory entry which say that the evacuation failed with this status.
+/// Returns the fields with which a directory entry reports that the evacuation failed with this status.
 boost::json::object DescribeFailure(int64_t status);
 
 /// Returns the text with which a directory entry explains why the plan is refused. If an inaccessible object is the
-/// reason, the text is "Decommission is not allowed with object " and the object's uuid.
+/// reason, the text is "Decommission is not allowed with object " followed by the object's uuid.
 std::string WriteAuditReport(const EvacuationPlan& plan);
-/// Parses a text from WriteAuditReport(), and sets the reasons in `refused`. Returns false if it is another text.
+/// Parses a text from WriteAuditReport(), and sets the reasons in `refused`. Returns false for any other text.
 bool ReadAuditReport(const std::string& report, EvacuationPlan& refused);
 
 }  // namespace SimulatedHost

@@ -33,8 +33,8 @@ const WrittenEntry* FindEntry(const Host& state, const Cluster& cluster, uint32_
 
 uint64_t GetNumber(const json::object& record, const char* field) { return json::value_to<uint64_t>(record.at(field)); }
 
-/// Returns the cluster's directory entry that says that objects are being converted to the host's current data key.
-/// Returns null if no such conversion is in progress.
+/// Returns the cluster's directory entry about the conversion to the host's current data key. Returns null if no such
+/// conversion is in progress.
 const WrittenEntry* FindConversion(const Host& state) {
     const Cluster* cluster = GetOwnCluster(state);
     const WrittenEntry* entry =

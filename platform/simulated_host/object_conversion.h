@@ -1,6 +1,6 @@
 // Simulates how the nodes of a cluster convert their objects to a new data key. While the cluster's directory entry
-// says that the conversion is in progress, each living data node converts one object after the other. It publishes its
-// progress in a directory entry of its own.
+// says that the conversion is in progress, each living data node converts one object after the other, and publishes its
+// progress in its own directory entry.
 #pragma once
 
 #include <string>

@@ -16,8 +16,8 @@ using AddEntry = std::function<Quilm::Entry&(uint8_t type, const std::string& uu
 /// Calls `add` for every directory entry about an object, in the order in which the entries must be written. The host
 /// must have a first cluster.
 void AddObjectEntries(const Host& state, const AddEntry& add);
-/// Returns true if an entry of this type belongs to an object. When the owner of the object changes, the new owner also
-/// gets the entry.
+/// Returns true if entries of this type describe an object. They belong to the object's owner, and move to the new
+/// owner together with the object.
 bool IsObjectEntry(uint8_t type);
 
 }  // namespace SimulatedHost

@@ -30,7 +30,7 @@ void AddPlaces(const Host& state, const Node& node, std::vector<Place>& places) 
     }
 }
 
-/// Returns true if this is the name or uuid of the disk or of its node.
+/// Returns true if `name` is the name or uuid of the disk or of its node.
 bool IsCalled(const Place& place, const std::string& name) {
     return name == place.name || name == place.disk || name == place.nodeName || name == place.node;
 }

@@ -16,7 +16,7 @@ namespace SimulatedHost {
 /// Throws PexaCtlException if the objects are inconsistent.
 void CheckObjects(const Host& state);
 
-/// A reason for resynchronizing a copy, and the flag by which the directory entry of the object expresses it.
+/// A reason for resynchronizing a copy, and its flag in the object's directory entry.
 struct SyncReason {
     const char* name;
     uint32_t flag;
@@ -57,13 +57,13 @@ bool IsSyncing(const Host& state, const Object& object, const Copy& copy, const 
 std::set<std::string> ListSyncingDisks(const Host& state);
 
 /// Updates the objects after a change of the state. New objects get an owner. If an object's owner has died or left the
-/// cluster, the object starts to move to another node. If a copy is unreachable while another one can be used, the
-/// whole unreachable copy must be resynchronized later.
+/// cluster, the object starts to move to another node. If an object can be used, its unreachable copies are marked to
+/// be resynchronized completely.
 void UpdateObjects(Host& state);
 
-// The next functions throw PexaCtlException on failure. The state may then be partly changed, so discard it.
+// The next functions can throw PexaCtlException. If one does, the state may be partly changed, so discard it.
 
-/// Adds an object. `on` lists the disks or nodes for its copies, separated by blanks. If it is empty, the copies are
+/// Adds an object. `on` lists the disks or nodes for its copies, separated by spaces. If `on` is empty, the copies are
 /// placed on two nodes, if possible. If the object has no data key, it gets the current one.
 void AddObject(Host& state, Object object, const std::string& on);
 const Object& GetObject(const Host& state, const std::string& uuid);

@@ -7,11 +7,12 @@
 
 namespace SimulatedHost {
 
-// Actors (see actor.h) use these functions. The two Take functions throw an exception if `failure` isn't KELM_OK. The
-// actor then repeats the step.
+// Actors (see actor.h) use these functions. If `failure` isn't KELM_OK, the two Take functions throw an exception, so
+// that the actor repeats the step.
 
-/// Returns the next step while any copy is being resynchronized. In each step, which stands for one second, every disk
-/// receives up to `resyncRate` bytes for one copy after the other. If the rate is 0, all data is copied at once.
+/// Returns the next step while any copy is being resynchronized. Each step simulates one second, in which every disk
+/// receives up to `resyncRate` bytes. The copies on a disk are completed one after the other. If the rate is 0, all
+/// data is copied at once.
 Steps ListResyncSteps(const Host& state);
 void TakeResyncStep(Host& state, const std::string& name, KELM_ReturnStatus failure);
 

@@ -13,8 +13,8 @@ struct ErasingProgress {
 };
 ErasingProgress GetErasingProgress(const Disk& disk);
 
-/// Starts to erase the disk, which takes the host's `sanitizeSeconds`. The disk must be free, and must not be in the
-/// middle of another erasure.
+/// Starts to erase the disk, which takes `Host::sanitizeSeconds`. Call this only for a free disk that isn't already
+/// being erased.
 void BeginErasing(const Host& state, Disk& disk, Erasing kind);
 
 }  // namespace SimulatedHost

@@ -20,7 +20,7 @@ public:
 
     /// Returns the default host if no state has been saved yet.
     Host Load() const;
-    /// Replaces the file in one step. If the process dies while saving, the old state is kept.
+    /// Replaces the file atomically: if the process dies while saving, the old state is kept.
     void Save(Host& state) const;
 
     /// Locks the file for changes. Returns false if another process holds the lock.

@@ -94,7 +94,7 @@ std::vector<const MetadataFile*> ListFiles(const DpSyncData& data, const DpUuid&
 }
 
 /// Returns the contents or the path of a metadata file, depending on `keyType`. Returns null if there is no such file.
-/// `announced` is set to the size that the consumer is told, which tests can make wrong.
+/// Sets `announced` to the size to report to the consumer. Tests can make this size wrong.
 const std::string* FindText(const DpSyncData& data, const DpUuid& machine, uint32_t keyType, uint64_t index,
                             uint64_t& announced) {
     const std::vector<const MetadataFile*> files = ListFiles(data, machine, keyType);

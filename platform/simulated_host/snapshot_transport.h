@@ -15,7 +15,7 @@ struct MetadataFile {
     DpKeyType kind = DP_ZELT;  // DP_ZELT or DP_NVRAM
     std::string path{};
     std::string bytes{};
-    uint64_t announced = 0;  // the size to report, if it should differ from the real one
+    uint64_t announced = 0;  // the size to report instead of the real one; 0 for the real one
 };
 
 struct ProtectedMachine {
@@ -28,8 +28,8 @@ struct IncomingSync {
     std::string target{};    // the target folder; empty if the other location doesn't specify one
     std::vector<ProtectedMachine> machines{};
     DpSyncType type = DP_SYNC_DELTA;
-    uint64_t maxBytesPerRead = 0;  // the most that a single read returns; 0 for no limit
-    uint64_t surplusBytes = 0;     // how many bytes too many each read reports
+    uint64_t maxBytesPerRead = 0;  // the maximum that a single read returns; 0 for no limit
+    uint64_t surplusBytes = 0;     // added to the size that each read reports, to simulate a faulty library
 };
 
 struct FinishedSync {

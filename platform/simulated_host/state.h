@@ -1,6 +1,6 @@
-// The state of the simulated host. Each structure has a list of its fields near the end of this file. Through these
-// lists, the state is saved, loaded, shown, and changed by scenario scripts. To add a field, add a member and its name
-// in the list.
+// The state of the simulated host. Each structure has a list of its fields near the end of this file. These lists are
+// used to save and load the state, and to change it from scenario scripts. To add a field, add a member, and add its
+// name to the list.
 #pragma once
 
 #include <boost/preprocessor/seq/for_each.hpp>
@@ -18,9 +18,10 @@ namespace SimulatedHost {
 
 /// Tells how a disk was last erased, or is being erased now.
 enum Erasing : uint32_t {
+    /// No result: the disk was never erased, was claimed after its last erasure, or is about to be erased again.
     NEVER = 0,
     SANITIZE = 1,  // the disk erases itself
-    ABORTED = 2,   // the disk was erasing itself, but was stopped
+    ABORTED = 2,   // the erasure was stopped before it was complete
     KERNEL = 3,    // the storage kernel erases the disk while the caller waits
 };
 
@@ -75,6 +76,7 @@ struct Node {
     std::string faultDomain{};
     uint32_t disks = 0;  // number of capacity disks; they share one cache disk
     uint64_t gb = 0;     // size of each disk in GB
+    /// The used space of all disks together.
     uint64_t usedGb = 0;
 
     bool operator==(const Node&) const = default;
@@ -138,7 +140,7 @@ struct WrittenEntry {
     /// The payload of the generated entry that this entry replaces, in hexadecimal digits, or "-" if there was none.
     /// When the generated payload changes, this entry is deleted.
     std::string over{};
-    uint64_t number = 0;   // every write of an entry gets a higher number
+    uint64_t number = 0;   // sequence number of the write
     bool deleted = false;  // hides the generated entry, because it was deleted
     bool byThisHost = false;
     bool leftBehind = false;  // a generated entry that was kept when its owner left the cluster
@@ -162,6 +164,7 @@ struct Object {
     uint64_t size = 1ULL << 30;  // in bytes
     std::vector<Copy> copies{};
     std::string dekId{};  // id of the data key; empty if the object isn't encrypted
+    /// The value of `Encryption::dekGenerationId` when the object was encrypted.
     uint32_t generation = 0;
     std::string name{};       // the object's name in its datastore
     std::string parent{};     // uuid of the object's datastore; empty or zero for the default one
@@ -171,7 +174,7 @@ struct Object {
     uint32_t version = 20;
     int32_t objectClass = 0;
     std::string policy{};
-    /// Policy attributes that the object violates, with their actual values; same format as `policy`.
+    /// The actual values of the policy attributes that the object violates, in the same format as `policy`.
     std::string current{};
     std::string haMetadata{};
     std::string locality{};                   // the fault domain from which the object is read
@@ -180,8 +183,8 @@ struct Object {
     bool operator==(const Object&) const = default;
 };
 
-/// A deduplication store. Its storage objects contain the data that other objects have in common. The id of such an
-/// object is its index in the list.
+/// A deduplication store. Its storage objects contain the data that other objects have in common. The id of a storage
+/// object is its index in `chunkObjects` or `hashObjects`.
 struct DedupStore {
     std::string cluster{};
     std::string uuid{};
@@ -197,6 +200,7 @@ struct Namespace {
     std::string name{};
     bool mounted = true;
     uint64_t reclaimable = 0;
+    /// The higher this value is, the more worthwhile it is to reclaim the space.
     uint32_t figure = 0;
     bool autoUnmap = false;
     uint32_t bandwidth = 0;  // for automatic unmap, in bytes per second
@@ -250,7 +254,7 @@ struct KeyServer {
 };
 
 /// The host's encryption settings. A data encryption key (DEK) encrypts the data, and a key-encryption key (KEK) wraps
-/// the DEK. The all-zero KEK has an empty id.
+/// the DEK. An empty KEK id means the all-zero KEK, which isn't secret.
 struct Encryption {
     bool enabled = false;
     bool changing = false;
@@ -262,8 +266,8 @@ struct Encryption {
     std::string iv{};
     std::string clientCert{};
     std::vector<std::string> serverCerts{};
-    // While the configured key servers are being replaced, `isReplacing` is true, and `clientCert` and `serverCerts`
-    // are for the new servers. The next two fields then contain the certificates for the configured servers.
+    // `isReplacing` is true while the configured key servers are being replaced. During that time, `clientCert` and
+    // `serverCerts` are for the new servers, and the next two fields are for the configured ones.
     bool isReplacing = false;
     std::string formerClientCert{};
     std::vector<std::string> formerServerCerts{};
@@ -276,17 +280,17 @@ struct Encryption {
 struct KeyCache {
     std::set<std::string> keys{};
     std::string hostKeyId{}, hostKeyProvider{};  // the key with which the host agent protects the host's own data
-    std::string cryptoState{};                   // how far the host agent has come in protecting this data
+    std::string cryptoState{};                   // a value of Kor::HostSystem::CryptoState; empty after a reboot
 
     bool operator==(const KeyCache&) const = default;
 };
 
 /// A datastore that the host mounts in addition to the default datastores of its clusters. If `uuid` is that of a
-/// cluster, the structure only contains the name of this cluster's default datastore.
+/// default datastore, this structure only changes the name of that datastore.
 struct MountedDatastore {
     std::string uuid{};
     std::string name{};
-    std::string cluster{};  // empty for this host's own cluster
+    std::string cluster{};  // uuid of the cluster that serves the datastore
     uint32_t personality = 0;
 
     bool operator==(const MountedDatastore&) const = default;
@@ -352,7 +356,8 @@ struct Host {
     std::string mode = "Mode_None";
     uint32_t personality = 0;  // 0 none, 1 disk groups, 2 storage pool (Krenn)
     std::string faultDomain;
-    std::map<std::string, bool> switches;             // feature switches; missing ones are off
+    /// Feature switches. A missing switch is off, unless its name is "feature" followed by a number.
+    std::map<std::string, bool> switches;
     std::map<std::string, int64_t> options;           // kernel options; missing ones have their default values
     std::map<std::string, std::string> agentOptions;  // advanced options of the host agent that are set
     Decommission decommission;
@@ -380,7 +385,7 @@ struct Host {
     uint64_t resyncCount = 0;     // number of resynchronization steps so far
     int64_t moveSeconds = 1;      // how long it takes to move an object to another owner
     uint64_t moveCount = 0;       // number of the last move; objects that start to move together share a number
-    std::string defaultPolicy{};  // storage policy for datastores
+    std::string defaultPolicy{};  // the default storage policy of datastores
     std::map<std::string, uint64_t> clientStats;  // this host's I/O counters as a client, by name
     std::vector<DedupStore> dedupStores;
     std::vector<Namespace> namespaces;
@@ -394,11 +399,11 @@ struct Host {
     uint64_t entryCount = 0;  // number of the last written entry
     Encryption encryption;
     KeyCache cached;
-    std::map<std::string, bool> keyServers;  // by cluster of key servers: whether it is reachable (default: true)
+    std::map<std::string, bool> keyServers;  // whether each cluster of key servers is reachable (default: true)
     bool cldx = false;                       // the host runs in the hosted service
     bool cloudKms = false;                   // keys come from the key service of a cloud provider
-    bool trovek = false;                     // keys come through the key-management exchange (Trovek)
-    bool trustedKeyProvider = false;         // the key-management exchange uses a trusted key provider
+    bool trovek = false;                     // the host gets its keys from Trovek, not from key servers
+    bool trustedKeyProvider = false;         // Trovek uses a trusted key provider
     Settings settings;
 
     bool operator==(const Host&) const = default;
@@ -471,7 +476,7 @@ Host MakeDefaultHost();
 /// Throws PexaCtlException if the state is inconsistent.
 void CheckState(const Host& state);
 /// Simulates a reboot. All disks are unmounted, but disks that weren't unmounted on purpose can be mounted
-/// automatically afterwards. The loaded keys and the directory entries that this host wrote are deleted.
+/// automatically afterwards. The loaded keys are deleted, and so are the directory entries whose `byThisHost` is true.
 void Reboot(Host& state);
 
 }  // namespace SimulatedHost

@@ -5,8 +5,8 @@
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/runtime/call_gate.h"
 
-/// Lets tests hold or fail the call. A simulated operation that returns a kernel status calls this function first.
-/// Returns the failure status that a test injected, or KELM_OK if the operation should continue.
+/// Lets tests hold a call or make it fail. Each simulated operation that returns a kernel status calls this function
+/// first. Returns the status that a test injected, or KELM_OK if the operation should continue.
 inline KELM_ReturnStatus EnterForStatus(std::string_view call, std::string_view subject = {}) {
     return static_cast<KELM_ReturnStatus>(Welmo::CallGate::Enter(call, subject));
 }

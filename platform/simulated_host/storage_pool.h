@@ -18,7 +18,7 @@ void AddToPool(Host& state, const std::string& name);
 void ReaddToPool(Host& state, const std::string& name);
 /// Removes a disk from the storage pool, even if the disk is lost.
 void RemoveFromPool(Host& state, const std::string& name);
-/// Unmounts a disk. It is not mounted automatically again, only by ReaddToPool().
+/// Unmounts a disk until ReaddToPool() mounts it again.
 void UnmountFromPool(Host& state, const std::string& name);
 
 /// Sets the format version of the disks with these storage uuids. Version 0 means the newest version.

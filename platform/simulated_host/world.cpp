@@ -87,8 +87,7 @@ bool World::Own() {
     Apply([](Host& state) {
         if (state.rebooting) Reboot(state);
         RestoreCerts(state.encryption);
-        // The previous owner of the state was evacuating these disks when it exited. The evacuation isn't continued, so
-        // delete its entries.
+        // Delete the entries about evacuations of disks, because an evacuation ends with the process that runs it.
         std::erase_if(state.entries, [](const WrittenEntry& entry) {
             return entry.byThisHost && entry.type == QUILM_TYPE_DISK_DECOM_STATE;
         });

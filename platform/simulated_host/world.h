@@ -13,24 +13,25 @@
 
 namespace SimulatedHost {
 
-/// The simulated host on which this process runs. It consists of a state, which only Apply() changes. Each change is
-/// first saved to a file. If a change throws an exception or can't be saved, the state is unchanged. When Apply()
+/// The simulated host on which this process runs. Its state changes only through Apply(). Each change is saved to a
+/// file before it takes effect. If a change throws an exception or can't be saved, the state is unchanged. When Apply()
 /// returns, the change is also visible in the cluster directory.
 class World {
 public:
     using Change = std::function<void(Host& state)>;
-    /// The host's state at one moment. Readers share it, so keep this pointer as long as you use anything in the state.
+    /// An immutable copy of the host's state. Keep this pointer as long as you use anything in the copy.
     using Snapshot = std::shared_ptr<const Host>;
 
-    /// Returns the host of this process. The first call loads its state from /etc/orvanta/simulated_host.json, and
-    /// publishes its clusters in this process's directory. Throws if the file is damaged.
+    /// Returns the simulated host of this process. The first call loads the host's state from
+    /// /etc/orvanta/simulated_host.json, and publishes its clusters in the simulated cluster directory. Throws if the
+    /// file is damaged.
     static World& Get();
 
     explicit World(const std::string& path);
 
-    /// Lets this process, and no other, change the host's state until this object is destroyed. Other processes can
-    /// still read the state. Returns false if another process has this right. Otherwise, also reboots the simulated
-    /// host if a reboot was requested, and resumes the background work of its storage kernel.
+    /// Makes this process the owner of the host's state until this object is destroyed. Other processes can still read
+    /// the state, but not change it. Returns false if another process owns the state. Otherwise, also simulates a
+    /// reboot if one was requested, and resumes the background work of the storage kernel.
     bool Own();
 
     Snapshot Read();
@@ -41,9 +42,9 @@ public:
     /// Changes the host's disks. Works like Apply(), but also calls the device handler afterwards.
     void ApplyToDevices(const Change& change);
 
-    /// Sets the function to call after each change of the disks or datastores. `haveDevicesChanged` tells whether a
-    /// disk was added or removed. The function is called on the thread that made the change, without a lock held. It
-    /// can be null.
+    /// Sets the function to call after each ApplyToDevices() and each change of the mounted datastores.
+    /// `haveDevicesChanged` is true if a disk was added or removed. The function is called on the thread that made the
+    /// change, without a lock held. `handler` can be null.
     void SetDeviceHandler(std::function<void(bool haveDevicesChanged)> handler);
 
 private:

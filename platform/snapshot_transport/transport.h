@@ -31,7 +31,7 @@ enum DpSyncType : uint32_t { DP_SYNC_FULL = 0, DP_SYNC_DELTA = 1 };
 enum DpKeyType : uint32_t { DP_NVRAM = 0, DP_NVRAM_PATH = 1, DP_ZELT = 2, DP_ZELT_PATH = 3 };
 
 struct DpTransport;
-struct DpMetadata;  // a set of named texts
+struct DpMetadata;  // a set of named strings
 /// A snapshot that is being replicated. The pointer is valid until DpTransport_SyncComplete() is called.
 struct DpSyncData;
 
@@ -50,8 +50,8 @@ struct DpTransportCallbacks {
     void (*idle)(void* context);
 
     void (*syncStart)(void* context, DpSyncData* data, const DpTransportSyncSpec& spec);
-    /// Asks the consumer to cancel a sync. The sync may just have been completed. `data` is valid until the callback
-    /// returns.
+    /// Asks the consumer to cancel a sync. The consumer may already have completed the sync, but `data` stays valid
+    /// until the callback returns.
     int32_t (*syncCancel)(void* context, DpSyncData* data, uint32_t cancelType);
 };
 
@@ -70,7 +70,7 @@ void DpTransport_SyncComplete(DpSyncData* data, uint32_t status, DpMetadata* met
 /// Returns null if there isn't enough memory.
 DpMetadata* DpTransport_CreateMetadata();
 void DpTransport_AddMetadataItem(DpMetadata* metadata, const char* key, const char* value);
-/// Returns the value with this key, or null if there is none. The text is valid as long as the metadata.
+/// Returns the value with this key, or null if there is none. The string is valid as long as the metadata.
 const char* DpTransport_GetMetadataItem(const DpMetadata* metadata, const char* key);
 
 /// Returns how many files of this type a virtual machine has.
@@ -80,8 +80,7 @@ using DpSizeCallback = void (*)(void* context, DpStatus status, DpSyncData* data
                                 uint64_t collectionIndex, uint64_t size);
 using DpReadCallback = void (*)(void* context, DpStatus status, DpSyncData* data, uint64_t offset, uint64_t size);
 
-// The next two functions return before the operation is done. They call `callback` once, later, and never before they
-// return.
+// The next two functions are asynchronous. They call `callback` once, after they have returned.
 
 void DpTransport_GetPeFileMetadataSize(DpSyncData* data, const DpUuid& entity, uint32_t keyType,
                                        uint64_t collectionIndex, DpSizeCallback callback, void* context);

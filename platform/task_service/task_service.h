@@ -17,10 +17,11 @@ public:
 };
 
 /// Notifies the listener of the task's current state, and then of every change. The calls come in order and one at a
-/// time, and no lock is held during them. The listener may unregister itself in a call. Throws ManagedObjectNotFound if
-/// the task doesn't exist.
+/// time, and no lock is held during them. The listener may unregister itself during a call. Throws
+/// ManagedObjectNotFound if the task doesn't exist.
 void RegisterChangeListenerForPublicTask(Ardel::MoRef* task, TaskChangeListener* listener);
-/// Ends the listener's notifications about this task. Does nothing if the listener is null or isn't registered.
+/// Ends the listener's notifications about this task. Doesn't wait for a call that is in progress. Does nothing if the
+/// listener is null or isn't registered.
 void UnregisterChangeListener(Ardel::MoRef* task, TaskChangeListener* listener);
 
 }  // namespace PexaTaskSvcLib

@@ -22,8 +22,8 @@ using Welmo::Ref;
 
 namespace {
 
-// ToRecord() converts an API object to a record of the cache, and ToWire() does the reverse. These two functions must
-// be declared here, because the templates below call them before they are defined.
+// ToRecord() converts an API object to a record of the cache, and ToWire() does the reverse. These two overloads are
+// declared here because the templates below call them before they are defined.
 GavroPolicyInfo ToRecord(HostGavroPolicyInfo& policy);
 Ref<HostGavroPolicyInfo> ToWire(GavroPolicyInfo&& policy);
 

@@ -10,11 +10,11 @@ class HostGavroImpl : public Kor::Host::HostGavro, public Ardel::ManagedObjectIm
 public:
     HostGavroImpl(const std::string& id, Welmo::Service::Logger* logger) : ManagedObjectImpl(id), _logger(logger) {}
 
-    /// These two replace all policies and all datastores. If the array is null or empty, all are deleted.
+    /// These two replace all policies or all datastores. A null or empty array deletes them all.
     void PushPolicyInfo(Ardel::DataArray<Kor::Host::HostGavroPolicyInfo>* gavroPolicyInfo) override;
     void PushDatastoreInfo(Ardel::DataArray<Kor::Host::HostGavroDatastoreInfo>* gavroDatastoreInfo) override;
     void ComputeHashInfo(Welmo::Ref<Kor::Host::HostGavroHashInfo>& result) override;
-    /// These two leave `result` unset if the cache has no policies or no datastores.
+    /// These two return all policies or all datastores. If there are none, they leave `result` unset.
     void RetrieveAllPolicyInfo(Welmo::Ref<Ardel::DataArray<Kor::Host::HostGavroPolicyInfo>>& result) override;
     void RetrieveAllDatastoreInfo(Welmo::Ref<Ardel::DataArray<Kor::Host::HostGavroDatastoreInfo>>& result) override;
     /// These two return an empty text if the cache has no such blob.

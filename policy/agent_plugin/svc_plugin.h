@@ -22,7 +22,7 @@ public:
     std::string GetName() const override { return _name; }
     std::uint32_t GetMajorVersion() const override { return _version.major; }
     std::uint32_t GetMinorVersion() const override { return _version.minor; }
-    /// Throws NotInitializedException if no logger can be created. Passes on all exceptions that OnInit() throws.
+    /// Throws NotInitializedException if no logger can be created, and any exception that OnInit() throws.
     void InitPlugin() override;
     void StartPlugin() override;
     bool StopPlugin() override;

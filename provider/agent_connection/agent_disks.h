@@ -21,12 +21,12 @@ namespace Hostsvc {
 
 using Pexasvc::HostDisks;
 
-/// Caches this host's disks. Thread-safe. No lock is held while the host agent is called. If several threads refresh
-/// the disks at the same time, the last response is kept.
+/// Caches this host's disks. Thread-safe. Holds no lock while it calls the host agent. If several threads refresh the
+/// cache at the same time, it keeps the response that arrives last.
 class AgentDisks {
 public:
     /// Returns the cached disks. Calls the host agent if no disks are cached yet, or if `refresh` is true, so don't
-    /// hold a lock. If the host agent throws an exception, passes it on and keeps the cached disks.
+    /// hold a lock. If the host agent throws an exception, the caller gets it, and the cache is unchanged.
     Welmo::Ref<HostDisks> Get(bool refresh);
     void Set(const Welmo::Ref<HostDisks>& disks);
 

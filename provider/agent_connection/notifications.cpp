@@ -84,7 +84,7 @@ void NotificationList::Work() {
             _logger->Log(Welmo::LEVEL_TRIVIA, "Notification worker popped one item from queue: %1", notice.tag);
         }
         if (Send(*_logger, notice.tag, notice.callback)) continue;
-        // This fails if the thread pool has shut down.
+        // RetryLater() throws an exception if the thread pool has shut down.
         Welmo::System::RunGuarded(notice.tag, [&] { RetryLater(notice); });
     }
 }
@@ -156,8 +156,8 @@ void ThrottledNotifyQueue::Run(const std::string& tag) {
     try {
         Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([self = Ref<ThrottledNotifyQueue>(this), tag] { self->Run(tag); },
                                                      std::chrono::seconds(item->intervalSeconds), item->timerItem);
-        // The thread pool has shut down. If there is another request, it must start from scratch.
     } catch (const Welmo::Exception&) {
+        // The thread pool has shut down. Forget the tag, so that no later request waits for a timer that doesn't exist.
         removed.splice(removed.end(), _items, item);
         throw;
     }

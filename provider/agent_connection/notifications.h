@@ -12,13 +12,13 @@
 
 namespace Hostsvc {
 
-/// Sets a property of the host agent to this value. Don't hold a lock during this call. Passes on the exceptions of the
-/// call.
+/// Sets a property of the host agent. Throws a fault if the agent refuses it, or ConnectionException if the agent is
+/// unreachable. Don't hold a lock during this call.
 void UpdateQuaydProperty(const std::string& key, Ardel::Any* value);
 
-/// A queue of notifications for the host agent. It contains at most one notification for each tag. One worker sends
-/// them one at a time, in the order in which their tags were queued. If a notification fails, this is logged, and it is
-/// queued again after 30 s, unless a newer one with the same tag is waiting then.
+/// A queue of notifications for the host agent, with at most one for each tag. One worker sends them one at a time, in
+/// the order in which their tags were queued. A failed notification is logged and queued again after 30 s, unless a
+/// newer one with the same tag is already waiting.
 class NotificationList : public Component {
 public:
     explicit NotificationList(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
@@ -26,8 +26,7 @@ public:
     /// Queues a notification. If one with the same tag is already waiting, only replaces its callback, so that it keeps
     /// its place in the queue. This function can be called while holding any lock.
     void Queue(const std::string& tag, const std::function<void()>& callback);
-    /// Starts the worker if it isn't running. This is necessary if notifications were queued before the application's
-    /// thread pool accepted work.
+    /// Starts the worker if it isn't running. This is only necessary if Queue() failed to start it.
     void StartLocked() override;
 
 private:
@@ -47,8 +46,8 @@ private:
     bool _workerRunning GUARDED_BY(_lock) = false;
 };
 
-/// Limits how often notifications are sent. The first notification with a tag is sent at once. If more are requested
-/// during the interval that follows, a single one is sent at its end.
+/// Limits how often notifications are sent. The first notification with a tag is sent at once, and starts an interval.
+/// All requests during the interval are combined into one notification, which is sent when the interval ends.
 class ThrottledNotifyQueue : public Component {
 public:
     explicit ThrottledNotifyQueue(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
@@ -56,8 +55,8 @@ public:
     /// Requests a notification. `callback` and `intervalSeconds` are only used if the tag is new. A tag is forgotten
     /// after an interval without a request.
     void Enqueue(const std::string& tag, const std::function<void()>& callback, int intervalSeconds);
-    /// Cancels the notifications that wait for the end of their intervals. Later requests are sent at once, and no new
-    /// intervals begin.
+    /// Cancels all notifications that are waiting for an interval to end. Later notifications don't start a new
+    /// interval.
     void Stop() override;
 
 private:

@@ -105,8 +105,8 @@ void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallba
             registry.entries.try_emplace(ref->GetId(), Entry{Ref<Kor::Task>(task), std::move(cancelCallback), listener})
                 .second;
     }
-    // If the registration below fails, remove the entry again. The entry would never be notified of the task's end, and
-    // would prevent a later task with the same id from registering its callback.
+    // If the registration below fails, remove the entry. It would never be notified of the task's end, and would
+    // prevent a later task with the same id from registering its callback.
     Welmo::OnExit removeEntry([&] {
         if (isNew) TakeEntry(ref->GetId());
     });

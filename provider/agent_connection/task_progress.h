@@ -23,9 +23,11 @@ TimeLeft EstimateTimeLeft(long elapsedSeconds, int percent);
 
 /// Sends progress reports to tasks.
 ///
-/// The functions whose names begin with "Post" queue a report and don't wait. Queued reports are sent one at a time, in
-/// their order. A task's progress never decreases, even if a lower value is reported. Failed reports are logged, and
-/// have no other effect.
+/// The functions whose names begin with "Post" queue a report and return immediately. Queued reports are sent in order,
+/// one at a time. A task's progress never decreases, even if a lower value is reported. Failed reports are logged and
+/// otherwise ignored.
+///
+/// All functions except Update() throw InvalidStateException if the thread pool is shutting down.
 class TaskProgress : public Welmo::ObjectImpl {
 public:
     explicit TaskProgress(const Welmo::Ref<Welmo::Service::Logger>& logger);
@@ -52,7 +54,7 @@ public:
 
 private:
     void SetProgress(Kor::Task* task, int percent);
-    /// Returns the highest progress that was reported for the task so far, including `percent`.
+    /// Stores the reported progress, and returns the highest progress of this task so far.
     int RaiseHighest(const std::string& taskId, int percent);
     void PostInOrder(const std::function<void()>& report);
 

@@ -191,7 +191,7 @@ void PexaManagerImpl::InitializeDisks(DiskMappings* mappings, const Welmo::Optio
     CheckMappingsGiven(mappings);
     const Ref<HostDisks> hostDisks = Util::GetDisksFromQuayd();
     {
-        // Wait once until other changes of the disks have finished. If this takes too long, the whole operation fails
+        // Wait once until other changes to the disks have finished. If this takes too long, the whole operation fails
         // here, instead of waiting again for each mapping.
         PexaSynchronized guard(_changeLock);
     }

@@ -11,8 +11,8 @@ inline constexpr KELM_ReturnStatus KELM_PERMISSION_DENIED = 0xbad005a;
 
 namespace Hostsvc {
 
-/// Sets `fault` to the fault that API callers get if the kernel ends the decommissioning of a host or disk with
-/// `status`. Leaves `fault` unchanged if `status` is KELM_OK.
+/// Converts the status with which the kernel ended the decommissioning of a host or disk into a fault for API callers.
+/// Leaves `fault` unchanged if the status is KELM_OK.
 void MakeDecommissionFault(KELM_ReturnStatus status, Welmo::Ref<Ardel::MethodFault>& fault);
 
 }  // namespace Hostsvc

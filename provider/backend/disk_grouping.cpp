@@ -36,8 +36,8 @@ std::vector<DiskGroupPlan> FormGroups(const std::vector<std::string>& cacheDisks
         }
     }
 
-    // Contains the smallest group first, because it gets the next disk. Among groups of the same size, the one that got
-    // the last disk comes first.
+    // Sorted by size, because the smallest group gets the next disk. Among groups of the same size, the one that got a
+    // disk most recently comes first.
     std::vector<Candidate*> bySize;
     const auto count = &Candidate::capacityCount;
     for (Candidate& candidate : candidates) {

@@ -34,7 +34,7 @@ struct GroupingPlan {
 GroupingPlan PlanDiskGroups(const DiskRecordList& disks, const DiskGroupList& existing);
 
 /// Returns the disk groups that can be mounted again. These are groups that were unmounted or had lost their cache
-/// disk, and whose cache disk is now in `disks`. Their capacity disks that are still lost are left out.
+/// disk, and whose cache disk is now in `disks`. Omits capacity disks that are still lost.
 std::vector<DiskGroupPlan> FindReturnedGroups(const DiskRecordList& disks, const DiskGroupList& existing);
 
 }  // namespace Pexasvc

@@ -17,8 +17,8 @@ using DiskGroupList = std::vector<HostCtl::Pexa::DiskGroupRecord>;
 /// Returns the records of the disks with these names, including lost disks. If `names` is empty, returns the records of
 /// all disks. Skips unknown names.
 DiskRecordList ReadDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
-/// Does the same as ReadDiskRecords(), but skips virtual multi-tier disks while the kernel's switch for them is on.
-/// Another part of the product uses these disks.
+/// Does the same as ReadDiskRecords(), but skips virtual multi-tier disks if the kernel's feature switch for them is
+/// on, because another part of the product uses these disks.
 DiskRecordList ReadUsableDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
 /// Returns the storage uuid of the disk with this name, or an empty string if the product doesn't use the disk.
 std::string ReadStorageUuid(const KelmCtl::Pexa::PexaInfo& info, const std::string& name);

@@ -6,9 +6,9 @@
 
 namespace Pexasvc {
 
-/// Calls `attempt` with each item and its index. `attempt` returns a fault if it failed, otherwise null. After a
-/// returned fault, continues with the next item. At the end, returns all these faults combined into one, or null if
-/// there were none. If `attempt` throws a fault instead, stops immediately and returns only that fault.
+/// Calls `attempt` with each item and its index, even if earlier items have failed. `attempt` returns a fault if it
+/// fails, otherwise null. Returns the faults combined into one, or null if there were none. If `attempt` throws a
+/// fault, stops immediately and returns only that fault.
 template <class Items, class Attempt>
 [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ForEachItem(const Items& items, Attempt attempt) {
     Welmo::Ref<Ardel::MethodFault> collected;

@@ -29,8 +29,8 @@ void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& pre
     }
 }
 
-/// Sends the key servers, their certificates and the client key from the request to the kernel. If the request contains
-/// key servers, returns the ids of all other clusters of key servers that the host still knows.
+/// Passes the request's key servers, their certificates and the client key to the kernel. If the request contains key
+/// servers, returns the ids of all other key-server clusters that the host still knows.
 std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
                                           bool replace) {
     if (wanted.clientCert.IsSet() && wanted.clientKey.IsSet()) {

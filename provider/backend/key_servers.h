@@ -10,8 +10,8 @@
 namespace Pexasvc {
 
 /// Configures the kernel with the key servers in the request, and then calls `change`, which can use them. Set
-/// `replace` to true if they belong to another cluster of key servers than the current ones. If the request contains
-/// key servers, returns the ids of all other clusters of key servers that the host still knows.
+/// `replace` to true if they belong to a different cluster of key servers than the current ones. If the request
+/// contains key servers, returns the ids of all other clusters of key servers that the host still knows.
 ///
 /// If anything fails, restores the previous key servers, and throws PexaCtlException.
 std::vector<std::string> ChangeKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel,
@@ -24,7 +24,7 @@ std::vector<std::string> ListOldKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt&
 /// Checks whether replaced key servers are still needed. First encrypts the keys of all disk groups with the configured
 /// key-encryption key (KEK), as far as this is possible now. If this succeeds for all groups, removes the replaced key
 /// servers. Returns a message that names the disk groups that still need the old key servers, or an empty string if
-/// there are none. Waits up to 5 s for other changes of the disks. Throws PexaCtlException.
+/// there are none. Waits up to 5 s for other changes to the disks. Throws PexaCtlException.
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
 /// Checks whether the host can switch to this cluster of key servers while encryption is being turned off. During that

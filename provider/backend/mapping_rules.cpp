@@ -18,7 +18,7 @@ using Welmo::Ref;
 
 namespace {
 
-/// Adds a sentence that says which disks a disk group needs. `problem` is a sentence without its full stop.
+/// Adds a sentence that says which disks a disk group needs. `problem` is a sentence without its period.
 std::string ExplainGroupNeeds(const std::string& problem) {
     return problem + ". A disk group needs a cache disk and at least one capacity disk.";
 }

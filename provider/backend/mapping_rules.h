@@ -28,8 +28,8 @@ void CheckDiskUniqueness(const Ardel::DataArray<Kor::Pexa::Host::DiskMapping>& m
 [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ValidateDiskMapping(const Kor::Pexa::Host::DiskMapping& mapping,
                                                                  const DiskRecordList& records);
 
-/// Returns true if the disk group of this cache disk exists and must only be mounted again, with its data. Returns
-/// false if the group must be formatted.
+/// Returns true if the disk group of this cache disk exists but isn't mounted. In that case, mount the group with its
+/// data instead of formatting disks.
 bool IsToBeRestamped(const std::string& cacheDisk, const DiskRecordList& records);
 
 /// Returns true if there is a disk group with exactly the disks of this mapping.

@@ -30,8 +30,9 @@ using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
 /// A request to mount the disk groups that are unmounted.
 struct ClaimUnmountedDGReq {
     int32_t doWait = 0;  // seconds that the caller waits before it mounts; not used by the backend
-    // If true, the caller must call RunEncryptionPostCheck() after it has mounted the disk groups. The fields below are
-    // for this check. They describe which keys and key servers were replaced.
+    // If true, the caller must call RunEncryptionPostCheck() after it has mounted the disk groups. The fields below
+    // describe which keys and key servers were replaced. The check uses only `keyChanged` and `oldKeyId`; the others
+    // are logged.
     bool encPostCheck = false;
     bool keyChanged = false;
     bool deepRekey = false;  // true if the data keys were replaced, too; only logged
@@ -40,8 +41,8 @@ struct ClaimUnmountedDGReq {
 };
 
 /// A network interface, the types of traffic that it carries, and its multicast addresses and ports. The upstream
-/// addresses are those of the group of the cluster's leader. The downstream addresses are those of the group of all
-/// hosts. An interface has the default values unless its configuration sets others.
+/// addresses are those of the cluster leader's multicast group, and the downstream addresses are those of the multicast
+/// group of all hosts. An interface has the default values unless its configuration sets others.
 struct PexaNicConfig {
     std::string kelmnicName{};
     std::string upstreamIpV4Address = "224.1.2.3";
@@ -68,10 +69,10 @@ struct OperationItem {
     std::string task{};  // the reference of the operation's task, as SOAP text; empty if there is no task
     uint32_t count = 1;  // the number of items in the operation
     uint32_t index = 0;
-    /// Called immediately before the kernel changes the item, when no other change of the disks is running. `disk` is
-    /// the storage uuid of the disk whose data will be evacuated. For a disk group, this is the cache disk. It is empty
-    /// if the kernel doesn't know the disk. Returns the reason if the item must not be changed, otherwise an empty
-    /// string. Throws a fault if the operation was stopped.
+    /// Called immediately before the kernel changes the item, when no other operation is changing disks. `disk` is the
+    /// storage uuid of the disk whose data will be evacuated. For a disk group, this is the cache disk. The uuid is
+    /// empty if the kernel doesn't know the disk. Returns the reason if the item must not be changed, otherwise an
+    /// empty string. Throws a fault if the operation was stopped.
     std::function<std::string(const std::string& disk)> begin{};
     /// Called after the kernel has changed the item, or has refused to change it.
     std::function<void()> end{};
@@ -96,11 +97,12 @@ public:
     // The next functions add disks to disk groups. They are implemented in add_disks.cpp.
 
     /// Adds disks to disk groups. First mounts existing groups whose cache disk is in `disks` and was lost or unmounted
-    /// before. Then uses the other disks that are eligible, to create new groups or to extend existing ones.
+    /// before. Then uses the other eligible disks to create new groups or to extend existing ones.
     ///
-    /// Continues if a group fails, and throws the faults of all such groups at the end. If there is no group to mount,
-    /// and the eligible disks can't form or extend a group, throws InsufficientDisks, or a PexaFault if the host has
-    /// reached its limits.
+    /// Throws DuplicateDisks if two successive disks are the same. Other repetitions have no effect. Continues if a
+    /// group fails, and throws the faults of all such groups at the end. If there is no group to mount, and the
+    /// eligible disks can't form or extend a group, throws InsufficientDisks, or a PexaFault if the host has reached
+    /// its limits.
     void AddDisks(HostDisks* disks, const std::string& task, Welmo::Ref<DiskMapResults>& results);
     /// Creates, extends or mounts one disk group for each mapping, with exactly the disks of the mapping. Continues if
     /// a group fails, and throws the faults of all such groups at the end.
@@ -120,10 +122,10 @@ public:
     bool IsReserved(const std::string& disk) const;
     /// Throws a fault if one of the disks is reserved. The fault names the first of them.
     void CheckNotReserved(const std::vector<std::string>& disks) const;
-    /// Creates a disk group from the disks that it had before. The first disk is the cache disk. Reserved disks can be
-    /// used, too. If some disks are missing or in use, creates the group without them, but only if `allowMissingDisks`
+    /// Creates a deleted disk group again. `disks` are the disks that it had, starting with the cache disk. They may be
+    /// reserved. If some of them are missing or in use, creates the group without them, but only if `allowMissingDisks`
     /// is true. The cache disk and at least one capacity disk are always required. Returns the disks of the new group,
-    /// or an empty list if the group wasn't created.
+    /// or an empty list if the group wasn't created. Throws a fault if the kernel refuses.
     std::vector<std::string> RecreateDiskGroup(const std::vector<std::string>& disks, uint8_t formatMode,
                                                bool allowMissingDisks);
 
@@ -191,8 +193,8 @@ public:
     // The next functions configure the kernel's network interfaces for storage traffic. FindTraffic() lists the types
     // of traffic. The functions are implemented in network_interfaces.cpp.
 
-    /// Appends the configuration of all these interfaces to `records`. If `refresh` is true, the kernel first reads its
-    /// state again.
+    /// Appends the kernel's configuration of all interfaces to `records`. If `refresh` is true, first makes the kernel
+    /// reread its state.
     void GetNicConfigs(std::vector<PexaNicConfig>& records, bool refresh) const;
     /// Adds, changes and removes interfaces, until the kernel has exactly those in `configs`. Returns false if nothing
     /// had to be changed. Throws DuplicatePexaNetworkInterface if an interface occurs twice, and SystemError if the
@@ -209,8 +211,8 @@ public:
     // The next functions read and change the encryption settings. They throw PexaCtlException. They are implemented in
     // encryption.cpp.
 
-    /// Returns the current settings. All fields have a value. If `refresh` is true, the kernel first reads its state
-    /// again.
+    /// Returns the current settings. All fields have a value. If `refresh` is true, first makes the kernel reread its
+    /// state.
     [[nodiscard]] EncryptionUpdateSpec GetEncryptionInfo(bool refresh) const;
     /// Changes the encryption settings of a host with disk groups. If this turns encryption on or replaces keys, the
     /// caller must then mount the disk groups, and call RunEncryptionPostCheck() with the returned request. When
@@ -228,15 +230,16 @@ public:
     bool ClaimUnmountedDiskgroup();
     /// Finishes a change of encryption keys: encrypts the keys of all disk groups with the new key-encryption key
     /// (KEK), and then removes the old KEK and its key servers. Returns false if something failed, or if a disk group
-    /// still needs the old KEK. In that case, the caller should try again later. Waits up to 5 s for other changes of
+    /// still needs the old KEK. In that case, the caller should try again later. Waits up to 5 s for other changes to
     /// the disks. Throws no exceptions.
     bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request);
 
 private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
-    /// Changes a disk, or the disk group of this cache disk. Waits until no other change is running, and then calls
-    /// `check`, the item's `begin` function and `change`. Stops if `check` returns a fault, or if `begin` returns a
-    /// reason. If the kernel throws an exception, logs it with the message `failure`, and returns it as a fault.
+    /// Changes a disk, or the disk group whose cache disk is `disk`. Waits until no other change is running, and then
+    /// calls `check`, the item's `begin` function and `change`. Doesn't call `change` if `check` returns a fault, or if
+    /// `begin` returns an obstacle. If the kernel throws an exception, logs it with the message `failure`, and returns
+    /// it as a fault.
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeItem(
         const OperationItem& item, const std::string& disk, const char* failure, const ItemChange& change,
         const std::function<Welmo::Ref<Ardel::MethodFault>()>& check = {});
@@ -252,8 +255,8 @@ private:
     /// Creates, extends or mounts one disk group for each mapping. Continues if a group fails, and throws the faults of
     /// all such groups at the end. `first` is the number of the first mapping's step in `progress`.
     ///
-    /// If `claimable` isn't null, it lists the only unused disks that may be used. If a mapping contains other unused
-    /// disks, they belonged to a disk group that was removed after the mappings were created.
+    /// If `claimable` isn't null, it lists the only unused disks that may be used. A mapping that contains other unused
+    /// disks fails: they belonged to a disk group that was removed after the mappings were created.
     Welmo::Ref<DiskMapResults> InitializeDiskMappings(const DiskMappings& mappings, uint8_t formatMode,
                                                       const HostCtl::Pexa::EqualSequentialProgress& progress,
                                                       uint32_t first, const HostDisks& hostDisks,

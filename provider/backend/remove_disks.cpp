@@ -61,8 +61,8 @@ Ref<MethodFault> PexaManagerImpl::ChangeItem(const OperationItem& item, const st
         const std::string uuid = ReadStorageUuid(*_info, disk);
         if (Ref<MethodFault> fault = check ? check() : nullptr) return fault;
         if (item.begin) {
-            // This must be the last check: if the host leaves its cluster, the kernel removes disks without evacuating
-            // their data.
+            // This must be the last check, because the host may leave its cluster at any time. After that, the kernel
+            // would remove the disk without evacuating its data.
             const std::string obstacle = item.begin(uuid);
             if (!obstacle.empty()) {
                 Log().Log(Welmo::LEVEL_ERROR, "Disk %1 was not changed: %2", disk, obstacle);

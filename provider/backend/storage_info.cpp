@@ -22,7 +22,7 @@ namespace {
 using Luns = KelmCtl::Pexa::PexaInfoDisk::Luns;
 
 /// Describes disk groups to API callers, by combining the kernel's records of the groups with the disks that the host
-/// agent reports. Doesn't change the disks that it gets.
+/// agent reports. Leaves `hostDisks` unchanged.
 class GroupDescriber {
 public:
     GroupDescriber(const PexaInfo& info, const Luns& luns, const HostDisks& hostDisks)

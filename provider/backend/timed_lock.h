@@ -6,11 +6,12 @@
 
 namespace Pexasvc {
 
-/// Returns the message of a Timedout fault, for a change that waited too long for another change of this host's disks.
-/// `disk` is the name of the disk that should have been changed, or empty if the change isn't about a single disk.
+/// Returns the message of a Timedout fault, for an operation that waited too long for another change to this host's
+/// disks. `disk` is the name of the disk that should have been changed, or empty if the operation isn't about a single
+/// disk.
 std::string ExplainLockTimeout(const std::string& disk);
 
-/// Locks the mutex that guards changes of this host's disks, and unlocks it at the end of the scope. Throws
+/// Locks the mutex that guards changes to this host's disks, and unlocks it at the end of the scope. Throws
 /// Kor::Fault::Timedout if the mutex isn't free within `timeout` microseconds. `disk` is used only for the message of
 /// that fault.
 class SCOPED_CAPABILITY PexaSynchronized {

@@ -29,8 +29,8 @@ constexpr int kHosts = 64;
 constexpr int kDisks = 64;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
-/// A tracker that decides what to publish, but doesn't write it. The directory writes the entries, and its speed isn't
-/// measured here.
+/// A tracker that decides what to publish, but doesn't write it, because the speed of the directory isn't measured
+/// here.
 template <class Tracker, class Record>
 class NonWriting : public Tracker {
 public:

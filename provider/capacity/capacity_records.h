@@ -19,7 +19,7 @@ Values<Record> GetValues(const Record& record) {
     return std::bit_cast<Values<Record>>(record);
 }
 
-/// Adds `after - before` to each number in `total`. The unsigned numbers wrap around, so the total is also correct if a
+/// Adds `after - before` to each number in `total`. The unsigned numbers wrap around, so the total is correct even if a
 /// number has decreased.
 template <class Total, class Record>
 void AddDifference(Total& total, const Record& before, const Record& after) {

@@ -45,7 +45,7 @@ typename Kind::Record ClusterTracker<Kind>::GetQuilmCapacityEntry() const {
 
 template <class Kind>
 void ClusterTracker<Kind>::QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const Record& record) {
-    if (_isMaster) Write(cluster, record);  // if this host isn't the leader any more, the new leader writes the entry
+    if (_isMaster) Write(cluster, record);  // if this host is no longer the leader, the new leader writes the entry
 }
 
 template <class Kind>
@@ -114,7 +114,7 @@ void ClusterTracker<Kind>::CheckMaster(const PEXAUUID& cluster) {
         PEXAUUID leader;
         const bool isMaster = PexaUtil::IsLocalHostQuilmMaster(cluster, leader);
         if (SetMaster(cluster, isMaster)) {
-            RetryLater(cluster);  // the kernel's answer may have been outdated, so check again
+            RetryLater(cluster);  // the kernel's response may have been outdated, so check again
         } else if (isMaster) {
             StartHostCapacitySubscription(cluster);
         }
@@ -138,7 +138,7 @@ void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster
     const QuilmQuery query = WithFlags(AllEntries(Kind::HostInfo::kType, cluster), 0x28);
     const KELM_ReturnStatus status = _subscription.Subscribe(
         query, [self = Ref<ClusterTracker>(this)](const EntryEvent& event) { self->UponHostCapacityUpdate(event); });
-    if (status == KELM_EXISTS) return RestoreCache(cluster);  // already subscribed, so just read all entries again
+    if (status == KELM_EXISTS) return RestoreCache(cluster);  // already subscribed, so only read all entries again
     if (status != KELM_OK) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for host capacity updates: %1",
                            KelmStatusToString(status));
@@ -227,7 +227,7 @@ void ClusterTracker<Kind>::UponClusterCapacityUpdate(const PEXAUUID& cluster) {
     if (!_isMaster) return;
     {
         const ScopedLock guard(_clusterLock);
-        if (cluster != _cluster) return;  // this host only uses the other cluster as a client
+        if (cluster != _cluster) return;  // this host only uses that cluster as a client
     }
     RemediateLater(cluster, false);
 }

@@ -9,8 +9,8 @@
 
 namespace PexaCapacity {
 
-/// These two structures contain everything in which the tracker for disk groups differs from the tracker for the
-/// storage pool.
+/// These two structures contain all differences between the tracker for disk groups and the tracker for the storage
+/// pool.
 struct TwoTierCluster {
     using HostInfo = QuilmHostCapacityInfo;
     using Record = QuilmClusterCapacity;
@@ -60,8 +60,8 @@ private:
         std::map<PEXAUUID, HostRecord> hosts{};
         Record total{};
 
-        /// Stores the capacity that a host has published, and updates the total. If `capacity` is null, removes the
-        /// host, because it doesn't publish its capacity any more. Returns false if the host to remove was unknown.
+        /// Stores the capacity that a host has published, and updates the total. A null `capacity` means that the host
+        /// no longer publishes one, and removes the host. Returns false if the host to remove is unknown.
         bool Set(const PEXAUUID& host, const std::optional<HostRecord>& capacity);
     };
 
@@ -72,10 +72,10 @@ private:
     /// Records whether this host is the leader. If this has changed, starts or ends the subscription to the hosts'
     /// capacities, and returns true.
     bool SetMaster(const PEXAUUID& cluster, bool isMaster);
-    /// Asks the kernel whether this host is the leader. Then starts, refreshes or ends the subscription to the hosts'
-    /// capacities.
+    /// Asks the kernel whether this host is the leader, and starts or ends the subscription to the hosts' capacities
+    /// accordingly. If the subscription already exists, reads all capacities again.
     void CheckMaster(const PEXAUUID& cluster);
-    /// Calls CheckMaster() after 60 s. If a call is already scheduled, the 60 s start again. The delay is necessary
+    /// Calls CheckMaster() after 60 s. If a call is already scheduled, restarts the delay. The delay is necessary
     /// because the kernel may learn of a new leader slightly later than the directory.
     void CheckMasterLater(const PEXAUUID& cluster);
     void StartHostCapacitySubscription(const PEXAUUID& cluster);
@@ -86,9 +86,9 @@ private:
     /// Publishes the sum if `force` is true or the cluster's entry is outdated. Does nothing if this host isn't the
     /// leader.
     void RemediateOnTotalCapacityChange(const PEXAUUID& cluster, bool force);
-    /// Returns true if the cluster's capacity entry is missing or damaged, or if it differs too much from the sum. If
-    /// this host hasn't written the entry for 10 minutes, any difference is too much. Throws PexaCtlException if the
-    /// entry can't be read.
+    /// Returns true if the cluster's capacity entry is missing or damaged, or if its total raw capacity differs too
+    /// much from the sum. If this host hasn't written the entry for 10 minutes, any difference is too much. Throws
+    /// PexaCtlException if the entry can't be read.
     bool IsEntryOutdated(const PEXAUUID& cluster) const;
     void CheckAndPublish(const PEXAUUID& cluster, bool force);
     /// Calls CheckMaster() after 60 s, which also repeats everything that failed. Does nothing if a call is already
@@ -102,7 +102,7 @@ private:
     Hostsvc::DelayedWork _remediation{60s};
     Hostsvc::DelayedWork _retry{60s};
     mutable Welmo::System::MutexValue _clusterLock;
-    PEXAUUID _cluster GUARDED_BY(_clusterLock){};  // the cluster of the last QUILM_MASTER event
+    PEXAUUID _cluster GUARDED_BY(_clusterLock){};  // the cluster of the latest QUILM_MASTER event
 };
 
 using ClusterCapacityTracker = ClusterTracker<TwoTierCluster>;

@@ -31,11 +31,11 @@ public:
     }
 
     /// Replaces the whole cache. `readAll` reads all directory entries into a new cache. If another thread is already
-    /// rebuilding the cache, makes that thread start from the beginning, and returns false.
+    /// rebuilding the cache, makes that thread start over, and returns false.
     ///
     /// Passes exceptions of `readAll` on to the caller, unless another thread has requested a restart in the meantime.
-    /// After an exception, the old cache is kept, but the events that arrived during the rebuild are lost. The caller
-    /// must then rebuild the cache again later.
+    /// After an exception, the old cache is kept, but the events that arrived during the rebuild are lost, so the
+    /// caller must rebuild the cache later.
     template <class ReadAll>
     bool Rebuild(const ReadAll& readAll) {
         {
@@ -105,7 +105,7 @@ private:
         _isRebuilding = false;
         return false;
     }
-    /// Ends a rebuild that failed. Returns false if the rebuild must start again instead.
+    /// Ends a rebuild that failed. Returns false if the rebuild must start over instead.
     bool TryAbort() {
         const Welmo::System::ScopedLock guard(_lock);
         if (_mustRestart) return false;

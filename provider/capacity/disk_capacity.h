@@ -69,8 +69,7 @@ class DiskGroupCapacity {
 public:
     const DiskCapacityCacheEntry* FindDisk(const PEXAUUID& uuid) const;
     bool HasGroup(const PEXAUUID& uuid) const { return _groups.contains(uuid); }
-    /// Returns true if any disk group was added while the cluster's encryption was on. If `isClusterEncrypted` is
-    /// false, looks for groups that were added while the encryption was off.
+    /// Returns true if any disk group was added while the cluster's encryption was in the given state.
     bool HasGroupAddedWithEncryption(bool isClusterEncrypted) const;
 
     void AddGroup(const PEXAUUID& uuid, bool isClusterEncrypted, bool isHealthy);
@@ -87,7 +86,7 @@ public:
     /// Removes a group and all its disks. Does nothing if the group is unknown.
     void RemoveGroup(const PEXAUUID& uuid);
 
-    /// Returns the sum of all healthy groups.
+    /// Returns the total capacity of all healthy groups.
     const QuilmHostCapacity& GetTotals() const { return _totals; }
     size_t GetDiskCount() const { return _disks.size(); }
     size_t GetGroupCount() const { return _groups.size(); }

@@ -78,7 +78,7 @@ struct QuilmNodeDecommissionInfo {
     static constexpr QuilmEntryType kType = QUILM_TYPE_NODE_DECOM_STATE;
     void Extract(const Record& record);
 
-    bool isDecomStateSet = false;  // the node is being decommissioned, or already is
+    bool isDecomStateSet = false;  // the node's decommissioning is in progress or complete
 };
 
 struct QuilmDiskCapacityTierInfo {
@@ -139,8 +139,8 @@ KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info);
 template <class Info>
 KELM_ReturnStatus RetrieveFullQuilmEntry(const QUILMEntryHeader& header, const PEXAUUID& cluster, Info& info);
 
-/// Returns true if an entry could not be read, but another attempt may succeed. Another attempt is useless if the entry
-/// doesn't exist or is damaged: if this changes, there will be a new event.
+/// Returns true if an entry could not be read, but another attempt may succeed. If the entry doesn't exist or is
+/// damaged, another attempt is useless, because an event reports when the entry changes.
 inline bool IsWorthRetrying(KELM_ReturnStatus status) {
     return status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_BAD_PARAM;
 }

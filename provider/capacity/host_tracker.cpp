@@ -65,8 +65,8 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(uint8_t entryType, const E
     switch (status) {
         case KELM_IS_ENABLED:
             if (entryType == _leadingType) _isFollowing = true;
-            // Read everything again whenever another subscription starts, because there are no events for entries that
-            // were written before.
+            // Read everything again whenever another subscription starts, because it reports no events for entries that
+            // already exist.
             if (_isFollowing) RestoreCapacityCache();
             return;
         case KELM_IS_DISABLED:

@@ -36,29 +36,27 @@ protected:
         bool isWithoutData = false;
         bool isDecommissioned = false;
     };
-    /// A function that changes the cache according to a directory entry. Returns true if the cache is different
-    /// afterwards.
+    /// A function that changes the cache according to a directory entry. Returns true if the cache has changed.
     using Change = std::function<bool(Cache& cache)>;
 
     HostTracker(uint8_t leadingType, const PublisherSettings& settings,
                 const Welmo::Ref<Welmo::Service::Logger>& logger)
         : CapacityPublisher<Record>(settings, logger), _leadingType(leadingType) {}
 
-    /// Reads an entry of a disk, and further entries if they are needed. Returns the resulting change of the cache.
-    /// Logs failures, and returns a function that changes nothing in that case.
+    /// Reads an entry of a disk, and further entries if they are needed. Returns the resulting change of the cache. If
+    /// the entry can't be read, logs the failure and returns a function that changes nothing.
     virtual Change ReadDiskEntry(const PEXAUUID& cluster, const QUILMEntryHeader& entry) = 0;
     /// Returns the change that is necessary because an entry was deleted.
     virtual Change RemoveDiskEntry(const QUILMEntryHeader& entry) = 0;
-    /// Returns the types of directory entries that describe a disk's capacity. Their disks are kept in the tracker's
-    /// cache.
+    /// Returns the types of the directory entries that add disks to the cache.
     virtual std::vector<uint8_t> GetDiskTypes() const = 0;
     virtual Record GetTotals(const Disks& disks) const = 0;
 
     /// Reads an entry. On failure, returns null, and schedules another attempt if it may succeed.
     template <class Info>
     std::optional<Info> Retrieve(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
-    /// Reads the entry with this uuid that this host wrote. Returns default values if there is none. Does the same on
-    /// failure, and schedules another attempt if it may succeed.
+    /// Reads the entry with this uuid that this host wrote. Returns default values if there is no such entry or it
+    /// can't be read. After a failure, schedules another attempt if it may succeed.
     template <class Info>
     Info Query(const PEXAUUID& uuid);
 
@@ -131,8 +129,9 @@ private:
     template <class Info>
     Change ReadUpdate(const PEXAUUID& cluster, const QUILMEntryHeader& entry);
     void PrintCapacityStats();
-    /// Reads all entries again if the cluster's encryption was switched on or off. In an encrypted cluster, unencrypted
-    /// disks don't contribute to the capacity. This must be checked regularly, because there is no event for it.
+    /// Reads all entries again if the cluster's encryption was switched on or off, because unencrypted disks don't
+    /// contribute to the capacity of an encrypted cluster. This function must be called regularly, because there is no
+    /// event for such a change.
     void CheckClusterEncryption();
 
     UpdateStatistics _statistics;

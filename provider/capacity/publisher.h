@@ -1,4 +1,3 @@
-// Writes capacity records to the cluster directory when they have changed enough.
 #pragma once
 
 #include <optional>
@@ -29,8 +28,8 @@ public:
     CapacityPublisher(const PublisherSettings& settings, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _logger(logger), _settings(settings) {}
 
-    /// Schedules a write of the current record if the record has changed enough, if the last one is too old, or if
-    /// `force` is true. Throws HostCtlException if a kernel option can't be read.
+    /// Schedules a write of the current record if the record has changed enough, if the last written record is too old,
+    /// or if `force` is true. Throws HostCtlException if a kernel option can't be read.
     void CheckAndPublishQuilmCapacityEntry(const PEXAUUID& cluster, bool force);
     /// Discards the waiting record, and forgets the last written one. Therefore, the next check always writes a record.
     void Reset();
@@ -47,7 +46,7 @@ protected:
     virtual Record GetQuilmCapacityEntry() const = 0;
     /// Writes a record to the cluster directory. Throws an exception on failure.
     virtual void QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const Record& record) = 0;
-    /// Called on the thread pool after the last write has failed.
+    /// Called on the thread pool if a write has failed and no newer record is waiting.
     virtual void UponPublishFailure() = 0;
 
     const Welmo::Ref<Welmo::Service::Logger> _logger;
@@ -68,7 +67,7 @@ private:
     const PublisherSettings _settings;
     mutable Welmo::System::MutexValue _lock;
     std::optional<Pending> _pending GUARDED_BY(_lock);
-    std::optional<Record> _writing GUARDED_BY(_lock);  // the record that is being written, or null after Reset()
+    std::optional<Record> _writing GUARDED_BY(_lock);  // the record that is being written, if any; Reset() clears it
     Record _lastPublished GUARDED_BY(_lock){};
     int64_t _lastPublishTime GUARDED_BY(_lock) = 0;
     uint32_t _publishCount GUARDED_BY(_lock) = 0;

@@ -55,7 +55,7 @@ Ref<MoRefs> FindPexaDatastores() {
 }  // namespace
 
 void Membership::StartLocked() {
-    // An earlier daemon may have stopped the services to leave the cluster, and then exited before it left.
+    // An earlier daemon may have stopped the services to leave the cluster, and exited before the host had left.
     StartServices();
 }
 
@@ -91,7 +91,7 @@ void Membership::JoinCluster(const std::string& clusterUuid, bool isKrenn, int32
 
 void Membership::NotifyUnmount(const char* event, const Ref<MoRefs>& datastores) {
     if (datastores->empty()) return;
-    // The notices are sent one after the other, because the agent keeps the one that arrives last.
+    // Send the notices one after the other, because the agent keeps the one that arrives last.
     const auto queue = Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({"UnmountNotices"});
     queue->Post(Pexa::PyPexaCommonUtil::WithOpId([event, datastores] {
         QuaydConnection::GetInstance()->GetDatastoreSystem()->NotifyUnmount(event, datastores.Get());
@@ -103,8 +103,8 @@ bool Membership::IsMember() const { return _kernel->GetInfoCluster().GetClusterI
 void Membership::StartServices() {
     if (_leavingCount > 0) return;
     try {
-        // Scripts can join and leave clusters without the provider. So check the membership again after each change of
-        // the services.
+        // Scripts can join and leave clusters without the provider. So check the membership again each time the
+        // services have been started or stopped.
         for (bool areStarted = false; IsMember() != areStarted; areStarted = !areStarted) {
             if (areStarted) {
                 StopServices();

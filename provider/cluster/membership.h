@@ -32,13 +32,14 @@ public:
     void JoinCluster(const std::string& clusterUuid, bool isKrenn, int32_t nodeType,
                      const std::string& preferredFaultDomain, int32_t personality) REQUIRES(theProviderLock);
     /// Leaves the cluster with this uuid. An empty `clusterUuid` means the host's first cluster. Does nothing if the
-    /// host isn't in that cluster. Throws SystemError if the kernel refuses. Releases the provider lock for a while if
-    /// this is the host's only cluster, because the daemon's services must stop first.
+    /// host isn't in that cluster. Throws SystemError if the kernel refuses, and passes on the exceptions of the host
+    /// agent. Releases the provider lock for a while if this is the host's only cluster, because the daemon's services
+    /// must stop first.
     void LeaveCluster(const std::string& clusterUuid) REQUIRES(theProviderLock);
     /// Changes the fault domain of this host. An empty `name` means the default fault domain. Does nothing if the host
     /// neither belongs to a cluster nor uses one.
     void UpdateFaultDomain(const std::string& name) REQUIRES(theProviderLock);
-    /// Subscribes to changes of the clusters that this host belongs to or uses, and of their datastores.
+    /// Subscribes to events about the clusters that this host belongs to or uses, and about their datastores.
     void FollowServerClusters();
 
 private:

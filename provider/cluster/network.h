@@ -20,8 +20,8 @@ namespace Hostsvc {
 using NicConfigs = std::optional<std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>>;
 
 /// Reads and changes the kernel's network interfaces that carry storage traffic. Notifies the host agent of every
-/// change. If the kernel refuses a change, throws SystemError and keeps the changes that were made before. A malformed
-/// address is found before the first change.
+/// change. If the kernel refuses a change, throws SystemError and keeps the changes that were made before. Malformed
+/// addresses are detected before the first change.
 class Network : public Component {
 public:
     using Nics = Ardel::DataArray<Ardel::KeyAnyValue>;
@@ -47,26 +47,29 @@ public:
     /// "pexaExternal". `filter` selects one of these groups. It is "pexa", "witness", or "pexa_external" for the third
     /// group. An empty filter selects all groups.
     void GetPexaNics(const std::string& filter, Welmo::Ref<Nics>& nics) const;
-    /// Makes the kernel read the state of one interface again. An empty `name` means all interfaces; they are refreshed
-    /// on another thread, and this function doesn't wait for that. Failures are logged.
+    /// Makes the kernel reread the state of one interface. An empty `name` means all interfaces; they are refreshed on
+    /// another thread, and this function doesn't wait for that. Failures are logged. Don't hold the provider lock
+    /// during this call.
     void RefreshPexaKelmnics(const std::string& name);
-    /// Makes the kernel read the state of all interfaces again, before this function returns. Failures are logged.
+    /// Makes the kernel reread the state of all interfaces, and waits for that. Failures are logged.
     void RefreshKelmnicInfo() REQUIRES(theProviderLock);
+    /// These two functions add or remove a type of traffic on an interface, and set `nics` to the result of
+    /// GetPexaNics(). Don't hold the provider lock when you call them.
     void SelectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics);
     void DeselectPexaKelmnic(const std::string& name, const std::string& trafficType, Welmo::Ref<Nics>& nics);
 
     /// Configures the interfaces that `network` lists as ports. Settings that a port doesn't contain are left
     /// unchanged, or get their default values if the interface is new. All other interfaces lose their storage traffic.
-    /// If the host would lose its storage traffic completely, the listed ports that name no traffic types carry it.
-    /// FindTraffic() must know all traffic types in `network`.
+    /// If the host would lose its storage traffic completely, the listed ports that name no traffic types carry it. All
+    /// traffic types in `network` must be valid (see FindTraffic()).
     void UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) REQUIRES(theProviderLock);
     void UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs)
         REQUIRES(theProviderLock);
 
 private:
     void CheckSelection(const std::string& name, const std::string& trafficType) const REQUIRES(theProviderLock);
-    /// Notifies the host agent after SelectPexaKelmnic() or DeselectPexaKelmnic() has changed an interface. Updates of
-    /// the configuration don't need this, because they notify the agent themselves.
+    /// Notifies the host agent after SelectPexaKelmnic() or DeselectPexaKelmnic() has changed an interface.
+    /// Configuration updates don't need this, because they notify the agent themselves.
     void PostSelection() REQUIRES(theProviderLock);
     /// Runs `change`, and then notifies the host agent, even if `change` failed. `change` returns false if there was
     /// nothing to change; in that case the agent isn't notified.
@@ -81,7 +84,7 @@ private:
     const Welmo::Ref<Announcements> _announcements;
     const Welmo::Ref<NotificationList> _notices;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
-    std::atomic<int> _refreshRequests{0};  // requests to refresh all interfaces that aren't finished yet
+    std::atomic<int> _refreshRequests{0};  // unfinished requests to refresh all interfaces
 };
 
 }  // namespace Hostsvc

@@ -14,9 +14,9 @@ public:
         : _lock(providerLock), _kernel(kernel), _logger(logger) {}
 
     /// Schedules a cleanup in 120 s, if cleanups are enabled on this host. Only the directory's master deletes entries;
-    /// on other hosts the cleanup does nothing. If a cleanup is already scheduled or running, one more follows it, no
-    /// matter how often this function is called meanwhile. A failed cleanup is repeated. This function can be called
-    /// while holding any lock.
+    /// on other hosts the cleanup does nothing. If a cleanup is already scheduled or running, exactly one more follows
+    /// it, no matter how often this function is called in the meantime. A failed cleanup is repeated. This function can
+    /// be called while holding any lock.
     void StartCleanupStaleQuilmEntries();
     void Stop() override;
 
@@ -32,7 +32,7 @@ private:
     DelayedWork _timer{120s};
     Welmo::System::MutexValue _cleanupLock;
     bool _isActive GUARDED_BY(_cleanupLock) = false;   // a cleanup is scheduled or running
-    bool _isPending GUARDED_BY(_cleanupLock) = false;  // another cleanup has to follow that one
+    bool _isPending GUARDED_BY(_cleanupLock) = false;  // another cleanup must follow the active one
 };
 
 }  // namespace Hostsvc

@@ -16,8 +16,8 @@ namespace Hostsvc {
 /// Subscribes to the directory of the host's cluster, and passes each event to the components that handle it.
 ///
 /// Subscriptions exist on data nodes while the product is enabled. This host's own objects are included only if the
-/// cluster had a witness node at the last refresh. If the directory ends a subscription, it is renewed at once. If a
-/// subscription fails, for example because the directory is unavailable, it is tried again every 30 s.
+/// cluster had a witness node at the last refresh. If the directory ends a subscription, it is renewed immediately. If
+/// subscribing fails, for example because the directory is unavailable, it is tried again every 30 s.
 ///
 /// Events arrive on the directory's queue. Functions that handle them must not take the provider lock.
 class DirectorySubscriptions : public Component {
@@ -76,7 +76,8 @@ private:
 
     /// Returns this host's uuid, which is read before the first event can arrive.
     PEXAUUID GetSelf() const;
-    /// Calls RefreshLocked() after the delay of `when`. This also checks whether the product is still enabled.
+    /// Calls RefreshLocked() after the delay of `when`. RefreshLocked() also checks whether the product is still
+    /// enabled.
     void Resubscribe(DelayedWork& when);
     /// Returns false if a subscription failed.
     bool Subscribe();

@@ -24,8 +24,8 @@ bool IsSame(const UnicastAgentRecord& one, const UnicastAgentRecord& other, bool
            (!isTransitEncrypted || (one.thumbprint == other.thumbprint && one.nodeType == other.nodeType));
 }
 
-/// Returns true if the directory knows the cluster. Throws PexaCtlException if it can't tell, because the callers skip
-/// agents of unknown clusters.
+/// Returns true if the directory knows the cluster. Throws PexaCtlException if the directory can't be read: returning
+/// false would make the callers skip the cluster's agents.
 bool IsClusterKnown(const std::string& clusterUuid) {
     const PEXAUUID cluster = KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid);
     uint32_t word = 0;
@@ -86,7 +86,7 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
             return IsServerNode(agent.nodeType) && IsClusterKnown(agent.clusterUuid);
         };
 
-        // First find all changes and parse all addresses. An invalid request then changes nothing.
+        // Find all changes and parse all addresses before the first change, so that an invalid request changes nothing.
         std::vector<AgentChange> removals;
         std::vector<AgentChange> additions;
         for (const Record& agent : present) {

@@ -7,8 +7,8 @@
 
 namespace Hostsvc {
 
-// The types by which the kernel classifies the nodes of other clusters. This host uses the clusters of nodes with the
-// types 3 to 6, and serves the clusters of nodes with type 8.
+// The kernel's numbers for the types of nodes in other clusters. Types 3 to 6 belong to clusters whose storage this
+// host uses, and type 8 to clusters that use this host's storage.
 constexpr uint32_t kRemoteNode = 3;
 constexpr uint32_t kRemoteWitness = 5;
 constexpr uint32_t kRemoteMetadataNode = 6;
@@ -28,12 +28,13 @@ public:
     UnicastAgents(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// Adds and removes agents until the kernel's agents of this scope match `requested`. Throws SystemError if the
-    /// kernel refuses a change, if an address is invalid, or if an agent belongs to this host's own cluster.
-    /// `skipLocalCheck` allows agents of the own cluster. All requested agents are checked before the first change.
+    /// Adds and removes agents until the kernel's agents of this scope match `requested`. Skips agents of server
+    /// clusters that the directory doesn't know. Throws SystemError if the kernel refuses a change, if an address is
+    /// invalid, or if an agent belongs to this host's own cluster. `skipLocalCheck` allows agents of the host's own
+    /// cluster. All requested agents are checked before the first change.
     void UpdateUnicastAgents(const std::vector<Record>& requested, bool skipLocalCheck, Scope scope)
         REQUIRES(theProviderLock);
-    /// Removes the agents of all other clusters. Call this if the host neither uses nor serves other clusters any more.
+    /// Removes the agents of all other clusters. Call this when the host no longer uses or serves other clusters.
     /// Throws SystemError if the kernel refuses.
     void RemoveUnicastAgents() REQUIRES(theProviderLock);
 

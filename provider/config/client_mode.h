@@ -1,4 +1,4 @@
-// Manages client mode. In this mode, the host has no storage itself, and uses the storage of another cluster.
+// Manages client mode, in which the host has no storage of its own and uses the storage of another cluster.
 #pragma once
 
 #include <functional>
@@ -24,7 +24,7 @@ public:
           _settings(settings),
           _logger(logger) {}
 
-    /// Runs the function that SetDisableWaiter() registered, if it is still waiting. Later calls of SetDisableWaiter()
+    /// Runs the function that SetDisableWaiter() registered, if it is still waiting. Later calls to SetDisableWaiter()
     /// fail.
     void Stop() override;
 

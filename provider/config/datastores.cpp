@@ -86,7 +86,7 @@ bool DatastoreSettings::MountOnly(const std::vector<PexaDatastore>& wanted) cons
                          known->GetName());
             continue;
         }
-        // If a datastore that will be renamed later still has this name, use its uuid as its temporary name.
+        // If another datastore still has the new name and will be renamed later, rename it to its uuid for now.
         const auto holder = std::find_if(
             known, present.end(), [&](const PexaDatastore& other) { return other.GetName() == next->GetName(); });
         if (holder != present.end()) {

@@ -14,8 +14,9 @@ public:
         : _kernel(kernel), _state(state), _refresh(refresh), _logger(logger) {}
 
     /// Mounts the datastores in `config`, and unmounts all others except the default ones. If a datastore with the same
-    /// uuid is already mounted under another name, renames it. Notifies the host agent if anything has changed. Throws
-    /// SystemError if the kernel refuses a change; the changes before it are kept.
+    /// uuid is already mounted under another name, renames it. Notifies the host agent of the changes. Throws
+    /// SystemError if the kernel refuses a change. In that case, the changes before it are kept, but the host agent
+    /// isn't notified of them.
     void UpdateDatastoreConfig(Kor::Pexa::DatastoreConfig& config) REQUIRES(theProviderLock);
     /// Returns the mounted datastores. Throws PexaCtlException on failure.
     Welmo::Ref<Kor::Pexa::DatastoreConfig> GetDatastoreConfig() const;

@@ -26,10 +26,10 @@ struct DedupChange {
     bool operator==(const DedupChange&) const = default;
 };
 
-/// Returns the changes that lead from the present to the requested settings, in this order. To enable deduplication in
-/// the paused state, the changes first turn it on and then pause it, so that the kernel can resume it later. Throws
-/// SystemError if a storage pool doesn't support the request. This function itself changes nothing, and only writes to
-/// the log.
+/// Returns the changes that turn the current settings into the requested ones, in the order in which they must be made.
+/// To enable deduplication in the paused state, the changes first turn it on and then pause it, so that the kernel can
+/// resume it later. Throws SystemError if a storage pool doesn't support the request. Has no side effects except log
+/// messages.
 std::vector<DedupChange> DecideDedupChanges(const Kor::Pexa::DataEfficiencyConfigEx& requested,
                                             const CurrentDedup& present, const Welmo::Service::Logger& logger);
 

@@ -1,4 +1,3 @@
-// Changes the settings of the product's storage features on this host.
 #pragma once
 
 #include "platform/kernel_control/pexa_info.h"
@@ -18,8 +17,8 @@ const char* CapacityReservationCodeToState(uint32_t code);
 /// (Krenn), it always does.
 bool IsUnmapOn(const KelmCtl::Pexa::PexaInfo& kernel);
 
-/// Changes the storage features' settings in the kernel. All methods throw SystemError if the kernel refuses a change;
-/// the changes before it are kept.
+/// Changes the settings of the product's storage features in the kernel. All methods throw SystemError if the kernel
+/// refuses a change; the changes before it are kept.
 class FeatureSettings : public Component {
 public:
     FeatureSettings(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
@@ -28,16 +27,16 @@ public:
 
     void UpdateDataEfficiencyConfig(bool dedup, bool compression);
     /// Changes deduplication and compression, on a host with disk groups or with a storage pool. Returns false and
-    /// changes nothing if the settings are for a storage pool, but the host isn't in such a cluster yet. In this case,
-    /// call the method again when the host has joined the cluster.
+    /// changes nothing if the settings are for a storage pool, but the host isn't in a cluster with storage pools yet.
+    /// In that case, call the method again after the host has joined one.
     [[nodiscard]] bool UpdateDataEfficiencyConfigEx(const Kor::Pexa::DataEfficiencyConfig& config)
         REQUIRES(theProviderLock);
     void UpdateResyncIopsLimitConfig(int iops);
     /// Changes the settings that have a value, and leaves the others unchanged. Both pointers may be null.
     void UpdateExtendedConfig(const Kor::Pexa::PexaExtendedConfig* config,
                               const Kor::Pexa::PexaInternalExtendedConfig* internalConfig);
-    /// Replaces all profiles for sending metrics by those in `config`. If an authentication token is empty or too long,
-    /// throws InvalidArgument and changes nothing.
+    /// Replaces all profiles for sending metrics with those in `config`. If an authentication token is empty or too
+    /// long, throws InvalidArgument and changes nothing.
     void UpdateMetricsConfig(Kor::Pexa::MetricsConfig& config);
     void UpdateUnmapConfig(const Kor::Pexa::PexaUnmapConfig& config);
     void UpdateRdmaConfig(bool isEnabled);

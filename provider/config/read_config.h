@@ -22,11 +22,11 @@ public:
                  const Parts& parts, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock), _kernel(kernel), _backend(backend), _parts(parts), _logger(logger) {}
 
-    // These functions throw PexaCtlException if the kernel can't return a setting. Don't hold a lock when you call
-    // them.
+    // These functions throw PexaCtlException if the kernel can't return a setting. GetConfig() also passes on the
+    // exceptions of the host agent. Don't hold a lock when you call them.
 
-    /// Returns a new copy of the configuration in `config`. `refresh` reads the disks again and drops all caches first.
-    /// `extended` adds all settings, including the encryption keys.
+    /// Sets `config` to a new copy of this host's configuration. If `refresh` is true, first drops all caches and reads
+    /// the disks again. If `extended` is true, adds all settings, including the encryption keys.
     void GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh, bool extended);
     /// Sets `info` to the current speed of resynchronization, not to its limit. Leaves `info` unchanged if the kernel
     /// doesn't support a limit.

@@ -1,4 +1,4 @@
-// Groups the components that manage the host's settings. Each component manages a part of them.
+// The components that manage this host's settings, and the operations that involve several of them.
 #pragma once
 
 #include "provider/config/datastores.h"
@@ -20,11 +20,11 @@ struct Settings {
 
     /// Updates the settings for the clusters whose storage this host uses: the preferred site in each cluster, the
     /// mounted datastores, and the addresses of the clusters' hosts. `isClient` means that this host is in client mode.
-    /// Its own cluster may then be one of these clusters.
+    /// In that case, the addresses may belong to the cluster that it joined as a client.
     void UpdateServerClusters(const Kor::Pexa::Host::ConfigInfoEx& requested, bool isClient) const
         REQUIRES(theProviderLock);
     /// Deletes the settings for all clusters that this host used or served. Call this when the host has left its last
-    /// cluster or client mode.
+    /// cluster, or has left client mode.
     void ForgetOtherClusters() const REQUIRES(theProviderLock);
 
     /// Updates the settings of the storage features. If `isClient` is true, ignores those that a host in client mode

@@ -27,13 +27,13 @@ void SiteAffinities::AddSiteAffinity(const ServerClusters* clusters) {
             const auto& [name, givenId] = site;
             const auto known = stored.find(cluster);
             const bool isKnown = known != stored.end() && known->second.first == name && !known->second.second.empty();
-            // GetRemoteServerClusterConfigs() returns the site's id as its name, and no id. If such a configuration is
-            // sent back, the name is therefore the id.
+            // GetRemoteServerClusterConfigs() returns the site's id as its name, and no id. So if a client sends this
+            // configuration back, the name is the id.
             const std::string& siteId = !givenId.empty() ? givenId : isKnown ? known->second.second : name;
             if (known != stored.end() && known->second.second == siteId) continue;
             _logger->Log(Welmo::LEVEL_INFO, "Adding site affinity for cluster: %1", cluster);
-            // Sites that are already stored are skipped. So delete the stored site first, and store the new one last:
-            // if a step in between fails, the next attempt repeats all of them.
+            // Delete the stored site first, and store the new one last. If a step in between fails, the next attempt
+            // finds no stored site, and repeats all steps.
             if (known != stored.end()) _kernel->RemoveStoredSiteAffinities({cluster});
             PexaUtil::SetClientHostAffinitizedSiteToTelvi(cluster, siteId);
             _kernel->SetAffinitizedSite(cluster, siteId);

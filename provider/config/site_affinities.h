@@ -8,7 +8,7 @@
 
 namespace Hostsvc {
 
-/// Stores the preferred sites. An update first calls AddSiteAffinity(), and at its end RemoveSiteAffinity(). Both throw
+/// Stores the preferred sites. An update calls AddSiteAffinity() first, and RemoveSiteAffinity() last. Both throw
 /// SystemError if the kernel refuses a change. To complete the remaining changes, repeat the same call.
 class SiteAffinities : public Component {
 public:
@@ -18,6 +18,7 @@ public:
         : _kernel(kernel), _logger(logger) {}
 
     /// Saves the preferred sites that `clusters` contains. A cluster without a site in this list keeps its current one.
+    /// Does nothing if `clusters` is null.
     void AddSiteAffinity(const ServerClusters* clusters);
     /// Deletes the preferred sites of all clusters that aren't in `clusters`. If `clusters` is null, deletes all
     /// preferred sites.

@@ -7,8 +7,8 @@
 
 namespace Hostsvc {
 
-/// Reads and replaces the lists of hosts in other clusters. The methods that change a list throw the same exceptions as
-/// UnicastAgents. The others throw PexaCtlException on failure.
+/// Reads and replaces the lists of hosts in other clusters. All methods can throw PexaCtlException. Those that change a
+/// list can also throw SystemError, like UnicastAgents.
 class UnicastPeers : public Component {
 public:
     using ServerClusters = Kor::Pexa::Host::ServerClusterUnicastConfig;
@@ -27,7 +27,7 @@ public:
     /// Deletes both lists. Call this when the host has left its clusters.
     void ForgetClusters() REQUIRES(theProviderLock) { _agents->RemoveUnicastAgents(); }
 
-    /// These two methods return null if the kernel knows no hosts of other clusters.
+    /// These two methods return null if the kernel has no unicast agents at all.
     Welmo::Ref<ServerClusters> BuildServerClusterUnicastConfig() const;
     Welmo::Ref<ClientClusters> BuildClientClusterUnicastConfig() const;
 

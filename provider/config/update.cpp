@@ -43,10 +43,10 @@ UpdateAction ChooseUpdateAction(const UpdateDecision& decision, const CurrentRol
     const bool isEnabling = decision.needEnable && !present.isEnabled;
     const bool toBeClient = decision.toBeMode == MODE_MODE_COMPUTE;
     const bool changesServerCluster = isClient && toBeClient && decision.clusterUuidChanged;
-    // If this is true, the update itself ends the host's present mode, and doesn't have to wait for that.
+    // If this is true, the update itself ends the host's current mode, instead of waiting until the mode has ended.
     const bool endsMode = decision.needSetMode && present.mode == MODE_MODE_STORAGE;
-    // A client of another cluster is normally no member of a cluster itself. A script can still make it one. Such a
-    // host can't leave its cluster until it stops being a client.
+    // A client normally isn't a member of a cluster, but a script can make it one. Such a host must leave client mode
+    // before it can leave its cluster.
     if (isClient && decision.needLeave) refuse("Cannot disable Pexa on host when Pexa client is enabled");
     // A request that names client mode is meant for a client, even if it also sets `enabled`.
     if (isClient && toBeClient && !changesServerCluster) return UpdateAction::UpdateClient;

@@ -15,13 +15,13 @@ enum class UpdateAction {
     UpdateHost,
 };
 /// Decides what to do with an update. `hasWaited` is true if the update has already waited for the host to leave its
-/// mode. An update waits only once. Throws a fault if the host's mode forbids the requested change. This function
-/// itself changes nothing, and only writes to the log.
+/// mode; an update waits only once. Throws a fault if the host's mode or cluster membership forbids the change. Has no
+/// side effects except log messages.
 UpdateAction ChooseUpdateAction(const UpdateDecision& decision, const CurrentRole& present, bool hasWaited,
                                 const Welmo::Service::Logger& logger);
 
-/// Runs configuration updates. If an update fails, its earlier changes are kept. To complete the remaining changes,
-/// repeat the same update.
+/// Runs configuration updates. If an update fails, the changes made before the failure are kept. To make the remaining
+/// changes, repeat the update.
 class ConfigUpdate : public Component {
 public:
     struct Request {
@@ -45,8 +45,8 @@ public:
           _host(host),
           _logger(logger) {}
 
-    /// Makes all further updates fail, because the daemon is shutting down. This includes an update that still waits
-    /// for the host to leave its current mode.
+    /// Makes all further updates fail, because the daemon is shutting down. This includes an update that is still
+    /// waiting for the host to leave its current mode.
     void Stop() override { _isStopped = true; }
 
     /// Runs an update and ends its task. If the update fails, the task fails with the reason. If the host must leave

@@ -25,8 +25,8 @@ void DecidePersonality(const Welmo::Optional<bool>& isKrennWanted, int32_t prese
     }
 }
 
-/// Returns true if a request to enable a witness that is already enabled changes its architecture in its present
-/// clusters. Returns false if the request adds the witness to other clusters.
+/// A witness that is already enabled has received enabled=true. Returns true if the request changes the architecture in
+/// the witness's current clusters, and false if it adds the witness to other clusters.
 bool ChangesWitnessArchitecture(const Welmo::Optional<bool>& isKrennWanted, const CurrentRole& present,
                                 const std::vector<ClusterTarget>& targets) {
     const bool isKrenn = present.personality == PERSONALITY_KRENN;

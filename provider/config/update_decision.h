@@ -23,8 +23,8 @@ struct UpdateDecision {
     bool needEnable = false;
     int32_t toBeNodeType = DATA_NODE;
     bool needLeave = false;
-    /// True if the host is in no cluster and is asked to leave again. The settings of its last cluster are then
-    /// deleted, in case an earlier update failed before it had deleted all of them.
+    /// True if the host is asked to leave although it is in no cluster. In that case, the settings of its former
+    /// cluster are deleted, because an earlier update may have failed before it deleted all of them.
     bool completesLeaving = false;
     bool needNotify = false;
     bool witnessRefresh = false;
@@ -34,8 +34,8 @@ struct UpdateDecision {
     bool needPersonalityChange = false;
     std::string toBeMode = "Mode_None";
 
-    /// Returns true if a host in a cluster changes its architecture. For this, it leaves its cluster and joins it
-    /// again.
+    /// Returns true if a host in a cluster changes its architecture. To do so, the host leaves its cluster and rejoins
+    /// it.
     bool NeedsReload() const { return needPersonalityChange && !needLeave && !needEnable; }
     bool IsLeaving() const { return needLeave || completesLeaving; }
 };
@@ -50,7 +50,7 @@ struct CurrentRole {
     std::vector<std::string> clusters{};  // all clusters of this host; only a witness can be in several
 };
 
-/// Compares the requested configuration with the host's present role, and returns the necessary changes. Sets `targets`
+/// Compares the requested configuration with the host's current role, and returns the necessary changes. Sets `targets`
 /// to the clusters that the host will join or leave. Has no side effects.
 UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo& requested, const CurrentRole& present,
                                               std::vector<ClusterTarget>& targets);

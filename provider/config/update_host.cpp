@@ -71,8 +71,8 @@ void HostUpdate::Apply(const Request& request) {
     // still contains them.
     if (!decision.IsLeaving()) UpdateOtherClusters(*extended);
     if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
-    // Change the encryption last. It can fail although the new keys are already in use, because existing disk groups
-    // still need the old keys.
+    // Change the encryption last, so that a failure doesn't prevent the other changes. For example, this step fails if
+    // existing disk groups still need the old key servers, although the new keys are already in use.
     if (extended->encryptionInfo) {
         _encryption->ReconfigureEncryption(isEnabled, decision.toBeNodePersonality, *extended);
     }
@@ -121,7 +121,7 @@ void HostUpdate::ForgetClusters(const Request& request) const {
     if (PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
         _kernel->GetInfoDataEfficiency().SetKrennDedupStoreUuid("");
     }
-    // Hosts that join a cluster or change their architecture keep their settings for other clusters.
+    // Hosts that join a cluster or change their architecture still need their settings for other clusters.
     if (request.decision.IsLeaving()) _settings.ForgetOtherClusters();
 }
 
@@ -183,7 +183,7 @@ void HostUpdate::UpdateTransitEncryption(const Request& request, const ConfigInf
     std::vector<ClusterTarget> targets = request.targets;
     if (targets.empty()) targets.emplace_back();
     for (const ClusterTarget& target : targets) {
-        // The request has no uuid for a new cluster, because the kernel chooses it.
+        // The request has no uuid for a new cluster, because JoinCluster() generates it.
         const std::string uuid = target.clusterUuid.empty() ? cluster.GetFirstClusterUuid() : target.clusterUuid;
         if (uuid.empty()) {
             _logger->Log(LEVEL_WARNING, "Skip DIT config update when cluster uuid is empty");

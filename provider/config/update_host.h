@@ -36,8 +36,8 @@ public:
         const UpdateDecision& decision;
         const std::vector<ClusterTarget>& targets;
     };
-    /// Applies an update. Releases the provider lock while the host leaves a cluster. Throws faults and
-    /// PexaCtlException. After a failure, repeat the same update to complete the remaining changes.
+    /// Applies an update. Releases the provider lock while the host leaves a cluster or changes its encryption keys.
+    /// Throws faults and PexaCtlException. After a failure, repeat the same update to complete the remaining changes.
     void Update(const Request& request) REQUIRES(theProviderLock);
 
 private:
@@ -50,7 +50,8 @@ private:
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     void UpdatePeers(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
-    /// Updates the settings for other clusters that exist on all types of hosts, not only on data nodes.
+    /// Updates the settings for other clusters that all types of nodes have. UpdatePeers() updates those that only data
+    /// nodes have.
     void UpdateOtherClusters(const ConfigInfoEx& config) const;
     void UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const;
 

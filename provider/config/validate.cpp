@@ -48,8 +48,8 @@ namespace {
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
-/// Returns true if the update enables encryption of the host's disks. If the request doesn't set `enabled`, keys or the
-/// option to erase disks also enable it.
+/// Returns true if the update enables encryption of the host's disks. A request without `enabled` does so, too, if it
+/// contains keys or the option to erase disks.
 bool AsksToEncrypt(const ConfigInfo& requested) {
     const auto* extended = dynamic_cast<const ConfigInfoEx*>(&requested);
     if (extended == nullptr || !extended->encryptionInfo) return false;
@@ -58,8 +58,8 @@ bool AsksToEncrypt(const ConfigInfo& requested) {
                                      wanted.eraseDisksBeforeUse.GetValueOr(false));
 }
 
-/// Rejects the uuid of another cluster on a data node, which can only be in one cluster. If the request only changes
-/// settings, another uuid is allowed: the settings that belong to that cluster are then ignored.
+/// Rejects a request to a data node that names a different cluster, because a data node can be in only one. A request
+/// that only changes settings is accepted, but the settings that belong to the other cluster are ignored.
 void CheckClusterUuidChange(const ConfigInfo& requested, const CurrentRole& present, const UpdateDecision& decision,
                             const Logger& logger) {
     const std::string uuid = requested.clusterInfo->uuid.GetValueOr("");
@@ -136,8 +136,8 @@ void CheckWitnessClusters(const ConfigInfo& requested, const CurrentRole& presen
         return std::ranges::count(targets, cluster, &ClusterTarget::clusterUuid) != 0;
     };
     if (decision.NeedsReload()) {
-        // The node will leave all its clusters and join those in the request. So the request must contain all of them,
-        // and the node's role in them.
+        // The node will leave all its clusters and join only those that the request lists. So the request must list
+        // every current cluster, and the node's role.
         if (isRoleNamed && std::ranges::all_of(present.clusters, isNamed)) return;
         RefuseValue(logger,
                     "To change the architecture of a witness, witnessHostConfig must contain all of its clusters",
@@ -147,8 +147,9 @@ void CheckWitnessClusters(const ConfigInfo& requested, const CurrentRole& presen
     const bool joinsFurther = std::ranges::any_of(targets, [&](const ClusterTarget& target) {
         return std::ranges::count(present.clusters, target.clusterUuid) == 0;
     });
-    // An earlier change of the architecture may have failed when the node had joined only some of its clusters again.
-    // The same request then contains clusters that the node isn't in.
+    // If an earlier change of the architecture failed after the node had rejoined only some of its clusters, the
+    // repeated request lists clusters that the node isn't in. Reject it, because without `enabled` the node doesn't
+    // join them.
     if (joinsFurther && (isEnabling || (isRoleNamed && requested.pexaKrennEnabled.IsSet()))) {
         if (present.nodeType == METADATA_NODE) {
             RefuseFeature(logger, "A metadata node must leave its clusters before it can join another one",
@@ -196,7 +197,7 @@ void CheckMode(const ConfigInfoEx& requested, const Logger& logger) {
     }
 }
 
-/// Checks changes of the separate network for clients outside the cluster. Rejects an update that disables it while the
+/// Checks changes to the separate network for clients outside the cluster. Rejects an update that disables it while the
 /// host stays in storage mode. Also rejects an update that enables it and changes the mode to anything but storage
 /// mode.
 void CheckDeconvergedNetwork(const ConfigInfoEx& requested, const CurrentRole& present, bool needSetMode, bool isOn,

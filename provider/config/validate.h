@@ -7,7 +7,7 @@
 
 namespace Hostsvc {
 
-/// Checks the request itself, whether it fits the host's present role, and whether the kernel allows it. Logs the first
+/// Checks the request itself, whether it fits the host's current role, and whether the kernel allows it. Logs the first
 /// problem and throws it as a fault.
 void ValidateConfigInfo(const Kor::Pexa::Host::ConfigInfo& requested, const CurrentRole& present,
                         const std::vector<ClusterTarget>& targets, const UpdateDecision& decision,

@@ -28,8 +28,8 @@ constexpr std::int64_t kKernelTimeout = 1800 * kSecond;
     fault->Raise();
 }
 
-/// Returns the state in this host's directory entry. If there is no entry, the host isn't decommissioned. Throws a
-/// fault if the entry can't be read.
+/// Returns the state in this host's directory entry, or NotDecommissioned if there is no entry. Throws a fault if the
+/// entry can't be read.
 HostDecommissionInfo ReadState(QuilmFullEntry& entry, DecommissionRecord& record) {
     HostDecommissionInfo info;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
@@ -102,7 +102,7 @@ std::string ReadDefaultHostDecommissionModeOption(const Welmo::Service::Logger& 
 }  // namespace
 
 /// Marks an operation as running until this object is destroyed. The constructor throws a fault if another operation is
-/// running. If the host's entry is just being restored, the constructor waits until this is done.
+/// running. If the host's entry is currently being restored, the constructor waits until that is done.
 class HostDecommission::OperationScope {
 public:
     OperationScope(HostDecommission& owner, DecommissionRequest& request) : _owner(owner) {
@@ -160,8 +160,8 @@ HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::Maintenan
     }
     const std::size_t members = status && status->memberUuids ? status->memberUuids->size() : 0;
     HostDecommissionMode mode = named.value_or(HostDecommissionMode::NoAction);
-    // If the host has left the cluster to which it belonged when the request arrived, the size of that cluster is
-    // unknown. Use the default mode then, because the cluster may have had several hosts.
+    // Use the default mode if the host has left the cluster to which it belonged when the request arrived. The size of
+    // that cluster is unknown, and it may have had several hosts.
     if (!named && !isWitness && (members > 1 || !request.cluster.FindObstacle().empty())) {
         mode = ToDefaultMode(ReadDefaultHostDecommissionModeOption(*_logger));
     }
@@ -215,14 +215,15 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
     StallDetector stallDetector;
     Welmo::OnExit cleanUp([&] { CleanUp(stallDetector); });
     if (!Begin(mode, current, request)) current = AwaitEnd(mode, request, stallDetector);
-    // If the mode differs, another client has requested it during this operation. Leave that request unchanged, unless
-    // the host was already in maintenance mode before. In that case, the clean-up restores the old state.
+    // If the mode differs, another client has requested a different mode during this operation. Leave that request
+    // alone, unless the host was already in maintenance mode before this operation. In that case, the clean-up restores
+    // the old state.
     if (current.mode != mode) {
         if (request.wasInService) cleanUp.Dismiss();
         Fail(KELM_ALREADY_IN_PROGRESS);
     }
-    // During this operation, the host may have joined another cluster, whose directory still has an old entry for the
-    // host.
+    // Check the cluster again: if the host has joined another cluster during this operation, `current` may come from an
+    // old entry in that cluster's directory.
     CheckCluster(mode, request);
     request.Finish();
     SetHostDecommissionConfig(current);
@@ -312,7 +313,7 @@ void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected
     const ScopedLock wait(_restoreLock);  // the entry must not be restored between the reads below
     const HostDecommissionState current = GetHostDecommissionState();
     if (current == expected) return;
-    // The entry may be outdated. In this case, it is enough if the persisted configuration has the expected state.
+    // If the entry may be outdated, it is enough that the persisted configuration has the expected state.
     if (!IsEntryReliable() && GetHostDecommissionConfig().state == expected) return;
     Ref<MethodFault> fault;
     MakeDecommissionFault(KELM_BAD_PARAM, fault);
@@ -391,8 +392,8 @@ bool HostDecommission::Begin(HostDecommissionMode mode, const HostDecommissionIn
     if (current.mode == mode) {
         bool isDone = current.state == HostDecommissionState::Decommissioned;
         if (isDone && !IsEntryReliable()) {
-            // The entry may be outdated, and then it doesn't prove that the host's current data was evacuated. Trust it
-            // only if the persisted configuration contains the same state and mode.
+            // The entry may be outdated, so it doesn't prove that the host's current data was evacuated. Trust it only
+            // if the persisted configuration contains the same state and mode.
             const HostDecommissionInfo persisted = GetHostDecommissionConfig();
             isDone = persisted.state == current.state && persisted.mode == mode;
         }
@@ -543,8 +544,8 @@ void HostDecommission::Restore() {
         isDone = true;
         return;
     }
-    // Set this before the update. If the host joins a cluster during the update, the entry becomes unreliable again,
-    // and must stay so.
+    // Mark the entry as reliable before the update, not after it. If the host joins a cluster during the update, the
+    // entry becomes unreliable, and must stay unreliable.
     SetEntryReliable(true);
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     _logger->Log(Welmo::LEVEL_INFO, "Update host decommission state");
@@ -591,7 +592,6 @@ bool HostDecommission::RestoreInCluster(const std::string& cluster, const HostDe
 }
 
 bool HostDecommission::IsKernelCanceling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-    // The kernel doesn't process the entries of witnesses, so it never cancels anything there.
     const bool isCanceling = IsCanceling(record.decomState) && !_entry->IsWitness();
     const ScopedLock guard(_lock);
     if (!isCanceling) {
@@ -608,10 +608,10 @@ void HostDecommission::PostNodeDecommEntryUpdate(const EntryEvent& event) {
         _datastoreRefresh->Queue();
     }
     // This status means that the subscription has ended, for example because the host has left its cluster. If a script
-    // lets the host join again, nothing calls RestoreDecommissionState(), so mark the entry as unreliable now.
+    // makes the host join again, RestoreDecommissionState() may not be called, so mark the entry as unreliable now.
     if (event.status == KELM_IS_DISABLED) SetEntryReliable(false);
     Wake();
-    // Ignore the entries of neighbor hosts, which change with each step of an evacuation.
+    // Ignore the entries of other hosts, which change with each step of an evacuation.
     PEXAUUID self{};
     const bool isNeighbor = event.entry != nullptr && QUILM_GetSelfUUID(&self) == KELM_OK && event.entry->uuid != self;
     if (!isNeighbor && event.status != KELM_IS_DISABLED) ScheduleEntryCheck();

@@ -18,14 +18,15 @@ namespace Hostsvc {
 /// - The persisted configuration changes only when an operation succeeds.
 /// - The host's entry in the cluster directory shows the state to the kernel and to other hosts.
 ///
-/// This class restores the entry, which means that it updates the entry to match the configuration. It does this after
-/// each refresh, after the host has joined a cluster, and after an operation has failed. If the update fails, it is
-/// retried every 10 s. Between these updates, another client can decommission the host by writing the entry. It can't
-/// recommission the host in this way, because the entry of a host in maintenance mode is restored after each change.
+/// Restoring the entry means overwriting it with the persisted state. This happens after each refresh, after the host
+/// has joined a cluster, and after an operation has failed. If it fails, it is retried every 10 s.
+///
+/// Other clients can also decommission the host by writing the entry. This lasts until the entry is restored. They
+/// can't recommission the host, because the entry of a host in maintenance mode is restored after each change.
 ///
 /// Only one operation runs at a time. It runs on the caller's thread, and the caller must not hold any lock. The
 /// operation writes a request to the entry, and then waits for directory events until the kernel has carried out the
-/// request. Meanwhile, it holds no lock that other components need.
+/// request. While it waits, it holds no lock that other components need.
 class HostDecommission : public Component {
 public:
     HostDecommission(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
@@ -49,10 +50,9 @@ public:
         HostDecommissionMode mode;
         std::size_t members;  // the number of hosts in the cluster
     };
-    /// Returns the mode that the specification names. Without such a mode, returns NoAction if this host is a witness
-    /// or the only host of its cluster, and otherwise the default mode that is set in the host agent. `specification`
-    /// may be null. Throws InvalidArgument if the named mode is unknown, or if it evacuates data although this host is
-    /// a witness.
+    /// Returns the mode that `specification` names. If it is null or names no mode, returns NoAction for a witness or
+    /// the only host of a cluster, and otherwise the default mode that is set in the host agent. Throws InvalidArgument
+    /// if the named mode is unknown, or if it evacuates data although this host is a witness.
     Choice ChooseMode(const Kor::Host::MaintenanceSpec* specification, const DecommissionRequest& request);
 
     /// Changes the host's state to `newState`, which must be Decommissioned or NotDecommissioned. Returns when the
@@ -76,17 +76,16 @@ public:
     void RecommissionNode(Kor::Task* task);
 
     /// Handles a change to the decommissioning entry of any host. If this host is in maintenance mode and its own entry
-    /// may have changed, schedules an update that restores the entry, because another client may have deleted or reset
-    /// it. Can be called on the directory's queue.
+    /// may have changed, schedules a restore, because another client may have deleted or reset the entry. Can be called
+    /// on the directory's queue.
     void PostNodeDecommEntryUpdate(const EntryEvent& event);
-    /// Schedules an update of this host's entry, so that the entry matches the configuration. Can be called while
-    /// holding any lock.
+    /// Schedules a restore of this host's entry. Can be called while holding any lock.
     void RestoreDecommissionState();
 
 private:
     class OperationScope;
 
-    /// Measures how long a directory entry hasn't changed, to detect that the kernel has stopped working on it.
+    /// Measures how long a directory entry has been unchanged, to detect that the kernel has stopped working on it.
     struct StallDetector {
         /// Reads the entry's revision, and restarts the measurement if the revision has changed.
         void Observe(const QUILMEntryHeader& entry);
@@ -107,15 +106,15 @@ private:
     static void CheckCluster(HostDecommissionMode mode, const DecommissionRequest& request);
     /// Throws the reason if the request was canceled or has timed out.
     void CheckStopped(DecommissionRequest& request) const;
-    /// Waits while the kernel is still canceling an earlier decommissioning of this host or of a neighbor host. Returns
-    /// the state in this host's entry after that. Throws Timedout after 30 minutes.
+    /// Waits while the kernel is still canceling an earlier decommissioning of this host or of another host in the
+    /// cluster. Then returns the state in this host's entry. Throws Timedout after 30 minutes.
     HostDecommissionInfo WaitForCancels(DecommissionRequest& request);
-    /// Returns true if the host is already decommissioned in this mode. Otherwise requests this by writing the host's
-    /// entry, and returns false. Writes no request if another client has already requested the same mode. `current` is
-    /// the state in the host's entry.
+    /// Returns true if the host is already decommissioned in this mode. Otherwise, requests the decommissioning by
+    /// writing the host's entry, and returns false. Writes nothing if another client has already requested the same
+    /// mode. `current` is the state in the host's entry.
     bool Begin(HostDecommissionMode mode, const HostDecommissionInfo& current, DecommissionRequest& request);
     /// Waits until the host is decommissioned, and returns the state in its entry. Also returns if another client has
-    /// requested another mode, so the caller must compare the mode.
+    /// requested a different mode, so the caller must check the mode.
     HostDecommissionInfo AwaitEnd(HostDecommissionMode mode, DecommissionRequest& request,
                                   StallDetector& stallDetector);
     void UpdateDecomTaskProgress(const DecommissionRequest& request, const QuilmDecomStateEntry& record,
@@ -128,20 +127,19 @@ private:
     void RestoreUnlessDisabled();
     /// Restores the host's entry after 1 s if the host is in maintenance mode at that time.
     void ScheduleEntryCheck();
-    /// Updates the host's entry to match the configuration. If this fails, retries after 10 s. If an operation is
-    /// running, the update is postponed until the operation has ended.
+    /// Restores the host's entry. If an operation is running, does this after the operation has ended. If it fails,
+    /// tries again after 10 s.
     void Restore();
-    /// Schedules a call of Restore() in 10 s.
+    /// Schedules a call to Restore() in 10 s.
     void RestoreLater();
-    /// Schedules a check in 10 s whether the kernel is still canceling this host's decommissioning. The check is
-    /// repeated until the kernel has finished. If the kernel never finishes, the entry is restored. After a successful
-    /// cancel, the entry is left alone, because it may already contain another client's request.
+    /// Checks every 10 s whether the kernel is still canceling this host's decommissioning. After a successful cancel,
+    /// leaves the entry alone, because it may already contain another client's request. Restores the entry if the
+    /// kernel makes no progress for 30 minutes, or if the entry can't be read.
     void ScheduleCancelCheck();
-    /// Updates this host's entry in all of its clusters to match `info`. Returns false if this failed and must be
-    /// repeated. Leaves the entry unchanged while the kernel is canceling a decommissioning.
+    /// Calls RestoreInCluster() for each of this host's clusters. Returns false if any of these calls failed.
     bool RestoreInAllClusters(const HostDecommissionInfo& info);
-    /// Updates the host's entry in one cluster's directory if it differs from the configuration `info`. Returns false
-    /// if that failed and must be tried again.
+    /// Writes `info` to this host's entry in one cluster, unless the entry already contains it. While the kernel is
+    /// canceling a decommissioning, calls ScheduleCancelCheck() instead. Returns false if the write failed.
     bool RestoreInCluster(const std::string& cluster, const HostDecommissionInfo& info);
     /// Returns true while the kernel is canceling this host's decommissioning. Returns false if the kernel hasn't
     /// changed the entry for more than 30 minutes. Always returns false on a witness, because the kernel doesn't
@@ -160,17 +158,17 @@ private:
     /// host left its cluster and joined it again. The entry becomes reliable when it is restored.
     bool IsEntryReliable() const;
     void SetEntryReliable(bool isReliable);
-    /// Returns the persisted configuration. Its fields have the same meaning as those that ToHostDecommissionState()
-    /// reads from the host's directory entry.
+    /// Returns the persisted state. It has the same form as the state that ToHostDecommissionState() reads from the
+    /// host's entry, so the two can be compared.
     HostDecommissionInfo GetHostDecommissionConfig() const;
     void SetHostDecommissionConfig(const HostDecommissionInfo& info) const;
 
     /// Wakes all threads in WaitForEvent(). Called after a directory event, and after a request was canceled.
     void Wake();
-    /// Returns how often Wake() was called.
+    /// Returns the number of calls to Wake() so far.
     std::uint64_t CountEvents() const;
-    /// Waits until Wake() is called, or until the given time has passed. `known` is the result of CountEvents() before
-    /// the caller read the host's entry. If Wake() was called since then, returns immediately, so that no event gets
+    /// Waits until Wake() is called, but no longer than the given time. `known` is the result of CountEvents() before
+    /// the caller read the host's entry. If Wake() has been called since, returns immediately, so that no event is
     /// lost. Throws RequestCanceled if the daemon is shutting down.
     void WaitForEvent(std::uint64_t known, std::int64_t micros);
 

@@ -98,7 +98,6 @@ void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& req
         mustRetry = info->state == PexaTaskSvcLib::TASK_RUNNING;
         if (mustRetry) _logger->Log(Welmo::LEVEL_INFO, "EMM task still ongoing");
         if (mustRetry && isLast) _logger->Log(Welmo::LEVEL_WARNING, "Quayd EMM task still running");
-        // If the host was already in maintenance mode before this request, it stays there.
         if (info->state != PexaTaskSvcLib::TASK_ERROR || !request->wasInService || !_host->IsLatest(*request)) return;
         _logger->Log(Welmo::LEVEL_INFO, "EMM task failed but Pexa decommission completed, revert Pexa EMM status");
         const Ref<DecommissionRequest> revert(new DecommissionRequest(nullptr));

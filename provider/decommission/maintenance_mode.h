@@ -6,8 +6,8 @@
 
 namespace Hostsvc {
 
-/// Lets this host enter and leave maintenance mode as a task. Each operation runs on the caller's thread, and ends its
-/// task before it returns.
+/// Runs the tasks that put this host into maintenance mode and take it out again. Each function runs on the caller's
+/// thread, and ends its task before it returns.
 class MaintenanceMode : public Component {
 public:
     MaintenanceMode(const Welmo::Ref<HostDecommission>& host, const Welmo::Ref<Announcements>& announcements,
@@ -30,10 +30,10 @@ private:
     /// used in log messages.
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> CatchFault(const char* name,
                                                             const std::function<void()>& operation) const;
-    /// Lets the host leave maintenance mode again if its task has failed, although the host was decommissioned. This
-    /// happens if another program ends the task. Does nothing if the host was already in maintenance mode before the
-    /// request, or if another operation has started since then. While the task is still running, or if leaving
-    /// maintenance mode fails, repeats this check every 5 s, for up to 30 s. `retry` is the number of earlier checks.
+    /// Takes the host out of maintenance mode if another program has ended the request's task with an error, although
+    /// the host was decommissioned. Does nothing if the host was already in maintenance mode before the request, or if
+    /// another operation has started since then. While the task is still running, or if the host can't be taken out of
+    /// maintenance mode, tries again every 5 s, for up to 30 s. `retry` is the number of earlier attempts.
     void ReconcilePexaEMMStatus(const Welmo::Ref<DecommissionRequest>& request, int retry) const;
 
     const Welmo::Ref<HostDecommission> _host;

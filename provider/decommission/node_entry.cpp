@@ -38,8 +38,8 @@ KELM_ReturnStatus NodeEntry::PublishCancel(const QuilmDecomStateEntry& record) c
     constexpr uint32_t kPhaseWithoutCancel = 7;
     bool isGraceful = false;
     try {
-        // The kernel doesn't process the entries of witnesses. If a witness requested a graceful cancel, all hosts of
-        // the cluster would wait for its end in vain.
+        // The kernel doesn't process the entries of witnesses. If a witness requested a graceful cancel, the other
+        // hosts would wait in vain for it to finish.
         isGraceful = !IsWitness() && record.decomState != kPhaseWithoutCancel &&
                      PexaUtil::GetMaxDiskVersionInCluster() > kMaxVersionWithoutCancel &&
                      PexaUtil::IsPexaFeatureEnabled(PexaUtil::FEATURE_GRACEFUL_CANCEL);
@@ -93,7 +93,7 @@ std::string NodeEntry::FindCancelingHost() const {
     const KELM_ReturnStatus status = VisitDecommissionEntries(
         AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
         [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-            // Ignore hosts that aren't alive, because their entries won't change any more.
+            // Ignore hosts that aren't alive, because their entries no longer change.
             const bool isOngoing = IsCanceling(record.decomState) && entry.IsHealthy() && entry.owner != self;
             if (isOngoing) owner = entry.owner;
             return !isOngoing;

@@ -32,8 +32,8 @@ public:
     std::string FindCancelingHost() const;
 
     bool IsWitness() const;
-    /// Ends the current write and all later ones with an error, instead of waiting for the directory. Call this on
-    /// shutdown.
+    /// Makes the current write and all later ones fail immediately. Call this on shutdown, because the directory may no
+    /// longer respond.
     void Stop() { _context->Stop(); }
 
 private:

@@ -35,7 +35,7 @@ Ref<LocalizableMessage> MakeBadParamMessage(const std::string& expected, const s
 
 EvacuationProgress GetEvacuationProgress(const QuilmDecomStateEntry& record) {
     constexpr int kMegabyteBits = 20;
-    constexpr std::uint32_t kMaxPercent = 99;  // 100 is reserved for the end of the task
+    constexpr std::uint32_t kMaxPercent = 99;
     // If clients write data during the evacuation, more bytes can remain than there were at its start.
     const std::uint64_t moved =
         record.totalBytesToSync - std::min(record.bytesToSyncRemaining, record.totalBytesToSync);

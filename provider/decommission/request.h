@@ -10,8 +10,9 @@
 
 namespace Hostsvc {
 
-/// A request to decommission or recommission this host. Other threads can stop it at any time. If they stop it before
-/// its operation starts, the operation fails. If they stop it after the operation has ended, this has no effect.
+/// A request to decommission or recommission this host. Other threads can call Stop() to make a decommissioning fail,
+/// even if it hasn't started yet. Stop() has no effect on a request to recommission the host, or after the operation
+/// has ended.
 class DecommissionRequest : public Welmo::ObjectImpl {
 public:
     /// `givenTask` may be null. If `timeoutSeconds` is 0, the request has no timeout.
@@ -20,14 +21,14 @@ public:
           _deadline(timeoutSeconds > 0 ? Welmo::Clock::MonotonicMicros() + timeoutSeconds * std::int64_t{1'000'000}
                                        : kNever) {}
 
-    /// Stops the request. CheckStopped() then throws `newReason`. Does nothing if the request was already stopped, or
-    /// if Finish() was called.
+    /// Stops the request, so that CheckStopped() throws `newReason`. Does nothing if the request was already stopped,
+    /// or if Finish() was called.
     void Stop(Ardel::MethodFault* newReason) {
         const Welmo::Ref<Ardel::MethodFault> reason(newReason);
         const Welmo::System::ScopedLock guard(_lock);
         if (!_reason && !_isFinished) _reason = reason;
     }
-    /// Throws the reason for which the request was stopped. Does nothing if it wasn't stopped.
+    /// Throws the reason if the request was stopped.
     void CheckStopped() { Check(false); }
     /// Does the same as CheckStopped(), and also prevents the request from being stopped later.
     void Finish() { Check(true); }

@@ -28,7 +28,7 @@ struct HostDecommissionInfo {
 };
 
 /// Sets `info` to the state that a directory record describes. Returns KELM_BAD_PARAM if the record has an unknown
-/// phase or job type.
+/// phase or job type. An unknown phase leaves `info` unchanged, and an unknown job type sets the mode to None.
 KELM_ReturnStatus ToHostDecommissionState(const QuilmDecomStateEntry& record, HostDecommissionInfo& info);
 /// Returns the directory record for this state, which must be Decommissioned or NotDecommissioned.
 QuilmDecomStateEntry MakeDecommissionRecord(const HostDecommissionInfo& info);

@@ -48,9 +48,8 @@ KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid
                                          const Welmo::Ref<QUILMContext>& context,
                                          const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-/// Sets the operation id that the calling thread's log lines show while it handles an event of a decommissioning entry.
-/// The id consists of `name` and the id of the operation that wrote the entry. It is valid until the returned object is
-/// destroyed.
+/// Sets the calling thread's operation id, which appears in its log lines, until the returned object is destroyed. The
+/// id consists of `name` and, if known, the id of the operation that wrote the event's entry.
 PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const EntryEvent& event, const char* name);
 
 }  // namespace Hostsvc

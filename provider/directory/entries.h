@@ -17,8 +17,8 @@ QuilmQuery EntryOf(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& cluster =
 /// Selects the entry with this type and uuid that this host wrote.
 QuilmQuery OwnEntry(uint8_t type, const PEXAUUID& uuid = kThisHostUuid, const PEXAUUID& cluster = {});
 /// Returns the query with these flags instead of the default 0x08. `flags` is a combination of 0x04, 0x08 and 0x20,
-/// whose meaning only the cluster directory of a real host knows. The simulated host ignores them. The flags for any
-/// owner and any uuid are unchanged.
+/// whose meaning only the cluster directory of a real host knows. The simulated host ignores them. Keeps the flags
+/// kAnyOwner and kAnyUuid.
 QuilmQuery WithFlags(QuilmQuery query, uint8_t flags);
 
 /// A full directory entry, which is freed when this object is destroyed. Pass Out() to functions that return an entry.
@@ -29,7 +29,8 @@ public:
     QuilmFullEntry(const QuilmFullEntry&) = delete;
     QuilmFullEntry& operator=(const QuilmFullEntry&) = delete;
 
-    /// Returns the address at which a function can store an entry. It must allocate the entry with exprDefaultAlloc.
+    /// Frees the current entry, and returns the address at which a function can store another one. The function must
+    /// allocate the entry with exprDefaultAlloc.
     QUILMEntryHeader** Out() {
         Free();
         return &_entry;
@@ -110,7 +111,7 @@ private:
 /// Walks through entries like EntryWalk, but reads only their headers.
 class HeaderWalk {
 public:
-    /// During the walk, `cluster` receives the cluster of each entry, unless it is null.
+    /// If `cluster` isn't null, each step sets it to the cluster of the entry. It must stay valid during the walk.
     explicit HeaderWalk(const QuilmQuery& query, PEXAUUID* cluster = nullptr) : _query(query), _cluster(cluster) {}
 
     bool Next() { return Find() == KELM_OK; }

@@ -51,7 +51,7 @@ EntrySubscription::~EntrySubscription() { Unsubscribe(); }
 
 KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, Callback callback) {
     const Ref<Record> record(new Record(query, std::move(callback)));
-    Ref<Record> former = record;  // released after the lock
+    Ref<Record> former = record;  // freed after the lock is released
     {
         const ScopedLock guard(_lock);
         if (_record && !_record->IsEnded()) return KELM_EXISTS;

@@ -13,9 +13,9 @@ struct EntryEvent {
     KELM_ReturnStatus status;
 };
 
-/// Subscribes to the directory entries that a query selects. Keeps the callback until the directory has delivered the
-/// last event. This can be some time after the end of the subscription. A new subscription has its own callback, so the
-/// last event of the old one doesn't affect it.
+/// Subscribes to the directory entries that a query selects. The directory may deliver the last event some time after
+/// the subscription has ended, so the callback is kept until then. A new subscription has its own callback, so the last
+/// event of the old one doesn't affect it.
 class EntrySubscription {
 public:
     /// Handles an event. The last call always has the status KELM_IS_DISABLED.
@@ -27,7 +27,7 @@ public:
     EntrySubscription& operator=(const EntrySubscription&) = delete;
 
     /// Subscribes to the entries, in the query's cluster if it has one. Returns KELM_EXISTS if this object already has
-    /// a subscription, or if another thread is just creating one. In that case the callback is never called.
+    /// a subscription, or if another thread is creating one at the moment. In that case, the callback is never called.
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, Callback callback);
     /// Ends the subscription. After that, the callback only receives the last event. However, a call that has already
     /// begun may still be running.

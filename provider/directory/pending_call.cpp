@@ -64,8 +64,8 @@ constexpr int kMaxRetries = 10;
 constexpr std::int64_t kRetryMicros = 3'000'000;
 constexpr std::int64_t kTimeoutMicros = 60'000'000;
 
-/// An update that was sent to the directory. The directory holds a reference to it until the completion, even if no
-/// thread waits for that any more.
+/// An update that was sent to the directory. The directory holds a reference to this object until the update is
+/// completed, even if no thread is waiting for the result anymore.
 class EntryUpdate : public Welmo::ObjectImpl {
 public:
     EntryUpdate(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload, const Ref<QUILMContext>& context)
@@ -79,7 +79,7 @@ public:
     }
 
     KELM_ReturnStatus Issue() {
-        IncRef();  // the directory's reference, until the completion
+        IncRef();  // the directory holds this reference until the update is completed
         const KELM_ReturnStatus status =
             QUILM_UpdateEntry(reinterpret_cast<const QUILMEntryHeader*>(_entry.data()), &OnCompletion, this);
         if (status != KELM_OK) DecRef();

@@ -20,18 +20,18 @@ public:
     KELM_ReturnStatus SetPending();
     /// Ends the update, even if it was never sent. If the directory completes it later, the result is ignored.
     void ClearPending();
-    /// Returns the number of a new completion. From now on, Wait() waits for this one, and all earlier ones are
-    /// ignored.
+    /// Makes Wait() wait for a new completion, and returns the number of that completion. From now on, earlier
+    /// completions are ignored.
     std::uint64_t ExpectCompletion();
-    /// Blocks until the update is completed, and returns its status. Returns KELM_TIMEOUT if this takes until
-    /// `deadline`, which is a time of the monotonic clock in microseconds. Returns KELM_SHUTTING_DOWN after Stop() was
-    /// called, or if the process is shutting down.
+    /// Blocks until the update is completed, and returns its status. Returns KELM_TIMEOUT if the update isn't completed
+    /// by `deadline`, which is a time of the monotonic clock in microseconds. Returns KELM_SHUTTING_DOWN after Stop()
+    /// was called, or if the process is shutting down.
     KELM_ReturnStatus Wait(std::int64_t deadline);
     /// Reports the status of an update to the waiting threads. Does nothing unless `completion` is the number that the
     /// last call of ExpectCompletion() returned.
     void WakeWaiters(std::uint64_t completion, KELM_ReturnStatus status);
     /// Makes all current and future calls return KELM_SHUTTING_DOWN. Must be called on shutdown, because the directory
-    /// may not complete updates any more.
+    /// may not complete updates anymore.
     void Stop();
 
 private:
@@ -45,8 +45,9 @@ private:
 };
 
 /// Writes a directory entry and returns the result. If the result is KELM_EXISTS, tries again up to 10 times, every 3
-/// s. Returns KELM_TIMEOUT if there is no result after 60 s. It is then unknown whether the entry was written, but it
-/// won't be written later by a retry. Throws PexaCtlException and writes nothing if the calling thread must not block.
+/// s. Returns KELM_TIMEOUT if there is no result after 60 s. In that case, it is unknown whether the entry was or will
+/// be written, but there are no more retries. Throws PexaCtlException and writes nothing if the calling thread must not
+/// block.
 KELM_ReturnStatus QuilmUpdateEntry(const QUILMEntryHeader& header, const std::vector<uint8_t>& payload,
                                    const Welmo::Ref<QUILMContext>& context,
                                    const Welmo::Ref<Welmo::Service::Logger>& logger);

@@ -17,8 +17,8 @@ namespace PexaQuilmUtil {
 /// first call of GetInstance() creates. It exists until the process exits.
 class QuilmHandles : public Welmo::ObjectImpl {
 public:
-    /// Returns the instance. Thread-safe. Throws the SystemError fault if a library can't be opened. The next call then
-    /// tries again.
+    /// Returns the instance. Thread-safe. Throws the SystemError fault if a library can't be opened, and tries again on
+    /// the next call.
     static QuilmHandles* GetInstance();
 
     uint64_t GetComplianceHandle() const { return _complianceHandle; }
@@ -30,7 +30,7 @@ private:
 
     static constexpr uint32_t kNoHandle = 0xffffffff;
 
-    uint32_t _directoryHandle = kNoHandle;  // kNoHandle if other code was just opening the client
+    uint32_t _directoryHandle = kNoHandle;  // kNoHandle if other code was opening the client at the same time
     uint64_t _complianceHandle = 0;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
 };

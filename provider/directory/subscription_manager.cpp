@@ -67,7 +67,7 @@ KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntr
     return record.callback(record.context, entry, entryType, cluster, status);
 }
 
-/// Returns true if the subscription is wanted in this cluster, or nothing if the directory returns an error.
+/// Returns whether the subscription is wanted in this cluster, or no value if the directory returns an error.
 std::optional<bool> IsWanted(const PendingQuilmSubscription& record, const PEXAUUID& cluster) {
     if (record.skipNodeType1Or2) {
         uint32_t nodeType = 0;
@@ -115,8 +115,8 @@ void RetryLater(const Work& work) {
 
 void OnQuilmClusterStatus(void*, uint32_t status, PEXAUUID cluster);
 
-/// Tries again to install the subscriptions in a cluster. Gives up if the host has left the cluster or the cluster
-/// isn't ready, because its status is reported when it is ready again.
+/// Tries again to install the subscriptions in a cluster. Gives up if the host has left the cluster, or if the cluster
+/// isn't ready. When the cluster becomes ready, the directory calls OnQuilmClusterStatus().
 void RetryInstallation(const PEXAUUID& cluster) {
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);

@@ -22,8 +22,8 @@ KELM_ReturnStatus SubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallba
 void UnsubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback, void* context, const PEXAUUID* owner,
                                 const PEXAUUID* uuid, const PEXAUUID& cluster);
 
-/// Registers a subscription that is wanted in every cluster. It is installed each time that a cluster becomes ready. If
-/// this fails, it is tried again every 30 s.
+/// Registers a subscription that is wanted in every cluster. It is installed whenever a cluster becomes ready. If the
+/// installation fails, it is retried every 30 s.
 ///
 /// `skipNodeType1Or2` omits clusters in which this host is a witness or metadata node. `skipClientClusters` omits
 /// clusters that this host only uses as a client.
@@ -32,6 +32,6 @@ void UnsubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback
 void AddPendingQuilmSubscription(uint8_t entryType, QuilmClusterCallback callback, void* context, const PEXAUUID* owner,
                                  bool skipNodeType1Or2, bool skipClientClusters);
 
-/// Starts to install the registered subscriptions in all clusters that are ready, now or later. One call is sufficient,
-/// because after a failure the function is called again every 30 s.
+/// Installs the registered subscriptions in every cluster as soon as its directory is ready. One call is enough,
+/// because failures are retried every 30 s.
 void RegisterQuilmStatusCallback();

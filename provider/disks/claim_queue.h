@@ -26,9 +26,9 @@ public:
     struct Rules {
         /// Returns true if it is enough to serve one of the two requests. Ignores their waiting times.
         std::function<bool(const Request& one, const Request& other)> isSame;
-        /// Returns true if the request must be served even if a different request is already in the queue. It then
-        /// replaces the last request in the queue, unless that one is already being served. If the result is false, the
-        /// new request is dropped.
+        /// Returns true if the request must be served even if the queue already contains a different one. In that case,
+        /// the new request replaces the last one, or waits behind it if the last one is already being served.
+        /// Otherwise, the new request is dropped.
         std::function<bool(const Request& request)> mustBeServed;
         /// Serves the request. Returns false if the request must be served again later. Must not throw exceptions.
         std::function<bool(const Request& request)> serve;
@@ -114,9 +114,9 @@ private:
     Welmo::System::MutexValue _lock;
     std::deque<Request> _requests GUARDED_BY(_lock);  // the first one is being served or waits for its timer
     Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
-    /// The waiting time of a request that was dropped because another request covers it. If it was dropped while the
-    /// other one was already being served, a disk may have returned too late for that one. In that case, the queue
-    /// serves a new request after this time.
+    /// The waiting time of a request that was dropped because a request in the queue covers it. If the queue was
+    /// already serving that request, it may have missed a disk that returned late. In that case, the queue adds a new
+    /// request with this waiting time.
     std::optional<int32_t> _droppedWait GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;
 };

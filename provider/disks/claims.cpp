@@ -61,8 +61,9 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
                        const bool isMounted = Claim([&] { return _backend->ClaimUnmountedDiskgroup(); },
                                                     "Mount diskgroup failed with exception %1 ",
                                                     "Caught welmo exception when claim unmounted disk group: %1");
-                       // Run the post check even if some groups can't be mounted yet. The mounted groups need the new
-                       // key-encryption key (KEK) soon, because the old one may be deleted.
+                       // Run the post check even if some groups can't be mounted yet. It encrypts the keys of the
+                       // mounted groups with the new key-encryption key (KEK), and must do so before the old KEK is
+                       // deleted from the key servers.
                        return (!request.encPostCheck || _backend->RunEncryptionPostCheck(request)) && isMounted;
                    },
                    [this](ClaimStep step, const DiskGroupRequest& request) { LogStep(*_logger, step, request); }}),
@@ -84,8 +85,7 @@ void Claims::StartLocked() {
         _logger->Log(Welmo::LEVEL_INFO, "Claim unmounted storagepool disks.");
         ClaimUnmountedStoragePoolDisk({});
     } else {
-        // An earlier daemon may have exited after a key change, but before it removed the old key
-        // (RunEncryptionPostCheck).
+        // An earlier daemon may have exited between a key change and its post check, so request the post check now.
         DiskGroupRequest request;
         request.encPostCheck = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
         ClaimUnmountedDiskGroup(request);
@@ -114,7 +114,7 @@ bool Claims::Claim(const std::function<bool()>& mount, const char* kernelFailure
         return isComplete;
     } catch (const HostCtl::Lib::HostCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, kernelFailure, e);
-    } catch (const Kor::Fault::Timedout::Exception& e) {  // another change of the disks is taking too long
+    } catch (const Kor::Fault::Timedout::Exception& e) {  // another change to the disks is taking too long
         _logger->Log(Welmo::LEVEL_WARNING, failure, e);
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, failure, e);

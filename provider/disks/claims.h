@@ -9,7 +9,7 @@
 namespace Hostsvc {
 
 /// Mounts unmounted disks in the background: after the daemon has started, and 100 s after each refresh, because disks
-/// may have returned. If some disks can't be mounted yet, tries again after 2, 4, 8 … 128 s, and then every 128 s.
+/// may have returned. If some disks can't be mounted yet, tries again with a growing delay of up to 128 s.
 class Claims : public Component {
 public:
     using DiskGroupRequest = Pexasvc::ClaimUnmountedDGReq;

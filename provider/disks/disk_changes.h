@@ -8,10 +8,10 @@
 
 namespace Hostsvc {
 
-/// Runs changes of this host's disks, and the work that must follow each of them.
+/// Makes changes to this host's disks, and does the work that must follow each change.
 struct DiskChanges {
-    /// Runs the change, and returns its result. Afterward, invalidates the cached storage information, and waits until
-    /// the task's progress reports are sent. Does this even if the change fails.
+    /// Runs the change, and returns its result. Afterward, even if the change failed, invalidates the cached storage
+    /// information, and waits until the task's progress reports have been sent.
     template <class Change>
     auto Run(const Change& change) const {
         const Welmo::OnExit finish([this] {

@@ -21,7 +21,7 @@ constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::int64_t kDefaultAbortWait = 1800;
 constexpr std::int64_t kMaxFailedSeconds = 120;
 constexpr std::int64_t kMaxCleaningSeconds = 600;
-/// If a failed record has this error code, it can be deleted immediately.
+/// The error code of a failed record that can be deleted immediately.
 constexpr std::uint32_t kRemovalAllowed = KELM_WAIT_INTERRUPTED;
 
 /// Selects the decommissioning record of one disk, or the records of all disks of this host if `disk` is zero.
@@ -29,8 +29,8 @@ QuilmQuery MakeDiskQuery(const PEXAUUID& disk = {}) {
     return disk.IsZero() ? OwnEntries(QUILM_TYPE_DISK_DECOM_STATE) : OwnEntry(QUILM_TYPE_DISK_DECOM_STATE, disk);
 }
 
-/// Returns the phase that asks the kernel to cancel an evacuation. Clusters with an older disk format don't know
-/// DECOM_CANCEL_REQUESTED. For them, this is DECOM_NONE, which means that the disk isn't being decommissioned.
+/// Returns the phase that asks the kernel to cancel an evacuation. This is DECOM_CANCEL_REQUESTED, or DECOM_NONE (the
+/// disk isn't being decommissioned) if the cluster's disk format is too old for that phase.
 std::uint32_t GetCancelPhase() {
     constexpr std::uint32_t kFirstVersion = 7;
     const bool isKnown = PexaUtil::GetMaxDiskVersionInCluster() >= kFirstVersion ||
@@ -247,9 +247,8 @@ void DiskDecommission::DeleteQuilmDiskDecomEntry() {
         const auto deleteIfStuck = [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
             if (record.evacReason != 0) return true;
             isFound = true;
-            // The record isn't stuck. If its disk is being evacuated, continue with the next record. Otherwise the
-            // record may get stuck later. End the search then, because this class measures the time for only one record
-            // at once.
+            // This record isn't stuck. If its disk is being evacuated, continue with the next record. Otherwise, end
+            // the search: the record may get stuck later, and `_watched` holds the times of only one record.
             if (!IsStuck(entry.uuid, record)) return IsMoving(record.decomState);
             PexaUtil::DeleteDiskDecomEntry(PexaUuidToText(entry.uuid));
             const ScopedLock guard(_lock);

@@ -16,13 +16,14 @@
 namespace Hostsvc {
 
 /// An operation that makes the kernel evacuate one disk after the other, and that can be stopped. After End(), it
-/// ignores late requests to cancel, timeouts and events of the directory.
+/// ignores late cancel requests, timeouts and directory events.
 class DiskEvacuation : public Welmo::ObjectImpl {
 public:
     explicit DiskEvacuation(const Welmo::Ref<Welmo::Service::Logger>& logger) : _logger(logger) {}
 
     // The next two functions stop the operation. They have no effect if it was already stopped. They ask the kernel to
-    // cancel the evacuation of the current disk, and repeat this every second until the kernel does so. They may block.
+    // cancel the evacuation of the current disk, and repeat this every second until the disk is finished. They may
+    // block for a minute if the directory doesn't respond.
     void CancelDiskDecommission();
     void StopDiskDecommissionOnTimeout();
 
@@ -36,19 +37,19 @@ public:
     void BeginDisk(const std::string& disk);
     /// Ends the evacuation that BeginDisk() started, and stops its timeout. Call this even if the kernel refused.
     void EndDisk();
-    /// Ends the operation. If a request to cancel is just being written, waits for that. If the kernel didn't react to
-    /// the request because the disk was already finished, deletes the disk's record. Otherwise the request would stop
-    /// the next evacuation of this disk.
+    /// Ends the operation. If a request to cancel a disk's evacuation is being written, waits for that. If the kernel
+    /// finished the disk before it read the request, deletes the disk's record, because the request would stop the next
+    /// evacuation of this disk.
     ///
-    /// Returns the disk's uuid if the record may still exist, otherwise a zero uuid. The record is kept, for example,
-    /// if the host has left its cluster, and is still there when the host returns. Throws no exceptions.
+    /// Returns the disk's uuid if the record may still exist, otherwise a zero uuid. For example, if the host has left
+    /// its cluster, the record can't be deleted, and is still there when the host returns. Throws no exceptions.
     PEXAUUID End();
 
     /// Handles a change to the decommissioning record of any disk. Called on the directory's queue. Restarts the
     /// timeout: if there is no further event for "PexaDecomAbortWaitTime" seconds, the operation is stopped. If the
     /// record of the current disk was deleted, only cancels the timeout.
     void ScheduleDecomAbortTimer(const EntryEvent& event);
-    /// Stops all waiting for the directory, because the daemon is shutting down.
+    /// Ends all waits for the directory and prevents retries, because the daemon is shutting down.
     void Shutdown();
 
 private:
@@ -74,7 +75,7 @@ private:
     std::uint64_t _progressCount GUARDED_BY(_lock) = 0;  // changes with each timer, so that outdated ones are ignored
     Welmo::Ref<Welmo::System::ScheduledItem> _abortTimer GUARDED_BY(_lock);
 
-    /// Held while a disk's record is written, which may take half a minute. Events are handled without this lock.
+    /// Held while a disk's record is written, which may take a minute. Events are handled without this lock.
     Welmo::System::MutexValue _writeLock;
     PEXAUUID _canceled GUARDED_BY(_writeLock){};               // the last disk whose evacuation was canceled, or zero
     std::uint32_t _phase GUARDED_BY(_writeLock) = DECOM_NONE;  // the phase that was written to this disk's record
@@ -101,8 +102,8 @@ public:
     void QUILMDiskDecommEntryUpdate(const EntryEvent& event);
 
 private:
-    /// A record that has failed or is being cleaned up, and the times when this began. Reset when the record is
-    /// deleted.
+    /// A record that has failed or is being cleaned up, and the times when each of these phases was first seen. Reset
+    /// when the record is deleted.
     struct Watched {
         PEXAUUID disk{};
         std::optional<std::int64_t> failedSince{};

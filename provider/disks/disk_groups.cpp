@@ -116,7 +116,7 @@ Ref<DiskResult> DiskGroups::DescribeRemovedDisk(Kor::Host::ScsiDisk* disk) {
             QueryDisksForPexa(names.Get(), results);
             if (results->size() == 1) {
                 result = results->front();
-                // The query reports why the disk can't be used again. That isn't a failure of its removal.
+                // The query reports why the disk can't be used again. This doesn't mean that its removal failed.
                 result->error = nullptr;
             }
         } catch (const std::exception& e) {  // the removal itself has succeeded

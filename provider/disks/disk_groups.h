@@ -1,4 +1,3 @@
-// Adds, removes and unmounts this host's disk groups for API callers.
 #pragma once
 
 #include <string>
@@ -13,22 +12,22 @@
 
 namespace Hostsvc {
 
-/// Changes this host's disk groups for API callers. The functions run on the caller's thread, and report their progress
-/// to `task`. The caller must end the task. Don't hold a lock when you call them.
+/// Adds, removes and unmounts this host's disk groups for API callers. The functions run on the caller's thread, and
+/// report their progress to `task`. The caller must end the task. Don't hold a lock when you call them.
 ///
-/// If one disk or mapping fails, the functions continue with the next one. At the end, they throw its fault, or a
-/// PexaFault with the messages of all faults if there were several.
+/// If one disk or mapping fails, the functions continue with the next one. At the end, they throw the fault, or, if
+/// there were several, a PexaFault with the messages of all of them.
 ///
 /// Functions that evacuate data have more rules:
 /// - Only one of them can run at a time. If another one is running, they throw the fault for concurrent decommissions.
 /// - They don't change disks after the host has left the cluster to which it belonged when the request arrived. The
-///   data of these disks would be lost.
+///   data of these disks could no longer be evacuated, and would be lost.
 /// - They stop with RequestCanceled if the task is canceled, and with Timedout after `timeoutSeconds`. Zero or less
-///   means that there is no timeout. Disks that were already removed or unmounted by then aren't added again. The disk
-///   that is just being evacuated remains in use. However, a host outside any cluster can't stop an evacuation, so it
-///   finishes this disk first.
-/// - They also stop with Timedout if they have to wait too long for another change of the disks. They don't try the
-///   remaining disks or mappings then.
+///   means that there is no timeout. Disks that were already removed or unmounted aren't added again. The disk that is
+///   being evacuated remains in use. However, a host outside any cluster can't stop an evacuation, so it finishes this
+///   disk first.
+/// - They also stop with Timedout if they have to wait too long for another change to the disks. In that case, they
+///   skip the remaining disks or mappings.
 class DiskGroups : public Component {
 public:
     using Mappings = Ardel::DataArray<Kor::Pexa::Host::DiskMapping>;
@@ -55,8 +54,7 @@ public:
                          Result& result);
     /// Adds all eligible disks of this host. Logs exceptions and doesn't throw them.
     void AddEligibleDisks(Kor::Task* task);
-    /// Creates a disk group from the disks that it had before. PexaManagerImpl::RecreateDiskGroup() describes the
-    /// details.
+    /// Creates a deleted disk group again. See PexaManagerImpl::RecreateDiskGroup().
     std::vector<std::string> RecreateDiskGroup(const std::vector<std::string>& disks, bool isLwbEnabled,
                                                bool allowMissingDisks);
     /// Unmounts disk groups without evacuating their data.
@@ -65,8 +63,7 @@ public:
     // The next three functions evacuate data first, if `specification` requests it.
     void RemoveDisk(HostDisks* disks, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
                     int timeoutSeconds, Kor::Task* task, Result& result);
-    /// Set `isStep` to true if the removal is one step of a larger operation. That operation then reports the task's
-    /// progress.
+    /// Set `isStep` to true if the removal is one step of a larger operation that reports the task's progress itself.
     void RemoveDiskMapping(Mappings* mappings, Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
                            const std::string& reason, int timeoutSeconds, Kor::Task* task, Result& result,
                            bool isStep = false);

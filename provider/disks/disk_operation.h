@@ -40,11 +40,11 @@ public:
     /// Timedout if this operation is stopped in the meantime, and RequestCanceled if the daemon is shutting down.
     void WaitForEarlierCancel() const;
 
-    /// Returns the description of one item that the storage backend needs. `count` is the number of items in this
-    /// operation, and `index` is the number of this one.
+    /// Describes one item of this operation for the storage backend. `count` is the number of items in the operation,
+    /// and `index` is the position of this one, starting with 0.
     Pexasvc::OperationItem MakeItem(std::size_t count, std::uint32_t index) const;
-    /// Returns the fault with which the operation ends. `ofItems` is the combined fault of its items. If it is null,
-    /// returns null. Otherwise returns the reason why the operation was stopped, or `ofItems` if it wasn't stopped.
+    /// Returns the fault with which the operation ends, or null if no item failed. `ofItems` is the combined fault of
+    /// the items. If the operation was stopped, the reason for that replaces `ofItems`.
     Welmo::Ref<Ardel::MethodFault> GetFault(const Welmo::Ref<Ardel::MethodFault>& ofItems) const;
 
 private:

@@ -156,8 +156,8 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
     const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _parts.kernel->GetInfoEncrypt();
-    // Check only the configured key-encryption key (KEK), because the new group will use this one. The old group's own
-    // key may be lost, and then a rebuild is the only remedy.
+    // Check only the configured key-encryption key (KEK), because the new group will use this one. Don't require the
+    // old group's own key: if it is lost, a rebuild is the only remedy.
     if (!_parts.loadKeys() || (encryption.IsEncryptionEnabled() && !encryption.CheckAndLoadKeysPexa2())) {
         const std::string servers = encryption.GetKmsClusterId();  // empty if a cloud service provides the keys
         MakeReasonFault("The disk group of " + cacheDiskName +
@@ -213,7 +213,7 @@ Ref<MethodFault> DiskRebuild::RecreateGroup(const Names& disks, bool isLwbEnable
         try {
             if (!_parts.diskGroups->RecreateDiskGroup(disks, isLwbEnabled, retries == 0).empty()) return nullptr;
             failures = MakeReasonFault("The cache disk " + disks.front() + " or all capacity disks are missing");
-        } catch (const Kor::Fault::Timedout::Exception& e) {  // another change of the disks is taking too long
+        } catch (const Kor::Fault::Timedout::Exception& e) {  // another change to the disks is taking too long
             _logger->Log(Welmo::LEVEL_WARNING, "The disk group of %1 can't be created yet: %2", disks.front(), e);
             if (!_isStopping) continue;
             failures = ToFault(std::current_exception(), *_logger);

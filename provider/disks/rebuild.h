@@ -1,4 +1,3 @@
-// Rebuilds disk groups, and trims disks.
 #pragma once
 
 #include <atomic>
@@ -12,7 +11,7 @@
 
 namespace Hostsvc {
 
-/// Rebuilds disk groups, and trims disks, which means telling them which blocks hold no data.
+/// Rebuilds disk groups, and trims disks. Trimming tells a disk which of its blocks hold no data.
 ///
 /// A rebuild deletes a disk group and creates it again from the same disks. If the daemon exits in between, the next
 /// daemon creates the group. It uses only disks that are still unused and that weren't erased in the meantime.
@@ -35,19 +34,20 @@ public:
     void StartLocked() override REQUIRES(theProviderLock);
     void Stop() override;
 
-    /// Deletes a disk group with its data, and creates it again. `ssd` is the name of the group's cache disk. If `ssd`
-    /// is empty, `uuid` is the storage uuid of the cache disk. Unless `trim` is empty, the disks are trimmed in between
-    /// with this option. No other operation can use or erase the disks during the rebuild.
+    /// Evacuates the data of a disk group as `objectAction` requires, deletes the group, and creates it again. `ssd` is
+    /// the name of the group's cache disk. If `ssd` is empty, `uuid` is the storage uuid of the cache disk. Unless
+    /// `trim` is empty, trims the disks with this option before the group is created. No other operation of the daemon
+    /// can use or erase the disks during the rebuild.
     ///
-    /// If disks are missing when the group is created, waits for them for up to a minute, and then continues without
-    /// them. If the group can't be created, throws a PexaFault that names the disks that are now unused. If only the
-    /// trimming failed, throws its fault after the group was created. Canceling the task has no effect after the group
-    /// was deleted.
+    /// If disks are missing when the group is created, waits up to a minute for them, and then continues without them.
+    /// If the group can't be created, throws a PexaFault that names the disks that are now unused. If only the trimming
+    /// failed, throws its fault after the group was created. Canceling the task has no effect after the group was
+    /// deleted.
     void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster, const std::string& ssd,
                           const std::string& uuid, const std::string& trim, Kor::Task* task, const std::string& reason);
     /// Deletes the records of rebuilds that an earlier daemon didn't finish, if their disk groups exist, or if their
-    /// disks were used or erased in the meantime. Must be called before disks are removed. Otherwise the daemon could
-    /// later create a disk group again that was removed on purpose. Passes on the exceptions of the kernel and the
+    /// disks were used or erased in the meantime. Must be called before disks are removed. Otherwise, the daemon could
+    /// later recreate a disk group that was removed on purpose. Passes on the exceptions of the kernel and the
     /// configuration store.
     void ForgetExistingGroups();
     /// Trims the disks. Throws a fault if this host doesn't have one of them. If the kernel refuses, ends the task with
@@ -63,9 +63,8 @@ private:
     Welmo::Ref<Mapping> FindMapping(const std::string& ssd, const std::string& uuid);
     /// Returns the accessible disks of the group, and the other information that is needed to create the group again.
     RebuiltGroup Describe(const Mapping& mapping);
-    /// Creates the group from these disks. If this fails, tries again for up to a minute. The time during which other
-    /// changes of the disks block this operation doesn't count. Returns null if it succeeds, otherwise a fault that
-    /// explains the failure.
+    /// Creates the group from these disks. If this fails, tries again for up to a minute, not counting the time that it
+    /// waits for other changes to the disks. Returns null on success, otherwise a fault that explains the failure.
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RecreateGroup(const Names& disks, bool isLwbEnabled, Kor::Task* task);
     /// Returns those of the disks that are unused now. Returns all of them if their state can't be read.
     Names ListFree(const Names& disks) const;

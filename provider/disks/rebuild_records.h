@@ -10,7 +10,8 @@
 
 namespace Hostsvc {
 
-/// A disk group that is being rebuilt. At any moment, it may still exist, be deleted, or exist again.
+/// A disk group that is being rebuilt. Depending on the rebuild's progress, the group still exists, has been deleted,
+/// or has been created again.
 struct RebuiltGroup {
     struct Disk {
         std::string name;
@@ -22,7 +23,7 @@ struct RebuiltGroup {
     std::string id{};           // identifies the group's record in the store
     std::vector<Disk> disks{};  // the disks that were accessible; the first is the cache disk
     bool isLwbEnabled = false;
-    /// How many more times to wait 15 s for missing disks, because some disks appear late after a boot.
+    /// How many more times the next daemon waits 15 s for missing disks. Some disks appear late after a boot.
     int retries = 4;
 };
 
@@ -35,8 +36,8 @@ public:
     std::vector<RebuiltGroup> ReadEarlier() const;
     /// Stores a new record for the group, and sets `group.id`. Throws SettingStoreException.
     void Add(RebuiltGroup& group);
-    /// Deletes the record with this id. Throws no exceptions. If the store fails, tries again every 10 s. If the record
-    /// stayed there, a later daemon could create a disk group that nobody has requested.
+    /// Deletes the record with this id. Throws no exceptions. If the store fails, tries again every 10 s, because a
+    /// leftover record could make a later daemon create a disk group that nobody has requested.
     void Remove(const std::string& id);
     void Stop() { _retry.Stop(); }
 

@@ -1,4 +1,3 @@
-// Adds, removes and unmounts the disks of this host's storage pool for API callers.
 #pragma once
 
 #include "platform/object_framework/values.h"
@@ -7,8 +6,8 @@
 
 namespace Hostsvc {
 
-/// Changes the disks of this host's storage pool for API callers. The rules in the comment of DiskGroups apply here,
-/// too. Only one operation that evacuates data can run at a time, either here or in DiskGroups.
+/// Adds, removes and unmounts the disks of this host's storage pool for API callers. The rules that DiskGroups
+/// describes apply here, too. Only one operation that evacuates data can run at a time, either here or in DiskGroups.
 class StoragePool : public Component {
 public:
     using Names = Ardel::Array<std::string>;
@@ -47,8 +46,9 @@ public:
 private:
     using Entries = Ardel::DataArray<Ardel::KeyAnyValue>;
 
-    /// Calls `attempt` for each item, as an operation that may evacuate data. The rules in the comment of DiskGroups
-    /// apply. If items fail, logs their combined fault with the message `failure`, and throws it at the end.
+    /// Calls `attempt` for each item. All calls belong to one operation that may evacuate data, so the rules that
+    /// DiskGroups describes apply. If items fail, logs their combined fault with the message `failure`, and throws it
+    /// at the end.
     template <class Items, class Attempt>
     void MoveData(const Items& items, const std::string& mode, const RequestCluster& cluster, int timeoutSeconds,
                   Kor::Task* task, const char* failure, const Attempt& attempt);

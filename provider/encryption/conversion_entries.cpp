@@ -72,8 +72,8 @@ bool ConversionEntries::IsAlive(const PEXAUUID& node) const {
 }
 
 void ConversionEntries::CleanupAllHostEncrStateEntries() const {
-    // Collect all entries before deleting them: hosts that are still converting objects write new entries meanwhile, so
-    // deleting during the walk might never end.
+    // Collect all entries before deleting any. Hosts that are still converting objects keep writing new entries, so a
+    // loop that deletes entries while it lists them might never end.
     std::vector<QUILMEntryHeader> headers;
     VisitHeaders(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster,
                  [&](const QUILMEntryHeader& header) { headers.push_back(header); });

@@ -32,8 +32,8 @@ struct ClusterConversion {
     PEXAUUID arbitratorHost{};
 };
 
-/// The directory entries of one cluster's object conversion. Not thread-safe, and not to be called from callbacks of
-/// the directory. The methods throw PexaCtlException if the directory or the kernel fails.
+/// The directory entries of one cluster's object conversion. Not thread-safe. The methods throw PexaCtlException if the
+/// directory or the kernel fails. Don't call them in callbacks of the directory.
 class ConversionEntries {
 public:
     ConversionEntries(const std::string& clusterUuid, const Welmo::Ref<Welmo::Service::Logger>& logger);

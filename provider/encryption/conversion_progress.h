@@ -26,13 +26,13 @@ bool UpdateHostProgress(HostConversions& hosts, const PEXAUUID& host, const Quil
 
 struct ConversionTimes {
     std::int64_t start = 0;
-    std::optional<std::int64_t> quietSince{};  // when all hosts had finished; unset if one hasn't
+    std::optional<std::int64_t> quietSince{};  // since when all hosts have been finished; unset if one isn't
 };
 
 /// Time limits of a conversion. A limit of 0 means that there is none.
 struct ConversionLimits {
     std::int64_t total = 0;     // duration of the whole conversion
-    std::int64_t noUpdate = 0;  // how long an unfinished host may make no progress
+    std::int64_t noUpdate = 0;  // how long an unfinished host may go without progress
 };
 
 struct ConversionStep {
@@ -42,7 +42,7 @@ struct ConversionStep {
         End,           // a time limit was exceeded
     };
     Action action = Action::Wait;
-    std::optional<std::int64_t> quietSince{};  // for ConversionTimes in the next call
+    std::optional<std::int64_t> quietSince{};  // to be passed in ConversionTimes on the next call
     int percent = 0;
     std::uint64_t bytesDone = 0;
     std::uint64_t bytesLeft = 0;

@@ -82,7 +82,7 @@ void HostKey::EnsureHostCryptoState() const {
     if (IsIncapable(*runtime)) {
         try {
             agent->Prepare();
-        } catch (const Kor::Fault::InvalidState::Exception&) {  // another client has prepared it
+        } catch (const Kor::Fault::InvalidState::Exception&) {  // another client has already prepared the host
             _logger->Log(Welmo::LEVEL_INFO, "Failed to prepare host crypto state");
         }
         runtime = ReadRuntime();

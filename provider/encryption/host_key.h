@@ -21,13 +21,14 @@ public:
     /// Ensures that the host agent encrypts the host's own sensitive data, such as core dumps, with the configured host
     /// key. If the host agent uses another key, this waits up to 2 minutes for the change, so the caller must not hold
     /// a lock. If the new key is unavailable, the host keeps its old key, and the next call tries again. Throws
-    /// PexaCtlException and the exceptions of the host agent.
+    /// PexaCtlException, SystemError if the change times out, and the exceptions of the host agent.
     void EnsureHostCryptoState() const;
     /// Calls EnsureHostCryptoState() for a caller that holds the provider lock, and releases the lock during the call.
     /// Throws SystemError instead of PexaCtlException.
     void SetHostCryptoSafe() const REQUIRES(theProviderLock);
-    /// Loads the keys that are needed to mount disks. Call this before mounting any. Returns false if disks can't be
-    /// mounted yet because the host key, or another key that all disks need, is unavailable. Never throws.
+    /// Loads the keys that are needed to mount disks. Call this before mounting disks. Returns false if they can't be
+    /// mounted yet, usually because the host key or another key that all disks need is unavailable. Throws no
+    /// exceptions. Don't hold a lock during this call.
     bool CheckAndLoadKeys() const;
 
     /// Removes a key from the kernel's key cache. Errors are only logged.

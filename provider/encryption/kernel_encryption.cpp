@@ -15,8 +15,8 @@ using Text = Welmo::Optional<std::string>;
 
 namespace {
 
-// The log contains this text in place of wrapped keys. They are secret, because a key that was wrapped with the
-// all-zero KEK can be unwrapped by anyone.
+// The log shows this text instead of wrapped keys. They are secret, because anyone can unwrap a key that was wrapped
+// with the all-zero KEK.
 constexpr const char* kHidden = "<secret>";
 
 void Require(const Text& text, const char* name) {
@@ -211,8 +211,8 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
     if (config.kekId.empty()) return _kernel.UpdateEncryptionConfig(changes);
     const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
     const std::vector<std::string> oldServers = Pexasvc::ChangeKeyServers(_kernel, specification, replaces, [&] {
-        // Fetch the new KEK first, to make sure that it is available. Key exchanges and cloud key services don't
-        // support this.
+        // Fetch the new KEK first to make sure that it is available. Hosts that use Trovek or a cloud key service can't
+        // do this, because they don't contact key servers themselves.
         if ((changes.kmsClusterId || changes.kekId) && !_kernel.IsTrovek() && !_kernel.IsEncryptionUseCloudKms()) {
             _kernel.FetchKeyFromKms(config.kmsClusterId, config.kekId);
         }

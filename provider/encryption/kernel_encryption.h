@@ -21,14 +21,15 @@ struct EncryptionConfig {
 // allowed.
 
 /// Checks that a request to enable encryption contains all required keys. An empty `kekId` means the all-zero KEK, a
-/// placeholder that is used while the cluster is disabling encryption. Then the old data key is required instead of the
-/// current one.
+/// placeholder that is used while the cluster is disabling encryption. In that case, the old data key is required
+/// instead of the current one.
 void ValidateEncryptionEnableSpec(const EncryptionUpdateSpec& specification);
 /// Checks that the configuration is complete. Without one of these settings, the host could not read its data after a
 /// reboot, or could not change its keys later.
 void ValidateEnabledEncryptionConfig(const EncryptionConfig& config, const Welmo::Service::Logger& logger);
-/// Checks that the host can change from its `present` keys to the requested ones. Only one deep rekey, which replaces
-/// the data key, may be in progress. Each new key must come with its verifier and, for a data key, its wrapped form.
+/// Checks that the host can change from its `present` keys to the requested ones. Only one replacement of the data key
+/// (deep rekey) may be in progress at a time. Each new key must come with its verifier and, for a data key, its wrapped
+/// form.
 void ValidateEncryptionRekeySpec(const EncryptionUpdateSpec& specification, const EncryptionConfig& present,
                                  const Welmo::Service::Logger& logger);
 
@@ -39,7 +40,8 @@ HostCtl::Pexa::PexaEncryptionConfig PlanEnabling(const EncryptionUpdateSpec& spe
 HostCtl::Pexa::PexaEncryptionConfig PlanChange(const EncryptionUpdateSpec& specification,
                                                const EncryptionConfig& present, const Welmo::Service::Logger& logger);
 
-/// The keys that a change has made obsolete, by their ids in the key cache. An id is empty if there is no such key.
+/// The keys that a change has made obsolete. Each field is a key's id in the key cache, or empty if there is no such
+/// key.
 struct RetiredKeys {
     std::string kek, dek;
 };
@@ -56,9 +58,10 @@ public:
     EncryptionConfig Read() const;
     void EnableEncryptionConfig(const EncryptionUpdateSpec& specification) const;
     RetiredKeys ChangeEncryptionConfig(const EncryptionUpdateSpec& specification) const;
-    /// Disables encryption in two calls. If `changing` is true in the request, wraps the data key with the all-zero
-    /// KEK, so that the objects can be decrypted. Otherwise turns encryption off, which fails while an object still
-    /// needs the data key. Throws PexaFault while the data key is being replaced (deep rekey).
+    /// Disables encryption in two calls. The first call, with `changing` set to true, wraps the data key with the
+    /// all-zero KEK, so that the objects can be decrypted without key servers. The second call, with `changing` set to
+    /// false, turns encryption off. It fails while an object still needs the data key. Throws a PexaFault while the
+    /// data key is being replaced (deep rekey).
     RetiredKeys DisableEncryptionConfig(const EncryptionUpdateSpec& specification) const;
 
 private:

@@ -5,10 +5,10 @@
 
 namespace Hostsvc {
 
-/// Returns true if the cluster's directory shows that all objects are encrypted with this data key, or unencrypted if
-/// the key's id is empty. Logs the first object that isn't. Returns false if the directory can't be read, or if an
-/// object is inaccessible. Ignores inaccessible objects that are internal to the file service, deleted or being
-/// deleted. Waits up to 5 s for each object whose owner isn't healthy.
+/// Returns true if the cluster's directory shows that all objects are encrypted with this data key, or that all are
+/// unencrypted if the key's id is empty. Otherwise logs the first object that differs. Also returns false if the
+/// directory can't be read, or if an object is inaccessible. Ignores inaccessible objects that are internal to the file
+/// service, deleted or being deleted. Waits up to 5 s for each object whose owner isn't healthy.
 bool AreObjectsEncCompliant(const std::string& clusterUuid, const DataKeyId& key, const Welmo::Service::Logger& logger);
 
 /// Checks whether any object in the host's first cluster may still need the data key `oldDekId`, because it isn't

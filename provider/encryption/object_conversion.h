@@ -24,9 +24,9 @@ struct ObjectConversionTask : Welmo::ObjectImpl {
     Welmo::Ref<Kor::Task> task;  // the client's task, which shows the progress and the result
 };
 
-/// Coordinates object conversions, one at a time. When a conversion ends, `_current` is cleared first. After that, the
-/// conversion's final state may still have to be written to the cluster's directory. This is canceled if a new
-/// conversion starts.
+/// Coordinates object conversions, one at a time. When a conversion ends, `_current` is cleared, and the conversion's
+/// final state is written to the cluster's directory. If this fails, it is retried every 10 s, up to 10 times. A new
+/// conversion cancels the retries.
 class ObjectConversions : public Component {
 public:
     ObjectConversions(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
@@ -36,10 +36,11 @@ public:
     void Stop() override;
 
     /// Starts converting all objects to the current data key, and returns when the conversion is in progress. `task`
-    /// shows the progress and the result. If this host is already converting to that key, the running conversion
-    /// continues with `task`, and its previous task fails. If another host is doing so, this host takes over. Throws a
-    /// PexaFault if a conversion to another key is in progress, unless its host has died or abandoned it. A
-    /// `timeoutSeconds` of 0 means no timeout.
+    /// shows the progress and the result. If this host is already coordinating a conversion to the same key, that
+    /// conversion continues with `task`, and its previous task fails. If another host is coordinating it, this host
+    /// takes over. Throws a PexaFault if a conversion to another key is in progress, unless the host that coordinates
+    /// it has died or abandoned it. Throws SystemError if this host is in no cluster, and PexaCtlException if the
+    /// directory or the kernel fails. A `timeoutSeconds` of 0 means no timeout. Don't hold a lock during this call.
     void ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task);
     /// Returns true if this host is coordinating a conversion.
     bool HasCurrentTask() const;
@@ -54,7 +55,7 @@ private:
         std::optional<ConversionState> state;  // unset if the directory entry belongs to another host now
         const char* fault;                     // key of the fault's message, null for success
     };
-    /// A task that has to be ended. This happens later, when no lock is held.
+    /// A task that must be completed after the lock is released.
     struct Ending {
         Welmo::Ref<Kor::Task> task;  // null if there is nothing to complete
         const char* fault = nullptr;

@@ -101,8 +101,8 @@ bool EncryptionUpdate::IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigIn
 
 void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& specification) {
     const bool wasEnabled = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
-    // Once encryption is disabled, unencrypted disks add to the capacity again, so it has to be recounted. Do this even
-    // if a later step fails.
+    // Disabling encryption changes the capacity, because unencrypted disks contribute to it again. Recount it even if a
+    // later step fails.
     const Welmo::OnExit recount([&]() NO_THREAD_SAFETY_ANALYSIS {
         if (wasEnabled && !specification.enabled.GetValueOr(true)) StartEnforceEncryption();
     });
@@ -144,7 +144,7 @@ void EncryptionUpdate::StartEnforceEncryption() {
 void EncryptionUpdate::RecountCapacity() {
     Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<EncryptionUpdate>(this)] {
         {
-            const ProviderGuard guard(self->_lock);  // wait until the subscribing thread is done
+            const ProviderGuard guard(self->_lock);  // wait until StartEnforceEncryption() has returned
             self->_diskStatus.Unsubscribe();
         }
         self->_capacity->host->RestoreCapacityCache();

@@ -22,9 +22,9 @@ public:
 
     /// Enables or disables encryption or changes its keys, as requested in `config`. Does nothing if `config` is meant
     /// for another cluster, or if `isEnabled` is false, which means that the product is disabled on this host. A
-    /// `toBeNodePersonality` of 0 means the host's current one. Releases the provider lock for some time. Throws
-    /// PexaCtlException or SystemError if the kernel rejects a change. After that, repeat the same call to complete the
-    /// remaining steps.
+    /// `toBeNodePersonality` of 0 means the host's current personality. Releases the provider lock for some time.
+    /// Throws PexaCtlException, SystemError or a PexaFault if a change is rejected, and passes on the exceptions of the
+    /// host agent. After a failure, repeat the same call to complete the remaining steps.
     void ReconfigureEncryption(bool isEnabled, uint32_t toBeNodePersonality,
                                const Kor::Pexa::Host::ConfigInfoEx& config) REQUIRES(theProviderLock);
 

@@ -10,8 +10,8 @@ using Welmo::Ref;
 
 namespace {
 
-/// Returns true if the event may mean that data has changed. KELM_EOVERFLOW means that events were lost, so that any
-/// data may have changed.
+/// Returns true if the event may mean that data has changed. KELM_EOVERFLOW means that events were lost, so any data
+/// may have changed.
 bool MayMeanChange(KELM_ReturnStatus status) { return status == KELM_OK || status == KELM_EOVERFLOW; }
 
 }  // namespace

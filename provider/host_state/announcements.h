@@ -37,7 +37,7 @@ public:
     void PostConfigPropertyUpdate();
     void NotifyHostConfigUpdate() { NotifyConfigUpdate("config.pexaHostConfig"); }
 
-    // These functions handle changes of the cluster. `status` comes from the directory's event. If it means that
+    // These functions handle the directory's events about the cluster's members. If an event's `status` means that
     // something may have changed, the host agent gets the current list of members.
     void PostMembershipUpdate(KELM_ReturnStatus status);
     void PostNodeUpdate(KELM_ReturnStatus status);

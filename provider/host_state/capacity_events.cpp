@@ -111,7 +111,7 @@ void CapacityEvents::RetryLater(const PEXAUUID& cluster) {
 void CapacityEvents::UponDiskEntry(const EntryEvent& event, const PEXAUUID& self) {
     const auto& [entry, cluster, status] = event;
     const bool isOurs = entry != nullptr && entry->owner == self;
-    // An event without an entry, for example after lost events, may concern any host's disks.
+    // An event without an entry, for example after events were lost, may be about this host's disks.
     if (isOurs || entry == nullptr) _capacity->host->UponQuilmEntryUpdate(QUILM_TYPE_DISK, event);
     bool isCacheStale = false;
     if (status == KELM_NOT_FOUND) {
@@ -164,7 +164,7 @@ void CapacityEvents::LookForStatusEntriesLater() {
 }
 
 void CapacityEvents::LookForStatusEntries() {
-    // Initially contains all new disks. Disks that have to wait longer for their status entries are removed below.
+    // Starts with all new disks. Those that still have to wait for a status entry are removed below.
     std::map<PEXAUUID, std::int64_t> finished;
     {
         const Welmo::System::ScopedLock guard(_newDisksLock);

@@ -12,11 +12,11 @@
 
 namespace Hostsvc {
 
-/// Handles capacity changes, new and removed disks, and changes of what a cluster's datastore supports.
+/// Handles capacity changes, new and removed disks, and changes to the features that datastores support.
 ///
 /// Subscribes to the directory of each cluster that this host belongs to or uses, as soon as the directory is ready.
-/// After each change, the host agent refreshes its information about the datastore. The kernel is notified of what the
-/// datastores of other clusters support.
+/// After each change, the host agent refreshes its information about the datastore. The kernel is notified of the
+/// features that the datastores of other clusters support.
 class CapacityEvents : public Component {
 public:
     /// `isRemovingDisks` returns true while an operation removes disks from use. Such an operation updates the cached
@@ -49,8 +49,8 @@ private:
     static KELM_ReturnStatus QUILMDatastoreCapabilityUpdate(void* self, const QUILMEntryHeader* entry, uint32_t type,
                                                             PEXAUUID cluster, KELM_ReturnStatus status);
     void PostDatatoreCapabilityUpdate(const PEXAUUID& cluster);
-    /// Tells the kernel which features another cluster's datastore supports. Returns false if the host agent needn't
-    /// refresh its datastore information.
+    /// Tells the kernel which features the datastore of another cluster supports. Does nothing for the host's own
+    /// cluster. Returns false if the host agent needn't refresh its datastore information.
     bool UpdateCapability(const PEXAUUID& cluster) REQUIRES(theProviderLock);
     void RetryLater(const PEXAUUID& cluster);
     void PostCapacityUpdate(KELM_ReturnStatus status, const PEXAUUID& disk);
@@ -70,8 +70,8 @@ private:
     std::atomic<bool> _isStopped{false};
     DelayedWork _statusEntryCheck{1s};
     Welmo::System::MutexValue _newDisksLock;
-    /// New disks of any host whose status entries are still missing, with the time when the wait for the entry ends.
-    /// The time is in microseconds of the monotonic clock.
+    /// New disks, of any host, whose status entries are still missing. Maps each disk to the time when the wait for its
+    /// entry ends, in microseconds of the monotonic clock.
     std::map<PEXAUUID, std::int64_t> _newDisks GUARDED_BY(_newDisksLock);
 };
 

@@ -7,8 +7,8 @@
 
 namespace Hostsvc {
 
-/// Reads this host's status in its clusters. Nothing is cached. Unless a function says otherwise, it passes on the
-/// exceptions of the kernel.
+/// Reads this host's status in its clusters, and reads and sets the version of a cluster's configuration. Nothing is
+/// cached. Unless a comment says otherwise, the functions pass on the exceptions of the kernel.
 class ClusterQueries : public Component {
 public:
     ClusterQueries(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
@@ -23,11 +23,14 @@ public:
     /// Returns the data nodes of the host's first cluster. The list is empty if this host itself isn't a data node.
     Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::MembershipInfo>> GetMembershipList() const;
 
+    /// These two functions read and set the version (generation) of a cluster's configuration, which the central
+    /// management server assigns. Don't hold the provider lock during these calls.
     void GetConfigGeneration(Welmo::Ref<Kor::Cluster::PexaConfigGeneration>& generation,
                              const std::string& clusterUuid);
     void UpdateConfigGeneration(const std::string& saldUuid, std::int64_t number, std::int64_t time,
                                 const std::string& clusterUuid);
 
+    /// Don't hold the provider lock during this call.
     bool IsLargeScaleClusterSupport();
 
 private:

@@ -26,7 +26,7 @@ public:
     void RefreshLocked() override REQUIRES(theProviderLock) { InvalidateAllLocked(); }
     void Stop() override { SetStaleHandler(nullptr); }
 
-    /// Returns the host's disks as the host agent reports them. Don't hold a lock while you read them.
+    /// Returns the cache of the disks that the host agent reports. Don't hold a lock while you call AgentDisks::Get().
     AgentDisks& GetAgentDisks() { return _agentDisks; }
 
     /// Drops the cached storage information. The next reader gets it from the storage backend again.
@@ -40,19 +40,20 @@ public:
     bool IsPexaEnabled();
     bool IsModeEnabled();
 
-    /// Returns a copy of the configuration, without the settings that ConfigReader adds. `refresh` drops the cache
-    /// first. The function returns false if some data could not be read, and is therefore missing or outdated. Don't
-    /// hold a lock during this call.
+    /// Sets `config` to a copy of the configuration, without the settings that ConfigReader adds. If `refresh` is true,
+    /// drops the cache first. Returns false if some data could not be read, and is therefore missing or outdated.
+    /// Passes on the exceptions of the host agent. Don't hold a lock during this call.
     bool GetConfig(Welmo::Ref<Kor::Pexa::Host::ConfigInfo>& config, bool refresh);
-    /// Does the same as GetConfig() for a caller that already holds the provider lock. `agentDisks` are the disks that
-    /// GetAgentDisks() returned before. If `refresh` is true, they must have been refreshed, too.
+    /// Does the same as GetConfig() for a caller that already holds the provider lock. `agentDisks` is the result of
+    /// GetAgentDisks().Get(refresh), which must be called before the lock is acquired.
     bool GetConfigLocked(Welmo::Ref<Kor::Pexa::Host::ConfigInfoEx>& config, HostDisks* agentDisks, bool refresh)
         REQUIRES(theProviderLock);
-    /// Drops the cache, reads the configuration, and returns it. Throws SystemError if some data could not be read.
+    /// Drops the cache, reads the configuration, and returns it. Throws SystemError if some data could not be read, and
+    /// passes on the exceptions of the host agent. Don't hold a lock during this call.
     Welmo::Ref<Kor::Pexa::Host::ConfigInfo> ReadWholeConfig();
 
-    /// Sets a function that is called if some of the storage information could not be read. The provider lock is held
-    /// during the call.
+    /// Sets a function that is called if some of the storage information could not be read. The function runs while the
+    /// provider lock is held.
     void SetStaleHandler(std::function<void()> handler);
 
 private:

@@ -16,9 +16,9 @@ public:
     /// request's task can report it.
     RequestCluster();
 
-    /// Returns the reason if data can't be moved any more, because the host has left the remembered cluster. Otherwise
-    /// returns an empty string. This includes hosts that were in no cluster when the request arrived, because they have
-    /// no other hosts for their data anyway. Throws PexaCtlException if the kernel can't tell the cluster.
+    /// Returns the reason why data can't be moved anymore, if the host has left the cluster. Otherwise returns an empty
+    /// string. If the host was in no cluster when the request arrived, the result is empty, too, because there are no
+    /// other hosts to move data to. Throws PexaCtlException if the kernel can't report the cluster.
     std::string FindObstacle() const;
 
 private:

@@ -13,8 +13,8 @@ public:
         return work;
     }
 
-    /// Counts a new call. Returns false and doesn't count it if new calls are being refused. The caller must then
-    /// refuse the call.
+    /// Counts a new call. Returns false and doesn't count it if new calls are being refused. In that case, the caller
+    /// must refuse the call.
     bool EnterCall() {
         int state = _state;
         while ((state & kRefusing) == 0) {
@@ -24,13 +24,13 @@ public:
     }
     /// Counts work that continues after its call has returned. This works even while new calls are being refused.
     void Add() { _state += kOne; }
-    /// Call this when a call or other work ends, to remove it from the count.
+    /// Removes a call or other work from the count. Call this when it has ended.
     void Leave() { _state -= kOne; }
     int GetCount() const { return _state / kOne; }
 
     void Refuse() { _state |= kRefusing; }
-    /// Refuses new calls from now on, but only if nothing is in progress. Otherwise returns false and changes nothing.
-    /// Also returns false if new calls are already being refused.
+    /// If nothing is in progress, refuses new calls from now on and returns true. Otherwise, or if new calls are
+    /// already being refused, returns false and changes nothing.
     bool RefuseIfIdle() {
         int none = 0;
         return _state.compare_exchange_strong(none, kRefusing);

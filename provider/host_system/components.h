@@ -42,7 +42,7 @@ private:
         bool isStarted;
     };
 
-    std::vector<Entry> _entries;  // complete when the provider's constructor has ended
+    std::vector<Entry> _entries;  // doesn't change after the provider's constructor has ended
     bool _isStarting GUARDED_BY(theProviderLock) = false;
 };
 

@@ -229,8 +229,8 @@ public:
     const Components& GetComponents() const { return _components; }
 
 private:
-    /// Registers the callbacks through which the storage kernel calls the provider. The destructor removes them, and
-    /// also the two that the provider's constructor has registered before.
+    /// Registers the callbacks through which the storage kernel calls the provider. The destructor removes all of the
+    /// kernel's callbacks, including those that OpenKernel() and MakeBackend() have registered.
     class Hooks {
     public:
         Hooks(const PexaSystemKelmProvider& provider,
@@ -243,9 +243,8 @@ private:
         const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _pexaInfo;
     };
 
-    /// Creates the storage backend, of which there is only one in the process. Before that, registers a callback with
-    /// the kernel, because the kernel may refuse it. In this case no backend exists yet, and the provider can be
-    /// created again later.
+    /// Creates the process's only storage backend. Registers a callback with the kernel first: if the kernel refuses
+    /// it, no backend exists yet, and the provider can be created again later.
     Welmo::Ref<Pexasvc::PexaManagerImpl> MakeBackend() const;
     /// Returns the object through which components change this host's disks. After each change, it also does the work
     /// that must follow, such as updating caches.

@@ -27,7 +27,7 @@ namespace Hostsvc {
 /// clients request. There is only one provider in the process.
 ///
 /// A failed operation throws a fault. An operation with a `task` parameter reports its progress to this task. The
-/// caller must then end the task, unless a comment says that the operation does this itself.
+/// caller must end the task after the operation, unless a comment says that the operation does this itself.
 ///
 /// The provider is also a lock: the provider lock. Hold it when you call a function that is marked with
 /// REQUIRES(theProviderLock). Call all other functions without this lock, and without any other lock that the host
@@ -47,8 +47,8 @@ public:
     virtual void Initialize() = 0;
     /// Makes the kernel read its state again, and updates all components to match it.
     virtual void Refresh() REQUIRES(theProviderLock) = 0;
-    /// Ends the provider's running operations. Other functions can still be called afterward, but nothing that fails is
-    /// retried any more.
+    /// Ends the provider's running operations. Other functions can still be called afterward, but failures are no
+    /// longer retried.
     virtual void Stop() = 0;
 
     /// Limits how often a notification is sent. The first call with a `tag` runs `callback` as soon as possible on
@@ -121,12 +121,14 @@ public:
     /// task, which fails. A `timeoutSeconds` of 0 means no timeout.
     virtual void ConvertObjectsForEncryption(int timeoutSeconds, Kor::Task* task) = 0;
 
-    // The next functions put the whole host into maintenance mode, or take it out again. Only one of them can run at a
-    // time. If another one is running, they fail with the fault for concurrent decommissions.
+    // The next functions put the whole host into maintenance mode, or take it out again. While one of them is running,
+    // all others fail with the fault for concurrent decommissions.
     //
     // `specification` says what to do with the host's data. If it is null or contains no mode, the host agent's option
-    // "PEXA.DefaultHostDecommissionMode" is used. In this case, a witness host or the only node of a cluster keeps its
-    // data. EnterMaintenanceMode() and ExitMaintenanceMode() end the task themselves.
+    // "PEXA.DefaultHostDecommissionMode" is used, except on a witness host or the only node of a cluster, which keeps
+    // its data.
+    //
+    // EnterMaintenanceMode() and ExitMaintenanceMode() end the task themselves.
 
     virtual void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, Kor::Task* task) = 0;
     virtual void ExitMaintenanceMode(Kor::Task* task) = 0;
@@ -197,16 +199,17 @@ public:
     virtual bool IsPexaEnabled() = 0;
     virtual bool IsModeEnabled() = 0;
 
-    /// Updates the storage policies of the datastores' metadata objects after the cluster's nodes or fault domains may
-    /// have changed. If `checkWitness` is true, only one host of the cluster does this.
+    /// Schedules an update of the storage policies of the datastores' metadata objects. Call this when the cluster's
+    /// nodes, fault domains or default policies may have changed. If `checkWitness` is true, at most one host of the
+    /// cluster does the work.
     virtual void TriggerMetadataObjectReconfigure(bool checkWitness) = 0;
 
     /// Creates a store for deduplicated data. Ends the task itself.
     virtual void CreateDedupStore(const std::string& dedupStoreUuid, Kor::Task* task) = 0;
 };
 
-/// Creates the provider of this process. Set `daemonMode` to false outside the management daemon. The provider then
-/// serves calls, but doesn't react to changes on the host. Throws an exception if the storage kernel is unavailable.
+/// Creates the provider of this process. Outside the management daemon, set `daemonMode` to false: the provider serves
+/// calls, but doesn't react to changes on the host. Throws an exception if the storage kernel is unavailable.
 void CreatePexaSystemKelmProvider(Welmo::Service::Logger* parentLogger, int accessUpdatePeriod, int refreshInterval,
                                   bool daemonMode,
                                   const std::function<void(HostCtl::Pexa::ServiceControlAction)>& serviceControl,

@@ -19,8 +19,8 @@ Welmo::Ref<Kor::Task> GetTask(const std::string& id);
 /// count as idle, so it doesn't exit. Throws an exception and posts nothing if the application is shutting down.
 void PostWork(const std::function<void()>& work, Welmo::System::WorkQueue* queue = nullptr);
 
-/// Selects what the host agent gets before a task ends. WithoutConfig makes the agent refresh its information about the
-/// storage datastore. WithConfig also sends it the host's configuration.
+/// Selects how the host agent is updated before a task ends. WithoutConfig makes the agent refresh its information
+/// about the storage datastore. WithConfig also sends it the host's configuration.
 enum class FinalRefresh { None, WithoutConfig, WithConfig };
 
 /// An operation that runs as a task.

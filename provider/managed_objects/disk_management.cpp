@@ -73,7 +73,7 @@ void PexaDiskManagementSystemImpl::PexaQueryNamespaceUuids(Ref<Names>& uuids) {
     KELM_ReturnStatus status = names.GetStatus();
     if (status == KELM_OK) status = CheckClusterReady({});
     if (status == KELM_SHUTTING_DOWN) {
-        found->clear();  // the host is in no cluster, or has just left it
+        found->clear();  // the host isn't in a cluster, or has just left one
     } else if (status != KELM_OK) {
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
     }

@@ -1,5 +1,4 @@
-// Implements disk operations that take long. Each operation runs as a task of the host agent, and only one runs at a
-// time.
+// Implements the long-running disk operations. Each runs as a task of the host agent, and only one runs at a time.
 #include "platform/interpreter_bridge/py_mo_manager.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"

@@ -1,4 +1,4 @@
-/// Parses requests for dumps of the cluster's directory, which directory_dump.h declares.
+/// Parses the requests that directory_dump.h describes.
 #include <algorithm>
 #include <cerrno>
 #include <climits>

@@ -142,7 +142,7 @@ void PexaSystemExImpl::QueryObjectsNeedUpgrade(int targetVersion, const Welmo::O
     KELM_ReturnStatus status = objects.GetStatus();
     if (status == KELM_OK && found->size() < maxCount) status = CheckClusterReady(cluster.GetValueOr({}), KELM_OK);
     if (status == KELM_SHUTTING_DOWN) {
-        found->clear();  // the host is in no cluster, or has just left it
+        found->clear();  // the host isn't in a cluster, or has just left one
     } else if (status != KELM_OK) {
         ThrowSystemError(KelmStatusToString(status));
     }

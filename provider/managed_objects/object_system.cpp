@@ -19,8 +19,8 @@ namespace {
         ->Raise();
 }
 
-/// Returns true if the host's cluster can have deduplication stores. This requires hosts with storage pools, and that
-/// global deduplication is enabled.
+/// Returns true if the host's cluster can have deduplication stores. This requires hosts with storage pools, and global
+/// deduplication must be enabled.
 bool HasDedupStores() {
     try {
         const Ref<KelmCtl::Pexa::PexaInfo> kernel = HostCtl::PexaPluginFactory::GetPexaPlugin();

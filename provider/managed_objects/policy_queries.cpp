@@ -70,7 +70,8 @@ public:
         while (policies.Next()) Examine(*policies);
         KELM_ReturnStatus status = policies.GetStatus();
         if (status == KELM_OK) status = CheckClusterReady({});
-        if (status == KELM_SHUTTING_DOWN) return _profiles.clear();  // the host is in no cluster, or has just left it
+        // The host isn't in a cluster, or has just left one.
+        if (status == KELM_SHUTTING_DOWN) return _profiles.clear();
         if (status != KELM_OK) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(KelmStatusToString(status));
     }
 

@@ -69,8 +69,8 @@ public:
     void GetObjectComplianceDetail(Ardel::DataArray<Kor::Pexa::Host::PexaComplianceQuerySpec>* specs,
                                    Welmo::Ref<ComplianceResults>& results) override;
 
-    // These methods serve the high-availability service: they store its metadata of virtual machines, and watch objects
-    // for it. vm_methods.cpp defines them.
+    // These methods serve the high-availability service: they store its metadata about virtual machines, and watch
+    // objects for it. vm_methods.cpp defines them.
     void QueryVmMetadata(Names* vmIds, const OptionalText& datastoreUrl,
                          Welmo::Ref<VmMetadataResults>& results) override;
     void UpdateVmMetadata(VmMetadataInputs* inputs, int timeout, Welmo::Ref<VmMetadataResults>& results) override;

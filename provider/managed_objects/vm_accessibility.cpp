@@ -57,7 +57,7 @@ std::optional<Place> SplitPath(std::string_view path) {
     return Place{container, std::string(path.substr(0, folder))};
 }
 
-/// Checks files on any datastores. Looks up each datastore only once.
+/// Checks whether files are accessible. Looks up each datastore only once.
 class AccessibilityQuery {
 public:
     explicit AccessibilityQuery(const Welmo::Service::Logger& logger) : _logger(logger) {}
@@ -80,7 +80,7 @@ public:
         if (!ScanPexaUuid(place->folder, object)) Ardel::ThrowInvalidArgument(place->folder);
         QuilmFullEntry entry;
         KELM_ReturnStatus status = FindConfigStatus(object, cluster->second, entry);
-        if (status == KELM_ALREADY_IN_PROGRESS) return true;  // another node is just taking over the object
+        if (status == KELM_ALREADY_IN_PROGRESS) return true;  // another node is currently taking over the object
         QuilmPayload<PexaConfigurationPolicyState> record;
         if (status == KELM_OK) {
             if (!entry->IsHealthy()) return false;

@@ -1,4 +1,5 @@
-// Implements the methods for the high-availability service: they store metadata of virtual machines, and watch objects.
+// Implements the methods for the high-availability service: they store metadata about virtual machines, and watch
+// objects.
 #include "platform/directory/container_id.h"
 #include "provider/managed_objects/container.h"
 #include "provider/managed_objects/system_ex.h"
@@ -14,8 +15,7 @@ namespace {
 
 using MonitorCall = void (PexaObjectStateMonitor::*)(const PEXAUUID& cluster, const PEXAUUID& object);
 
-/// Calls a method of the object monitor for each object. If a text isn't a uuid, logs this and continues with the next
-/// object.
+/// Calls a method of the object monitor for each object. Logs and skips invalid uuids.
 void CallForEach(const Ardel::Array<std::string>* objects, const Welmo::Optional<std::string>& datastore,
                  MonitorCall call, const char* failure, const Welmo::Service::Logger& logger) {
     PEXAUUID cluster{};

@@ -25,8 +25,8 @@ void DatastoreCapabilityHelper::UponMasterUpdate(const EntryEvent& event) {
         default:
             return;
     }
-    // Do this even if the entry names another host. That host may be the leader for only a moment, and write its own
-    // capabilities in that time. This host must then write its capabilities again.
+    // Republish even if the entry names another host. That host may lead only briefly, but long enough to overwrite
+    // this host's capabilities.
     RePublishQuilmDsCapEntry(event.cluster);
 }
 

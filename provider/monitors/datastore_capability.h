@@ -1,4 +1,3 @@
-// Publishes the capabilities of the cluster's datastore while this host is the cluster's leader.
 #pragma once
 
 #include <functional>
@@ -10,9 +9,8 @@
 
 namespace PexaDatastoreCapability {
 
-/// When the cluster's leader changes, waits for 60 s. If this host is the leader then, writes the capabilities of the
-/// cluster's datastore to the cluster directory. Each further change starts the 60 s again. After a failure, tries
-/// again every 60 s.
+/// Writes the capabilities of the cluster's datastore to the cluster directory 60 s after the last change of the
+/// cluster's leader, if this host is the leader at that time. After a failure, tries again every 60 s.
 class DatastoreCapabilityHelper : public Hostsvc::Component {
 public:
     /// `publish` writes the capabilities of a cluster's datastore, and throws an exception on failure.

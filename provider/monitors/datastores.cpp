@@ -71,8 +71,8 @@ bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
                 KelmStatusToString(status));
 }
 
-/// Sends information about datastores to the host agent, as described at InitDatastoreUpdater(). There is only one
-/// instance in the process.
+/// Sends information about datastores to the host agent (see InitDatastoreUpdater()). There is only one instance in the
+/// process.
 class DatastoreUpdater : public PropertyCollectorService::ObjectUpdateListener {
 public:
     void Start();
@@ -99,7 +99,7 @@ private:
     void UponMount(const std::string& datastore, const std::string& container);
     void UponUnmount(const std::string& datastore);
     /// Subscribes to the cluster's access generation and membership. Tries again every 5 s until both subscriptions
-    /// exist, or until the host has no datastore of this cluster any more.
+    /// exist, or until the host no longer has a datastore of this cluster.
     void SubscribeTo(const PEXAUUID& cluster);
     bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent);
     void UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status);

@@ -7,6 +7,7 @@
 /// - the cluster's access generation, a number that increases with each change of the ACCESS_GENERATION entry. It is
 ///   sent within 30 s after a change.
 ///
-/// After a failure, tries again after 5 s. If the host agent could not be reached, sends the property again within 30
-/// s. Further calls of this function do nothing. The datastores are watched until the process exits.
+/// If a cluster can't be read or subscribed to, tries again after 5 s. If the host agent can't be reached, sends the
+/// property again within 30 s. Further calls of this function do nothing. The datastores are watched until the process
+/// exits.
 void InitDatastoreUpdater();

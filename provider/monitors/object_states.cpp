@@ -26,8 +26,8 @@ Ref<Welmo::System::WorkQueue> GetQueue(const char* name) {
     return Welmo::Service::GetApp()->GetThreadPool()->GetWorkQueue({name, 16, 1});
 }
 
-/// Returns true if the object has no owner because its cluster is just choosing a new one. A cluster without a
-/// membership entry isn't running, and doesn't choose owners.
+/// Returns true if the object has no owner because its cluster is choosing a new one. A cluster without a membership
+/// entry isn't running, and doesn't choose owners.
 bool IsBetweenOwners(const QUILMEntryHeader& entry, const PEXAUUID& cluster) {
     if (!entry.owner.IsZero()) return false;
     return HeaderWalk(AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster)).Find() != KELM_NOT_FOUND;
@@ -199,8 +199,8 @@ void PexaObjectStateMonitor::RetryFailures() {
             }
         }
     }
-    // Maps clusters to whether they are ready. Thousands of objects may belong to the same cluster, so check it only
-    // once.
+    // Remembers for each cluster whether it is ready. Thousands of objects may belong to the same cluster, so check it
+    // only once.
     std::map<PEXAUUID, bool> clusters;
     for (const auto& [object, watch] : unsubscribed) {
         const auto [cluster, isNew] = clusters.try_emplace(watch.cluster);
@@ -311,7 +311,8 @@ void PexaObjectStateMonitor::PublishObjectChanges() {
         }
         if (batch.empty()) break;
         const bool isAccepted = Publish(batch);
-        // If an earlier batch was refused, its statuses of these objects are outdated now, and must not be sent again.
+        // If an earlier batch with the same objects was refused, its statuses are outdated now, and must not be sent
+        // again.
         for (const auto& [object, status] : batch) refused.erase(object);
         if (!isAccepted) refused.merge(batch);
     }

@@ -51,8 +51,8 @@ public:
     /// Sets a function that receives each list of changes after the host agent has accepted it.
     void SetObjStatusCallback(const StatusCallback& callback);
     /// Sets a function that is called for each watched object: now, whenever the object's directory entry may have
-    /// changed, and when the subscription to this entry has ended. Calls are made one at a time. The callback that was
-    /// set before may still receive a few calls.
+    /// changed, and when the subscription to this entry has ended. Calls are made one at a time. The previous callback
+    /// may still receive a few calls.
     void SetObjConfigStatusCallback(const ConfigStatusCallback& callback);
 
 private:

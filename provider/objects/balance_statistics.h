@@ -1,5 +1,5 @@
-// Helps the cluster's scheduler to place virtual machines: determines which hosts are suitable for each machine,
-// because they are in a site where its objects can be used.
+// Helps the cluster's scheduler to place virtual machines. Determines which hosts are suitable for each machine: those
+// in a site where the machine's objects can be used.
 #pragma once
 
 #include "platform/object_framework/values.h"
@@ -12,8 +12,9 @@ namespace Hostsvc {
 /// The site of each host in a list of hosts, or NO_SITE if the host's site is unknown.
 using MemberSites = std::vector<Sites>;
 
-/// Returns the site of each member host, as seen by a client of a stretched cluster, which has two sites. In `members`,
-/// the second site begins at the text "1". `position` is the index of a member in the client's own site.
+/// Returns the site of each member host, as seen by a client of a stretched cluster. The text "1" in `members` marks
+/// the beginning of the second site. If it is missing or comes first, all members are in the same site. `position` is
+/// the index of a member in the client's own site.
 MemberSites SplitMembersByIndex(const std::vector<std::string>& members, int position);
 /// Returns the site of each member host, as stored in the cluster's directory. Hosts in `faultDomain` are in this
 /// host's own site.

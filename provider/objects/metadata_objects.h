@@ -1,6 +1,5 @@
-// Adjusts the storage policies of the datastores' metadata objects when the cluster's nodes or fault domains change.
-// These are the internal objects that each datastore needs, so they should tolerate as many failures as the cluster
-// allows.
+// Adapts the storage policies of the datastores' metadata objects to the cluster's nodes and fault domains. These are
+// the internal objects that each datastore needs, so they should tolerate as many failures as the cluster allows.
 #pragma once
 
 #include <atomic>
@@ -30,18 +29,18 @@ std::string MakeMetadataObjectPolicy(const NodeFaultDomains& nodes, uint32_t def
 /// loss of one site and, in the remaining site, as many failures as the smaller site allows.
 std::string MakeStretchedMetadataObjectPolicy(const NodeFaultDomains& nodes);
 
-/// Updates the policies 5 s after a request, together for all requests that arrive meanwhile. If something can't be
-/// read or changed, for example because an object has no owner at the moment, retries every 5 s for 5 minutes. The time
-/// during which the cluster's directory isn't ready doesn't count. If the list of nodes can't be read completely,
-/// changes nothing.
+/// Updates the policies 5 s after a request. Requests that arrive during these 5 s are handled by the same update. If
+/// something can't be read or changed, for example because an object has no owner at the moment, retries every 5 s for
+/// 5 minutes. The time during which the cluster's directory isn't ready doesn't count. If the list of nodes can't be
+/// read completely, changes nothing.
 class MetadataObjects : public Component {
 public:
     MetadataObjects(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _kernel(kernel), _logger(logger) {}
 
-    /// Requests an update because the cluster may have changed. `checkWitness` means that all hosts have received the
-    /// same event, so that only one of them should do the work: the cluster's first witness that isn't in maintenance
-    /// mode. Without such a witness, no host does it.
+    /// Requests an update because the cluster may have changed. Set `checkWitness` to true for an event that all hosts
+    /// receive, so that only one of them does the work: the cluster's first witness that isn't in maintenance mode.
+    /// Without such a witness, no host does it.
     void TriggerMetadataObjectReconfigure(bool checkWitness);
     void Stop() override { _work.Stop(); }
 
@@ -61,7 +60,7 @@ private:
     /// Returns false if the cluster's directory could not be read completely.
     bool CollectNodeFaultDomains(NodeFaultDomains& nodes) const;
     /// Returns how many failures the datastore's default policy tolerates, or 0 if there is no default policy. Returns
-    /// nothing if the default policy could not be read.
+    /// no value if the default policy could not be read.
     std::optional<uint32_t> GetDatastoreDefaultHft(const std::string& datastore) const;
     /// Returns false if the policy of an object has to be set again later.
     bool SetMetadataObjectsPolicy(const std::vector<PEXAUUID>& objects, const std::string& policy) const;
@@ -69,7 +68,7 @@ private:
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _work{5s};
-    std::atomic<bool> _isOwnRequest{false};  // made by this host itself, so no witness is needed
+    std::atomic<bool> _isOwnRequest{false};  // this host itself made a request, so no witness is needed
     std::atomic<int> _retries{0};            // remaining retries
     Welmo::System::MutexValue _workLock;     // held while policies are being updated
 };

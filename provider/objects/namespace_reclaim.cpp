@@ -44,7 +44,7 @@ void NamespaceReclaimWorker::PollAndReclaimNamespaces() {
         const auto old = _autoUnmapped;
         for (const auto& [name, isOn] : old) {
             if (std::ranges::count(current, name, &NamespaceItem::name) != 0) continue;
-            // Try only once for a namespace that isn't mounted: it may have been deleted, and then every attempt fails.
+            // Try only once for a namespace that isn't mounted: if it was deleted, every attempt fails.
             if (std::ranges::count(mounted, name) == 0) _autoUnmapped.erase(name);
             DisableNamespaceAutoUnmap(name);
         }

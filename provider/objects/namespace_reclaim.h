@@ -1,5 +1,5 @@
-// Returns space that virtual machines have freed in the datastores to the storage pool. To do so, turns on automatic
-// unmapping in the kernel for the parts of a datastore (namespaces) where this is most worthwhile.
+// Reclaims space that virtual machines have freed in datastores, so that the storage pool can use it again. To do so,
+// turns on automatic unmapping in the kernel for the parts of a datastore (namespaces) with the most reclaimable space.
 #pragma once
 
 #include <map>
@@ -14,16 +14,16 @@
 
 namespace Hostsvc {
 
-/// Controls automatic unmapping in one local datastore. It is on for the ten mounted namespaces with the most
-/// reclaimable space. Each namespace for which it was turned on is remembered until it was turned off successfully. If
-/// a namespace is no longer mounted, there is only one attempt to turn it off. The first poll also turns off what an
-/// earlier daemon has left on.
+/// Controls automatic unmapping in one local datastore. It is on for up to ten mounted namespaces: those with the most
+/// reclaimable space, if reclaiming is worthwhile. Each namespace for which it was turned on is remembered until it was
+/// turned off successfully. If a namespace is no longer mounted, there is only one attempt to turn it off. The first
+/// poll also turns off what an earlier daemon has left on.
 class NamespaceReclaimWorker {
 public:
     NamespaceReclaimWorker(const std::string& datastore, const Welmo::Ref<Welmo::Service::Logger>& logger);
 
-    /// Finds the ten namespaces that would gain the most from automatic unmapping, and turns it on for them and off for
-    /// all others. The next poll retries whatever fails.
+    /// Turns on automatic unmapping for the namespaces with the most reclaimable space, and turns it off for all
+    /// others. The next poll retries whatever fails.
     void PollAndReclaimNamespaces();
 
 private:
@@ -32,7 +32,7 @@ private:
         uint64_t reclaimable = 0;
     };
 
-    /// Returns the namespaces that should have automatic unmapping, beginning with the most reclaimable space.
+    /// Returns the namespaces for which automatic unmapping should be on, in descending order of reclaimable space.
     std::vector<NamespaceItem> FormCurrentReclaimList(const std::vector<std::string>& mounted) const;
     void EnableNamespaceAutoUnmap(const std::string& name);
     void DisableNamespaceAutoUnmap(const std::string& name);

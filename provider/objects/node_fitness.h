@@ -18,9 +18,9 @@ namespace Hostsvc {
 /// outside than inside.
 bool DependsOnOtherFaultDomains(const PexaDobmNode& root, const PEXAUUID& faultDomain);
 
-/// Watches the objects that this host owns. 2 s after a change, evaluates all changed objects together and publishes
-/// the new count. If an object can't be read or the count can't be published, retries. An object whose layout is
-/// damaged keeps its last result.
+/// In a stretched cluster, watches the objects that this host owns. 2 s after a change, evaluates all changed objects
+/// together and publishes the new count. Retries if an object can't be read or the count can't be published. An object
+/// whose layout is damaged keeps its previous result.
 class NodeFitness : public Component {
 public:
     NodeFitness(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)

@@ -235,7 +235,7 @@ void PexaObjProfCache::PexaObjProfUpdateLocked(const QUILMEntryHeader& header, c
     QuilmFullEntry entry;
     const KELM_ReturnStatus status =
         QUILM_FindFullEntryByHeaderForCluster(&header, 0, &exprDefaultAlloc, 1, entry.Out(), &cluster);
-    if (status == KELM_NOT_FOUND) return;  // the entry was just deleted, and the event for this comes next
+    if (status == KELM_NOT_FOUND) return;  // the entry was deleted after this event, so another event will follow
     if (status != KELM_OK) {
         _isInitialized = false;
         return;

@@ -13,8 +13,8 @@
 
 namespace Hostsvc {
 
-/// Objects with their storage policy profiles. Each object keeps the same number for as long as it is known. Query
-/// results are divided into pages by these numbers, so a change never moves an object to another page.
+/// Objects with their storage policy profiles. Each object has a number, which it keeps for as long as it is known.
+/// Query results are divided into pages by these numbers, so a change never moves an object to another page.
 class ObjectProfiles {
 public:
     struct Object {
@@ -67,7 +67,7 @@ public:
     /// profile id is empty and the generation is -1.
     Welmo::Ref<Infos> GetAssociatedGavroProfile(const Names& uuids);
 
-    /// Clears the cache, because the host has left its cluster.
+    /// Clears the cache. Call this when the host leaves its cluster.
     void PexaObjProfCleanup();
 
 private:

@@ -42,7 +42,7 @@ public:
 
     /// Returns the sites from which all of these objects can be used. Each text in `objects` is an object's uuid,
     /// optionally followed by "##" and the uuid of the object's cluster. Without a cluster, the object is searched for
-    /// in the host's first one. Ignores an object if reading its state fails.
+    /// in the host's first cluster. Ignores an object if reading its state fails.
     uint8_t GetVmSiteComplianceState(const std::vector<std::string>& objects, HostSite& site);
 
 private:

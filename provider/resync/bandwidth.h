@@ -10,24 +10,24 @@
 
 namespace PexaResync {
 
-/// The average write rates of a disk group or a standalone disk, in bytes per second.
+/// The average write rates of a disk group, or of a disk in the storage pool, in bytes per second.
 struct WriteRates {
     uint64_t resync = 0;
     uint64_t total = 0;
 };
 
 /// Reads the write rates from the cluster's directory. `diskType` is the type of the disk's directory entry. With
-/// QUILM_TYPE_DISK, `uuid` is the cache disk of a disk group. With the other types, it is a standalone disk. Errors are
-/// logged.
+/// QUILM_TYPE_DISK, `uuid` is the cache disk of a disk group. With the other types, it is a disk in the storage pool.
+/// Errors are logged.
 KELM_ReturnStatus ReadWriteRates(uint8_t diskType, const std::string& uuid, WriteRates& rates);
 
 /// Estimates the bandwidth that the cluster has for resynchronization. Each query improves the estimate.
 class ClusterBandwidth {
 public:
-    /// Updates the bandwidth of a disk group: it is one fifth of the highest total write rate that the group has ever
-    /// had.
+    /// Updates the bandwidth of a disk group, which is one fifth of the highest total write rate that this function has
+    /// received for the group.
     void UpdateDiskGroupResyncBandwidth(const std::string& diskGroup, uint64_t totalWriteRate);
-    /// Moves the estimate by one tenth towards the average bandwidth of all disk groups, and returns it in bytes per
+    /// Moves the estimate by one tenth toward the average bandwidth of all disk groups, and returns it in bytes per
     /// second. The first call returns the average itself. Returns 0 if no group has a known bandwidth.
     int64_t Smooth();
 

@@ -26,7 +26,7 @@ struct HostResyncStats {
     uint64_t statsTimestamp = 0;
     uint64_t queuedBytesToSync = 0;  // queued by all hosts of the cluster
     uint64_t queuedObject = 0;
-    std::map<std::string, DiskResyncStats> disks;  // this host's standalone disks, by uuid
+    std::map<std::string, DiskResyncStats> disks;  // this host's disks in the storage pool, by uuid
 };
 
 /// Collects the statistics of this host. Fails if the objects or the queued work can't be read. If a disk's write rate

@@ -87,7 +87,7 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
         const ScopedLock guard(_lock);
         if (!_isCollecting && !_isStopped) return;
     }
-    UnRegisterQuilmEventsMonitor();  // not needed, because collecting or stopping has begun meanwhile
+    UnRegisterQuilmEventsMonitor();  // not needed anymore, because collecting or stopping has begun in the meantime
 }
 
 void PexaHostResyncMonitor::RegisterLater() {
@@ -100,7 +100,7 @@ void PexaHostResyncMonitor::UnRegisterQuilmEventsMonitor() {
 }
 
 void PexaHostResyncMonitor::HandleQuilmResyncEvents(uint8_t entryType, const EntryEvent& event) {
-    // The cluster's directory may have become unavailable.
+    // The subscription has ended, for example because the directory became unavailable, so subscribe again.
     if (event.status == KELM_IS_DISABLED) return RegisterLater();
     bool isSyncing = false;
     if (event.entry != nullptr && event.status == KELM_OK) {

@@ -9,10 +9,11 @@
 
 namespace PexaResync {
 
-/// Runs on hosts with standalone disks, if the feature's switch is on. Starts 120 s after the daemon, and waits until
-/// resynchronization writes to one of this host's disks. Then collects statistics every 300 s, until there was nothing
-/// to resynchronize three times in a row. After that, or after an error, waits for the next resynchronization again,
-/// beginning 5 s later. If the host joins another cluster while waiting, continues to wait there.
+/// Runs on hosts with a storage pool, if the feature's switch is on. Starts 120 s after the first refresh on such a
+/// host, and waits until resynchronization writes to one of the host's disks. Then collects statistics every 300 s,
+/// until there was nothing to resynchronize three times in a row. After that, or after an error, pauses for 5 s and
+/// waits for the next resynchronization. If the host joins another cluster in the meantime, the monitor continues to
+/// wait there.
 class PexaHostResyncMonitor : public Hostsvc::Component {
 public:
     PexaHostResyncMonitor(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
@@ -31,7 +32,7 @@ private:
     void UnRegisterQuilmEventsMonitor();
     void HandleQuilmResyncEvents(uint8_t entryType, const EntryEvent& event);
     void MonitorResyncProgress();
-    /// Collects the statistics once. Then schedules the next collection, or ends the collecting if this one has failed.
+    /// Collects the statistics once. Then schedules the next collection, or stops collecting if this one has failed.
     void Collect();
     /// Collects the statistics and writes them to the kernel. Returns false on failure. Sets `isActive` to true if a
     /// disk is resynchronizing data.

@@ -106,8 +106,8 @@ public:
                 group.bytes += bytes;
             }
             if (root.objectClass == kDedupClass && !_filter.includeDedupObject) {
-                // Without global deduplication, the filter can't include these objects. Count them anyway, so that the
-                // total isn't 0 while they are still resynchronizing.
+                // Count these objects although the filter can't include them without global deduplication. Otherwise,
+                // the total could be 0 while they are still resynchronizing.
                 if (!KelmCtl::Pexa::PexaUtil::IsPexa2GlobalDedupVornelEnabled()) ++objectCount;
                 return;
             }
@@ -209,13 +209,13 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
     const auto readQueue = [&] {
         if (filter.Matches("queued")) work = ReadQueuedWork(filter.resyncType);
     };
-    readQueue();  // read the queue first: objects that leave it meanwhile are found by the walk below
+    readQueue();  // read the queue first, because the walk below finds objects that leave it in the meantime
     Walk walk(filter);
     CheckObjectsWereRead(VisitQuilmObjects(false, [&](const QUILMEntryHeader& entry, const PexaDobmNode& root) {
         walk.Add(entry, root);
         return true;
     }));
-    // The last object may have returned to the queue during the walk.
+    // If nothing was found, read the queue again, because an object may have returned to it during the walk.
     if (walk.objectCount + work.objects == 0) readQueue();
 
     if (filter.Matches("active")) {

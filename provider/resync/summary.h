@@ -13,8 +13,8 @@ class SyncingObjectsSummary : public Hostsvc::Component {
 public:
     /// Returns totals, time estimates and a page of at most 200 objects. `filter` may be null. Throws InvalidArgument
     /// if the filter requests an invalid page, and SystemError if the objects can't be read. If only the queued work
-    /// can't be read, it is missing in the totals. But if the total number of objects would then be 0, throws
-    /// SystemError.
+    /// can't be read, the totals don't include it. However, if the total number of objects would be 0 without it,
+    /// throws SystemError, because callers would conclude that nothing is left to resynchronize.
     Welmo::Ref<Kor::Pexa::Host::PexaSyncingObjectQueryResult> QuerySyncingPexaObjectsSummary(
         const Kor::Cluster::PexaSyncingObjectFilter* filter);
 
@@ -28,8 +28,8 @@ struct QueuedWork {
     uint64_t bytes = 0;
     KELM_ReturnStatus status = KELM_OK;  // the error, if something could not be read
 };
-/// Returns the queued work with this reason, for example "repair", or all queued work if `resyncType` is empty. Skips
-/// entries that can't be read, and the queues of hosts that have died.
+/// Returns the queued work whose reason is `resyncType`, for example "repair", or all queued work if `resyncType` is
+/// empty. Skips entries that can't be read, and the queues of hosts that have died.
 QueuedWork ReadQueuedWork(const std::string& resyncType);
 
 }  // namespace PexaResync

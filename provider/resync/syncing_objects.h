@@ -1,5 +1,5 @@
-// Finds objects that are resynchronizing: which of their components have missing data, on which disks they are, and why
-// they are resynchronizing.
+// Finds resynchronizing objects, and describes their components: how much data is missing, on which disks they are, and
+// why they are resynchronizing.
 #pragma once
 
 #include <map>
@@ -28,7 +28,7 @@ std::vector<const PexaDobmNode*> ListSyncingComponents(const PexaDobmNode& root)
 /// The location of a component.
 struct DiskContext {
     std::string hostUuid;
-    std::string diskGroupUuid;  // for a standalone disk, the disk's own uuid
+    std::string diskGroupUuid;  // for a disk in the storage pool, the disk's own uuid
     uint8_t diskType = 0;       // type of the disk's entry in the cluster's directory
 };
 /// Looks up disks in the cluster's directory, and caches the results. Meant for a single query.
@@ -45,19 +45,20 @@ private:
 Welmo::Ref<Kor::Pexa::Host::PexaComponentSyncState> DescribeComponent(const PexaDobmNode& node, uint64_t bytesToSync,
                                                                       const DiskContext* disk);
 
-/// Throws SystemError if `status` isn't KELM_OK, which is always the case on a host outside any cluster. Callers wait
-/// until no object is left to resynchronize, so an error must not look like an empty result.
+/// Throws SystemError if `status` isn't KELM_OK, for example because the host is in no cluster. API callers wait until
+/// no object is left to resynchronize, so an error must not look like an empty result.
 void CheckObjectsWereRead(KELM_ReturnStatus status);
 
-/// A query for a page of the resynchronizing objects, and its results. Objects that are known to be inaccessible are
-/// left out.
+/// A query for a page of the resynchronizing objects, and its results. Omits objects that are known to be inaccessible.
+/// Reports each component's `bytesToSync` as it is in the directory, even if it is a placeholder (see
+/// GetBytesToSync()).
 struct SyncingObjectPageQuery {
     int start = 0;
     int limit = 0;
     bool includeSummary = false;  // if false, the query stops after the page, and doesn't count all objects
 
     int syncingObjectCount = 0;
-    int64_t totalBytesToSync = 0;  // this and the next field are set only with includeSummary
+    int64_t totalBytesToSync = 0;  // this and the next field are set only if includeSummary is true
     int64_t maxRecoveryETA = 0;
     Welmo::Ref<Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>> objects{
         new Ardel::DataArray<Kor::Pexa::Host::PexaObjectSyncState>};

@@ -16,21 +16,20 @@
 
 namespace PyPexa {
 
-/// Use Items<T> with Read() for an argument that is a list of data objects. Python's None is rejected, because it
-/// doesn't say what to change.
+/// Use Items<T> with Read() for an argument that is a list of data objects. Python's `None` isn't accepted.
 template <class T>
 struct Items {};
 /// Use Required<T> with Read() for an argument that must not be None.
 template <class T>
 struct Required {};
-/// Use Optional<T> with Read() for an argument that the script can omit. It can then also omit all arguments after it.
+/// Use Optional<T> with Read() for an argument that the script can omit. All arguments after it can be omitted, too.
 template <class T>
 struct Optional {};
 
 /// Describes how to read an argument of type T. `kFormat` is its format code for PyArg_ParseTuple(), which returns a
 /// `Raw`, and Convert() turns this into the C++ value.
 ///
-/// This general version reads a value of the object framework. None becomes null, but isn't allowed inside a list.
+/// The primary template reads a value of the object framework. None becomes null, but isn't allowed inside a list.
 template <class T>
 struct Argument {
     static constexpr const char* kFormat = "O";
@@ -78,8 +77,8 @@ inline constexpr bool kIsOptional = false;
 template <class T>
 inline constexpr bool kIsOptional<Optional<T>> = true;
 
-/// Thrown when a function of Python's C API has failed and has already set the Python error. That error is what the
-/// script gets.
+/// Thrown when a function of Python's C API has failed and has already set the Python error. The script gets that
+/// error.
 struct PendingError : std::exception {
     const char* what() const noexcept override { return "A function of the Python interpreter failed"; }
 };

@@ -11,8 +11,8 @@
 
 namespace PyPexa {
 
-/// A scope for a call that is in progress. It prevents the idle monitor from stopping the daemon. The constructor
-/// throws SystemError if the module accepts no more calls.
+/// Counts a call as in progress while this object exists, so that the idle monitor doesn't stop the daemon. The
+/// constructor throws SystemError if the module accepts no more calls.
 class ActiveCall {
 public:
     explicit ActiveCall(const char* name);
@@ -26,13 +26,13 @@ struct CallCounter {
     const char* name;
     std::atomic<int> calls{0};
 
-    /// Adds a call. Logs the number of previous calls at the first call, and then at every tenth one.
+    /// Counts a call. Logs the number of previous calls at every tenth call, starting with the first.
     void Count();
 };
 
-/// A scope for the work of a call, after its arguments were read and before its result is returned. Releases the
-/// interpreter lock and counts the call. While storage is disabled on the host, counted calls keep the daemon from
-/// being stopped as idle.
+/// Releases the interpreter lock while this object exists, and counts the call. Use it for the work of a call, after
+/// its arguments were read and before its result is returned. While storage is disabled on the host, counted calls
+/// prevent the idle monitor from stopping the daemon.
 class CountedCall {
 public:
     explicit CountedCall(CallCounter& counter);
@@ -51,7 +51,7 @@ PyObject* RunCounted(CallCounter& counter, const Function& work) {
     Py_RETURN_NONE;
 }
 
-/// Makes the provider read the storage kernel's state again. Doesn't wait until this is done.
+/// Schedules a refresh of the provider, and returns immediately.
 void RequestRefresh();
 
 /// Returns the operation id that the storage kernel uses for this call. It is calculated from the caller's operation

@@ -105,9 +105,9 @@ PyObject* PyStartCleanupStaleQuilmEntries(PyObject*) {
     Py_RETURN_NONE;
 }
 
-// The following functions call the storage kernel directly, not through the provider. After the host has joined or left
-// a cluster, the provider refreshes its state. It then announces a host's maintenance mode in the new cluster, and a
-// witness host forgets the cluster that it has left.
+// Most of the following functions call the storage kernel directly, not through the provider. Inside the daemon,
+// PyJoinCluster() and PyLeaveCluster() also request a refresh of the provider. The refresh updates the cached
+// configuration, and publishes the host's maintenance mode in a new cluster.
 
 PyObject* PyJoinCluster(PyObject* arguments) {
     constexpr uint32_t kDiskGroups = 1;

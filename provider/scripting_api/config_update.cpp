@@ -79,8 +79,8 @@ std::shared_ptr<PexaNicConfig> ReadNic(PyObject* entry) {
     return nic;
 }
 
-/// Reads the network interfaces from a dictionary {"port": [...]}. If the key "port" is missing, or an interface has no
-/// name, returns no list at all. The update then leaves the host's interfaces unchanged.
+/// Reads the network interfaces from a dictionary {"port": [...]}. Returns nullopt if the key "port" is missing or an
+/// interface has no name. In that case, the update leaves the host's interfaces unchanged.
 NicConfigs ReadNics(PyObject* network) {
     PyObject* ports = PyDict_GetItemString(network, "port");
     if (ports == nullptr) return {};
@@ -115,7 +115,7 @@ PyObject* PyUpdate(PyObject* arguments) {
                 GetModule().logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
             }
             GetModule().provider->Update(config, nics, task);
-            ScheduleYorxMonitor();  // only after the update, because this call waits for updates in progress
+            ScheduleYorxMonitor();  // must follow the update, because this call waits for updates in progress
         });
     });
 }

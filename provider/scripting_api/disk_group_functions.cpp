@@ -24,9 +24,6 @@ constexpr const char* kMappingsLogFormat = "[%1] diskMappings: %2\nspec: %3\ntim
 
 }  // namespace
 
-// Each of these functions reads its arguments, logs them, and starts an operation in the background. The task ends
-// together with the operation.
-
 PyObject* PyAddDisks(PyObject* arguments) {
     static CallCounter counter{"PyAddDisks"};
     const Module& module = GetModule();

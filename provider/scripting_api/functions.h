@@ -7,8 +7,8 @@
 
 namespace PyPexa {
 
-// Functions for disk groups. Each gets the id of a task, starts an operation that ends this task, and returns None. If
-// the function itself fails, the task is left unchanged.
+// Functions for disk groups. Each starts an operation and returns None. The operation ends the task whose id the script
+// passes. If the function itself raises an error, the task may still be running, and the script must end it.
 PyObject* PyAddDisks(PyObject* arguments);
 PyObject* PyInitializeDisks(PyObject* arguments);
 PyObject* PyRemoveDisk(PyObject* arguments);
@@ -16,7 +16,7 @@ PyObject* PyRemoveDiskMapping(PyObject* arguments);
 PyObject* PyUnmountDiskMapping(PyObject* arguments);
 PyObject* PyUnmountDiskMappingEx(PyObject* arguments);
 
-// Functions that take the whole host out of use for maintenance, and back into use. PyQueryWhatIfDecommission() only
+// Functions that put the whole host into maintenance mode, and take it out again. PyQueryWhatIfDecommission() only
 // predicts the effects.
 PyObject* PyEnterMaintenanceMode(PyObject* arguments);
 PyObject* PyExitMaintenanceMode(PyObject* arguments);
@@ -69,7 +69,7 @@ PyObject* PyQueryPexaBlncStats(PyObject* arguments);
 PyObject* PySetPexaObjectPolicy(PyObject* arguments);
 PyObject* PyPexaAsyncTaskCancelledCB(PyObject* arguments);
 
-// Functions that store a Python function, which is called later.
+// Functions that receive a Python callback, which is called later.
 PyObject* PySetObjStatusCallback(PyObject* arguments);
 PyObject* PySetPhonehomeCallback(PyObject* arguments);
 PyObject* PyQueueThrottledNotify(PyObject* arguments);

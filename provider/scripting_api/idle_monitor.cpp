@@ -41,7 +41,7 @@ bool CheckPexaEnabled() {
     return provider.IsPexaEnabled() || provider.IsModeEnabled();
 }
 
-/// Updates `isStorageEnabled`. Returns false, and leaves the flag unchanged, if the storage kernel can't be asked.
+/// Updates `isStorageEnabled`. If the storage kernel returns an error, returns false and leaves the flag unchanged.
 bool ReadStorageEnabledLocked(Monitor& monitor, const char* product) REQUIRES(monitor.lock) {
     try {
         monitor.isStorageEnabled = CheckPexaEnabled();
@@ -66,8 +66,8 @@ void ScheduleCheckLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([number] { RunYorxMonitor(number); }, kPeriod, monitor.item);
 }
 
-/// Returns true if the daemon is idle and has to be stopped. In this case, new calls are refused from now on.
-/// Otherwise, schedules the next check unless storage is enabled.
+/// Returns true if the daemon is idle and must be stopped, and refuses new calls from now on. Otherwise, returns false,
+/// and schedules the next check unless storage is enabled.
 bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     const bool isKnown = ReadStorageEnabledLocked(monitor, "PEXA");
     if (isKnown && monitor.isStorageEnabled) {

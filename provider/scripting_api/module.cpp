@@ -55,7 +55,7 @@ constexpr const char* kConfigFile = "/etc/orvanta/pexa/pexamgmt-config.xml";
 bool sOwnsApplication = false;
 bool sIsObjectLibraryOpen = false;
 
-/// Starts the application, with its configuration and log, if the module is used by a script outside the daemon.
+/// Starts the application, with its configuration and log, for a script outside the daemon.
 void StartApplication() {
     const Ref<Service::Config> config = Service::CreateScratchConfig();
     Service::ConfigNode& root = *config->GetRoot();
@@ -125,8 +125,8 @@ void CreateProvider() {
     }
 }
 
-/// Adds the idle monitor's counting to a handler. Calls that C++ handles then keep the daemon running, just like calls
-/// that scripts handle.
+/// Wraps a handler so that the idle monitor counts its calls. Calls that C++ code handles therefore keep the daemon
+/// running, just like calls that scripts handle.
 PyCppArdel::PyMoManager::Interceptor Counted(const PyCppArdel::PyMoManager::Interceptor& handler) {
     return [handler](Ardel::MoRef* ref, Ardel::ManagedMethod* method, Ardel::ArgumentList& arguments,
                      Ref<Ardel::Any>& result) {
@@ -172,8 +172,8 @@ void ServeManagedObjects() {
 void StartDaemonParts() {
     Module& module = GetModule();
     PexaObjectStateMonitor* objects = PexaObjectStateMonitor::GetInstance();
-    // Run the callback on a queue of its own, so that a script that hangs can't delay the monitor's notifications to
-    // the host agent.
+    // Run the callback on its own queue, so that a hanging script can't delay the monitor's notifications to the host
+    // agent.
     const auto callbacks = Service::GetApp()->GetThreadPool()->GetWorkQueue({"ObjStatusCallback"});
     objects->SetObjStatusCallback([callbacks](const auto&) { callbacks->Post(&CallPyObjStatusCallback); });
     objects->Init();

@@ -8,8 +8,8 @@
 
 namespace PyPexa {
 
-/// The data that all functions of the module share. It is set while the module is imported, and only read afterwards,
-/// so it needs no lock. All objects exist until the process ends.
+/// The data that all functions of the module share. It is set while the module is imported, and only read afterward, so
+/// it needs no lock. All objects exist until the process ends.
 struct Module {
     Welmo::Ref<Welmo::Service::Logger> logger;
     Welmo::Ref<Hostsvc::PexaSystemProvider> provider;

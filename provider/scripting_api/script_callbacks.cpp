@@ -80,7 +80,7 @@ PyObject* PySetObjStatusCallback(PyObject* arguments) {
     {
         Callbacks& callbacks = GetCallbacks();
         const ScopedLock guard(callbacks.lock);
-        std::swap(callable, callbacks.objectStatus);  // the old callback is destroyed after the lock was released
+        std::swap(callable, callbacks.objectStatus);  // the old callback is destroyed after the lock is released
     }
     Py_RETURN_TRUE;
 }

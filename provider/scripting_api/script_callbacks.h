@@ -1,5 +1,5 @@
-// Calls Python functions that scripts have registered as callbacks. Any thread can do this. If a callback fails, the
-// error is logged but not passed on. Once the interpreter has ended, the calls do nothing.
+// Calls Python functions that scripts have registered as callbacks. All functions can be called from any thread. If a
+// callback fails, the error is logged and not thrown. After the interpreter has ended, the calls do nothing.
 #pragma once
 
 #include <cstdint>

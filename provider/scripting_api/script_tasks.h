@@ -12,9 +12,9 @@ using Hostsvc::GetTask;
 using Hostsvc::PostWork;
 using Hostsvc::RunSelfEndingTask;
 
-/// Starts an operation in the background. When it ends, the task with the id `taskId` ends, too, with the operation's
-/// result or fault. If `queue` is null, the operation runs on any thread of the thread pool. The name in `counter`
-/// identifies the operation in the log.
+/// Starts an operation in the background. When it has ended, ends the task `taskId` with its result or fault. If
+/// `queue` is null, the operation runs on any thread of the thread pool. The name in `counter` identifies the operation
+/// in the log.
 inline void PostTask(const CallCounter& counter, const std::string& taskId,
                      const std::function<void(Kor::Task* task, Welmo::Ref<Ardel::Any>& result)>& operation,
                      FinalRefresh refresh = FinalRefresh::WithConfig, Welmo::System::WorkQueue* queue = nullptr) {

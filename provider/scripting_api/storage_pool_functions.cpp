@@ -45,8 +45,8 @@ PyObject* PyAddStoragePoolDisk(PyObject* arguments) {
     return RunCounted(counter, [&, &id = taskId, &spec = specification] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\ntask: %3", counter.name, SkipUnsetFormatter(spec.Get()),
                                 id);
-        // This task doesn't use the queue for disk tasks. It may have to erase the new disks, and would block the queue
-        // for hours.
+        // Don't use the queue for disk tasks. This task may have to erase the new disks, and would block the queue for
+        // hours.
         PostTask(
             counter, id,
             [spec](Kor::Task* task, Result& result) {

@@ -16,16 +16,15 @@ namespace PexaService {
 /// The result of replicating a snapshot or reading a file.
 enum class SyncStatus : uint32_t { Success = 0, Cancelled = 1, Failed = 2 };
 
-/// Copies a metadata file in chunks. Each step runs in the transport library's callback for the previous step. A large
-/// file is written while it is being received, so that it doesn't fill the memory. A small file is written at the end,
-/// so that thousands of readers don't need as many open files.
+/// Copies a metadata file in chunks. Each step runs in the transport library's callback for the previous step. Writes
+/// the file in pieces of about 1 MB, so that a large file doesn't fill the memory.
 class MetadataReader : public std::enable_shared_from_this<MetadataReader> {
 public:
     /// Called when the reader has ended. `fileName` is the file's name at its source, without folders.
     using Completion = std::function<void(SyncStatus status, const std::string& fileName)>;
 
-    /// Reads the file with the given keys of the virtual machine `entity`, and writes it to `newFile`. Creates the
-    /// folder of `newFile` if necessary.
+    /// Creates a reader that copies one file of the virtual machine `entity` to `newFile`, and creates the folder of
+    /// `newFile` if necessary. The key types select the file. `name` identifies the reader in the log.
     MetadataReader(DpSyncData* data, const DpUuid& entity, DpKeyType pathKeyType, DpKeyType contentKeyType,
                    std::string name, std::string newFile, const Welmo::Ref<Welmo::Service::Logger>& logger);
 

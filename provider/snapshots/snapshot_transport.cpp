@@ -44,7 +44,7 @@ std::string GetSnapId(DpSyncData* data) {
 }
 
 /// Converts the result of a sync for the transport library. Returns null if the result is empty or there isn't enough
-/// memory: then the library still gets the sync's status.
+/// memory. The library accepts null, and still gets the sync's status.
 DpMetadata* MakeMetadata(const SyncResult& result) {
     DpMetadata* metadata = result.empty() ? nullptr : DpTransport_CreateMetadata();
     if (metadata == nullptr) return nullptr;

@@ -14,8 +14,8 @@
 
 namespace PexaService {
 
-/// Starts with the daemon if the snapshot service is enabled. Once registered, this object is never deleted, because
-/// the transport library may call it until the process exits.
+/// Registers with the transport library when the daemon starts, if the snapshot service is enabled. Once registered,
+/// this object is never deleted, because the library may call it until the process exits.
 class SnapSvcDltTransport : public Hostsvc::Component {
 public:
     SnapSvcDltTransport(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel,
@@ -45,7 +45,7 @@ private:
     Hostsvc::DelayedWork _retry{10s};
     Welmo::System::MutexValue _lock;
     DpTransport* _handle GUARDED_BY(_lock) = nullptr;
-    /// This object, so that it isn't deleted while the library uses it.
+    /// Keeps this object alive while the transport library uses it.
     Welmo::Ref<SnapSvcDltTransport> _registered GUARDED_BY(_lock);
     bool _creationInProgress GUARDED_BY(_lock) = false;
     bool _isStopped GUARDED_BY(_lock) = false;

@@ -14,8 +14,8 @@ namespace PexaService {
 
 using SyncResult = std::unordered_map<std::string, std::string>;
 
-/// The delta sync of one snapshot. Each file gets its final name only once it is complete, and then replaces the file
-/// of an earlier sync.
+/// The delta sync of one snapshot. Each file is written under a temporary name. When it is complete, it gets its final
+/// name, and replaces the file from an earlier sync.
 class SyncOp : public std::enable_shared_from_this<SyncOp> {
 public:
     using Done = std::function<void(SyncStatus status, const SyncResult& result)>;

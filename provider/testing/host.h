@@ -110,11 +110,10 @@ inline void FailEachOf(const std::vector<std::string>& calls,
 }
 
 /// Tests an operation with all possible failures of its platform calls. First calls `prepare`, `run` and `check`
-/// without a failure. Then repeats this for each platform call that `run` has made, and makes this call fail once
-/// during `run`.
+/// without a failure. Then repeats this for each possible failure of each platform call that `run` has made.
 ///
 /// `prepare` sets the host's initial state, `run` runs the operation, and `check` tests the result. `hasFailure` is
-/// true if a call was made to fail.
+/// false in the first round, and true in all others.
 inline void FailEachCall(const std::function<void()>& prepare, const std::function<void()>& run,
                          const std::function<void(bool hasFailure)>& check) {
     using Welmo::CallGate;

@@ -18,7 +18,7 @@ protected:
         Welmo::Test::SimulatedClock::Settle();
     }
 
-    /// Creates and starts the provider, like the daemon does. The provider calls `control` when the daemon's services
+    /// Creates and starts the provider, as the daemon does. The provider calls `control` when the daemon's services
     /// must be started or stopped.
     void Start(const std::function<void(HostCtl::Pexa::ServiceControlAction)>& control = {}) {
         provider = new PexaSystemKelmProvider(Welmo::Service::Logger::sDefaultLogger, 60, 30, true, control, {});

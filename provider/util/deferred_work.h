@@ -1,4 +1,4 @@
-// Runs work later on the application's thread pool. In log messages, the work has the operation id of the thread that
+// Runs work later on the application's thread pool. The work's log messages contain the operation id of the thread that
 // scheduled it. These functions are templates because the log identifies work by the type of its function.
 #pragma once
 
@@ -28,7 +28,8 @@ void ScheduleWorkItemWrapper(const Work& work) {
     Welmo::Service::GetApp()->GetThreadPool()->Post(WithOpId(work));
 }
 
-/// Runs the work once after the delay. To cancel it, call `item->Cancel()`.
+/// Runs the work once after the delay. Sets `item` before the work can start. To cancel the work, call
+/// `item->Cancel()`. Throws an exception if the pool has shut down.
 template <class Work>
 void ScheduleTimerWrapper(const Work& work, std::chrono::microseconds delay,
                           Welmo::Ref<Welmo::System::ScheduledItem>& item) {

@@ -10,15 +10,15 @@ namespace Hostsvc {
 
 /// Work that runs once, some time after it was requested. Further requests are ignored while one is waiting.
 ///
-/// This object is usually a member of the object that does the work. The work must keep its owner alive:
+/// This object is usually a member of the object that does the work. The work must keep that object alive:
 ///
 ///     _work.Request([self = Ref<Owner>(this)] { self->DoWork(); });
 class DelayedWork {
 public:
     explicit DelayedWork(std::chrono::microseconds delay) : _delay(delay) {}
 
-    /// Schedules the work. Returns false if other work is already waiting, or if Stop() was called. This function can
-    /// be called while holding any lock.
+    /// Schedules the work. Returns false if other work is already waiting, or if Stop() was called. Throws an exception
+    /// if the thread pool has shut down. Can be called while holding any lock.
     bool Request(const std::function<void()>& work) {
         const Welmo::System::ScopedLock guard(_lock);
         if (_item || _isStopped) return false;
@@ -39,7 +39,7 @@ public:
     void Stop() { Drop(true); }
 
 private:
-    /// Returns false if the work was canceled just when it started. In that case, `_item` may already belong to the
+    /// Returns false if the work was canceled while it was starting. In that case, `_item` may already belong to the
     /// next request.
     bool TryStart(std::uint64_t number) {
         const Welmo::System::ScopedLock guard(_lock);

@@ -2,5 +2,5 @@
 
 #include "platform/runtime/log.h"
 
-/// Returns the log of the process, for code that has no logger of its own.
+/// Returns the process's default logger, for code that has no logger of its own.
 inline const Welmo::Service::Logger& MainLog() { return *Welmo::Service::Logger::sDefaultLogger; }

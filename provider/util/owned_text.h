@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <memory>
 
-/// Frees a text that a C library has allocated.
+/// Frees a string that a C library allocated.
 struct FreeText {
     void operator()(char* text) const { std::free(text); }
 };
-/// Owns a text that a C library has allocated, and frees it at the end of the scope.
+/// Owns a string that a C library allocated.
 using OwnedText = std::unique_ptr<char, FreeText>;

@@ -6,11 +6,11 @@
 
 namespace Hostsvc {
 
-/// The name of the provider lock in annotations. GUARDED_BY(theProviderLock) marks data that the lock guards, and
-/// REQUIRES(theProviderLock) marks functions whose callers must hold it.
+/// The provider lock's name in thread-safety annotations. GUARDED_BY(theProviderLock) marks data that the lock guards,
+/// and REQUIRES(theProviderLock) marks functions whose callers must hold it.
 ///
-/// The lock itself is an object that the provider creates and passes to its components. There is only one provider in
-/// the process.
+/// The lock itself is an object that the provider creates and passes to its components. One name is enough, because a
+/// process has only one provider.
 class CAPABILITY("provider lock") ProviderLockName {};
 inline ProviderLockName theProviderLock;  // NOLINT(misc-definitions-in-headers)
 

@@ -36,7 +36,7 @@ public:
     MDUtil& operator=(const MDUtil&) = delete;
 
 private:
-    const bool _isOpen;  // false if opening failed; each change then fails with the reason
+    const bool _isOpen;  // false if opening failed; all later calls of the library fail with the reason
 };
 
 Ref<Ardel::MethodFault> MakeFault(ObjLibError result, const std::string& vmId) {
@@ -67,7 +67,7 @@ public:
     }
 
     /// Changes all added objects, and appends a result for each to `results`. Throws SystemError if the library refuses
-    /// the whole call, so that no object is changed.
+    /// the whole call. In that case, no object is changed.
     void Apply(const Logger& logger, const char* operation, int timeout, VmMetadataResults& results) {
         constexpr uint32_t kKind = 8;
         std::vector<ObjLibExtParams> params(_inputs.size());
@@ -152,7 +152,7 @@ void ClearMetadata(const Logger& logger, int timeout, Ref<VmMetadataResults>& re
     const KELM_ReturnStatus status = VisitMetadata(
         logger, kOperation,
         [&](const PEXAUUID& object, const std::string& vmId, const auto&) { machines.Add(object, vmId, nullptr); });
-    if (status == KELM_SHUTTING_DOWN) return;  // the host is in no cluster, or has just left it
+    if (status == KELM_SHUTTING_DOWN) return;  // the host isn't in a cluster, or has just left one
     if (status != KELM_OK) {
         const std::string reason = std::string("Error populating metadata: ") + KelmStatusToString(status);
         logger.Log(Welmo::LEVEL_ERROR, "MDMgr : %1: %2", kOperation, reason);

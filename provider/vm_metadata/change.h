@@ -11,8 +11,8 @@ namespace Pexa::PyQuilmUtil {
 /// Changes or removes the metadata of virtual machines, one after the other. If `inputs` is empty, leaves `results`
 /// unchanged.
 ///
-/// Stops at the first invalid input and throws its fault. `results` then contains the results of the inputs before it.
-/// The faults are:
+/// Stops at the first invalid input and throws its fault. At that point, `results` contains the results of the inputs
+/// before it. The faults are:
 /// - InvalidArgument if the input is incomplete, requests an unknown operation, or contains a null character
 /// - InvalidArgument or InvalidDatastore if the input names no virtual machine on one of the product's datastores
 /// - NotFound if the machine's object is deleted

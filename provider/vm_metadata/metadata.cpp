@@ -51,9 +51,8 @@ std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text) {
 }
 
 bool IsMachineAccessible(const PEXAUUID& object) {
-    // The first check fails while another node is taking over the object. This happens after a host failure, when the
-    // high-availability service needs the metadata to restart the virtual machines on other hosts. The second check
-    // succeeds in this case.
+    // While another node is taking over the object, only the second check succeeds. This happens after a host failure,
+    // when the high-availability service needs the metadata to restart the virtual machines on other hosts.
     return PexaQuilmUtil::QuilmUtil().IsObjectAccessible(object) ||
            GetObjectPolicyState(object, GetLogger()).CanBeReached();
 }

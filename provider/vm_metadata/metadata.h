@@ -34,7 +34,7 @@ Welmo::Ref<Kor::Vm::MetadataManager::VmMetadataResult> MakeResult(const std::str
 /// file, and may contain semicolons before this ending. If the text contains no semicolon, all of it is the id.
 std::pair<std::string, std::string> SplitAtSemicolon(const std::string& text);
 
-/// Returns true if the object of a virtual machine is accessible, even if another node is just taking it over.
+/// Returns true if the object of a virtual machine is accessible, or is being taken over by another node.
 bool IsMachineAccessible(const PEXAUUID& object);
 
 using MetadataVisitor =

@@ -115,7 +115,7 @@ Ref<VmMetadataResults> RetrieveAllMetadata(const Logger& logger, const std::stri
         VisitMetadata(logger, kOperation, [&](const PEXAUUID&, const std::string& vmId, const std::string& metadata) {
             if (isWanted(vmId)) results->push_back(MakeResult(vmId, metadata, nullptr));
         });
-    if (status == KELM_SHUTTING_DOWN) {  // the host is in no cluster, or has just left it
+    if (status == KELM_SHUTTING_DOWN) {  // the host isn't in a cluster, or has just left one
         results->clear();
     } else if (status != KELM_OK) {
         MakeFault(logger, kOperation, "Error retrieving all metadata: ", status)->Raise();

@@ -15,8 +15,8 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
     _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks starts.");
     Luns byKernel;
     Ref<WipeDiskTask> wipe;
-    // Stores the results of the disks that the kernel erases. `isErased` tells which of them were successful. This must
-    // also happen after any failure. Otherwise the records would say indefinitely that the disks are being erased.
+    // Stores the results of the disks that the kernel erases. `isErased` returns true if a disk was erased. Call this
+    // even if the wipe fails. Otherwise, the records would say indefinitely that the disks are being erased.
     const auto endKernelDisks = [&](const std::function<bool(const std::string&)>& isErased) REQUIRES(_wipeLock) {
         if (!wipe->erasedByKernel) {
             std::set<std::string>& erased = wipe->erasedByKernel.emplace();

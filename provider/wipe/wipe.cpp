@@ -42,7 +42,7 @@ Ref<MethodFault> MakeCancelFault() { return Pexasvc::MakePexaMessageFault(std::s
 
 }  // namespace
 
-/// Changes of a task. They are collected while the wipe lock is held, and sent after it was released.
+/// Changes to a task. They are collected while the wipe lock is held, and sent after it is released.
 struct DiskWipes::TaskUpdate {
     Ref<Kor::Task> task{};
     int progress = 0;
@@ -88,8 +88,8 @@ void DiskWipes::RestoreLocked() {
     if (wiping.empty()) return;
     const Ref<WipeDiskTask> wipe(new WipeDiskTask(nullptr, wiping.size()));
     wipe->records = wiping;
-    // The kernel erases disks only as long as the process that requested it is running. So it has finished none of
-    // these.
+    // The kernel erases disks only while the process that requested it is running. That process has exited, so the
+    // kernel hasn't finished any of these disks.
     wipe->erasedByKernel.emplace();
     StartMonitoring(wipe);
     _logger->Log(Welmo::LEVEL_INFO, "Created dummy wipe disk task to track wiping disk status");
@@ -156,7 +156,7 @@ void DiskWipes::StartWipe(const std::vector<std::string>& names, const Ref<WipeD
         const ScopedLock guard(_wipeLock);
         RestoreLocked();
         wipe->isPreparing = true;
-        StartMonitoring(wipe);  // from now on, a cancel finds this wipe
+        StartMonitoring(wipe);  // from now on, WipeDiskCancelCallback() finds this wipe
     }
     TaskUtil::RegisterTaskChangeListener(wipe->task.Get(), [self = Ref<DiskWipes>(this), isCanceled = wipe->isCanceled](
                                                                Kor::Task* task, const std::string&) {

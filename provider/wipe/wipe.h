@@ -34,8 +34,8 @@ public:
     void StartLocked() override REQUIRES(theProviderLock);
     void Stop() override;
 
-    /// Returns as soon as all disks are erasing themselves. The task ends when they have finished. If a wipe can't be
-    /// started, ends the task with a fault, and throws the same fault.
+    /// Makes the disks erase themselves, and returns as soon as all of them have started. The task ends when they have
+    /// finished. If a wipe can't be started, ends the task with a fault, and throws the same fault.
     void IssueWipeDisk(const Names& disks, Kor::Task* task);
     /// Returns one status for each name. Throws a fault if a disk doesn't exist.
     Welmo::Ref<Statuses> QueryWipeDiskStatus(const Names& disks);
@@ -48,8 +48,8 @@ public:
 
     /// Erases new disks for the storage pool. The kernel calls this function before it adds them. Returns when all
     /// disks have finished. Throws an exception if a wipe can't be started, if the kernel fails to erase a disk, or if
-    /// the daemon is shutting down. If a disk fails while it erases itself, throws nothing. The failure is then only
-    /// stored in the disk's record.
+    /// the daemon is shutting down. If a disk fails while it erases itself, throws nothing, and only stores the failure
+    /// in the disk's record.
     void WipeStoragePoolDisks(const KelmCtl::Pexa::PexaInfoDisk::Luns& disks,
                               const HostCtl::Pexa::TaskProgressCbData& data);
 
@@ -93,7 +93,7 @@ private:
     const bool _isDaemon;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     WipeDiskInfoCache& _records = WipeDiskInfoCache::GetInstance();
-    /// Held while wipes are started, stopped or checked. Released before the task is notified of its end.
+    /// Held while wipes are started, stopped or checked, but not while their tasks are updated.
     Welmo::System::MutexValue _wipeLock;
     std::vector<Welmo::Ref<WipeDiskTask>> _wipeTasks GUARDED_BY(_wipeLock);  // wipes that haven't finished
     bool _isStopped GUARDED_BY(_wipeLock) = false;

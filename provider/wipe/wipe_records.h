@@ -11,10 +11,10 @@
 
 namespace Hostsvc {
 
-/// Contains a record about the last wipe of each disk. The records are also stored in the host's configuration store.
+/// Keeps a record of each disk's last wipe. The records are also stored in the host's configuration store.
 ///
-/// Only one thread at a time may change records. Other threads may read them meanwhile. If the store fails, functions
-/// throw PexaCtlException and change nothing.
+/// Only one thread at a time may change records, but other threads may read them meanwhile. If the store fails,
+/// functions throw PexaCtlException and change nothing.
 class WipeDiskInfoCache {
 public:
     using Info = HostCtl::Pexa::WipeDiskInfo;

@@ -26,8 +26,8 @@ Disks GetDistinct(const Disks& disks, GetName getName) {
     return distinct;
 }
 
-/// A request to erase disks, with the disks that are still being erased. The wipe lock guards this object. As long as
-/// it exists, the daemon doesn't exit, even if it is idle.
+/// A request to erase disks, with the record of each disk. The wipe lock guards this object. As long as the object
+/// exists, the daemon doesn't exit, even if it is idle.
 class DiskWipes::WipeDiskTask : public Welmo::ObjectImpl {
 public:
     WipeDiskTask(Kor::Task* callersTask, size_t disks, const HostCtl::Pexa::TaskProgressCbData& data = {})
@@ -43,7 +43,7 @@ public:
     bool isPreparing = false;                  // some disks haven't been started yet
     /// True if the task has ended, and gets no more updates.
     bool isTaskEnded = false;
-    /// Set as soon as the task is canceled. This doesn't need the wipe lock, which another thread may hold for a long
+    /// True as soon as the task is canceled. Can be set without the wipe lock, which another thread may hold for a long
     /// time.
     const std::shared_ptr<std::atomic<bool>> isCanceled = std::make_shared<std::atomic<bool>>(false);
     /// True if all disks have finished.

@@ -113,8 +113,8 @@ PyObject* Call(Ardel::StubAdapter* adapter, const std::string& user, PyObject* a
     return PyObject_FromArdelAny(result.Get());
 }
 
-/// Returns true in a forked process. The copies of the managed objects in such a process don't work, so it must call
-/// the daemon through the socket, like any other program.
+/// Returns true in a forked process. Such a process must call the daemon through the socket, like any other program,
+/// because its copies of the managed objects don't work.
 bool IsForked() { return Welmo::System::GetForkCount() > 0; }
 
 PyObject* CallObject(PyObject*, PyObject* arguments) {
@@ -268,8 +268,8 @@ PyObject* AdvanceTime(PyObject*, PyObject* seconds) {
     });
 }
 
-/// Records the log lines for tests. Null without a simulated clock, because the recording of a long-running daemon
-/// would use up its memory.
+/// Records all log lines for tests. Null without a simulated clock, because long-running daemons would run out of
+/// memory.
 Welmo::Test::LogCapture* sLog = nullptr;
 
 PyObject* GetLogLines(PyObject*, PyObject*) {

@@ -19,9 +19,9 @@ struct Candidate {
 /// Measures how long `ours` takes compared to `other`, and prints the result. Returns false if `ours` takes more than
 /// `bound` times as long.
 ///
-/// Both functions run alternately, in batches of about 200 us, for at least 2 s and at least `minRounds` rounds. Their
-/// times are compared at the fastest quarter of the rounds, so that other programs on the machine hardly affect the
-/// result. Use a lower `minRounds` for functions that take long.
+/// Both functions run alternately, in batches of about 200 us, for at least 2 s and at least `minRounds` rounds. The
+/// result compares the lower quartiles of their times, which other programs on the machine hardly affect. Use a lower
+/// `minRounds` for slow functions.
 inline bool Compare(const char* work, const Candidate& ours, const Candidate& other, double bound,
                     std::size_t minRounds = 51) {
     constexpr std::int64_t kBatchMicros = 200;

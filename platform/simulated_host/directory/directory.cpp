@@ -220,7 +220,7 @@ void Directory::SetWriteHandler(WriteHandler writeHandler) {
 
 KELM_ReturnStatus Directory::Update(const QUILMEntryHeader& entry, Subscriptions::Call completion) {
     PEXAUUID cluster{};
-    // An entry is "healthy" while the node that wrote it is alive, as this host is now.
+    // Mark the entry as healthy, because the node that writes it is alive.
     QUILMEntryHeader header = entry;
     header.flags |= QUILMEntryHeader::kHealthy;
     std::vector<uint8_t> payload(entry.Payload(), entry.Payload() + entry.payloadLength);

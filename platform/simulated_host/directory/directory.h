@@ -28,7 +28,8 @@ public:
     void SetNodeUuid(const PEXAUUID& uuid);
 
     /// Adds a cluster that this host belongs to. `nodeType` is the host's role there, as QUILM_GetPexaNodeType()
-    /// returns it. The first cluster in which the host isn't only a client is "the host's first cluster".
+    /// returns it. "The host's first cluster" is the first cluster that the host joined as a node. If the host is only
+    /// a client, it is the first cluster that the host joined.
     ///
     /// Throws InvalidStateException if the host has no uuid yet or already belongs to the cluster.
     void JoinCluster(const PEXAUUID& cluster, uint32_t nodeType = 0, bool ready = true);
@@ -48,9 +49,9 @@ public:
     /// Deletes an entry. Does nothing if the entry doesn't exist.
     void RemoveEntry(const PEXAUUID& cluster, const QUILMEntryHeader& header);
 
-    /// A function that saves the entries which programs on this host write or delete. A null `payload` means that the
-    /// entry is deleted. The function must then show the change in the directory through WriteEntry() or RemoveEntry().
-    /// The directory holds no lock when it calls this function.
+    /// A function that saves the changes that programs on this host make to entries. A null `payload` means that the
+    /// entry is deleted. After saving the change, the function must also apply it to the directory through WriteEntry()
+    /// or RemoveEntry(). The directory holds no lock when it calls this function.
     using WriteHandler = std::function<KELM_ReturnStatus(const PEXAUUID& cluster, const QUILMEntryHeader& header,
                                                          const std::vector<uint8_t>* payload)>;
     /// Sets the function that saves entries. If it is null, the directory changes its entries directly.
@@ -89,7 +90,7 @@ private:
     /// Replaces a zero uuid with that of the host's first cluster. Returns KELM_NOT_FOUND if the host doesn't belong to
     /// the cluster, or KELM_SHUTTING_DOWN if it belongs to no cluster at all.
     KELM_ReturnStatus ChooseCluster(PEXAUUID& cluster) REQUIRES(_lock);
-    /// Converts a query to a selection. `cluster` overrides the cluster in the query, unless it is null.
+    /// Converts a query to a selection. If `cluster` isn't null, it overrides the cluster in the query.
     KELM_ReturnStatus Select(const QuilmQuery& query, const PEXAUUID* cluster, Selection& selection) REQUIRES(_lock);
     KELM_ReturnStatus SelectForSubscription(const QuilmQuery& query, Selection& selection) REQUIRES(_lock);
 
@@ -99,8 +100,8 @@ private:
     QUILMEntryHeader WithRealUuids(QUILMEntryHeader header) REQUIRES(_lock);
     void ReportStatus(const Cluster& cluster) REQUIRES(_lock);
     /// Schedules RunPendingCalls(), which runs the callbacks in `_subscriptions` as soon as the lock is released. Every
-    /// function that may add a callback must call this first. Returns false if the process is shutting down; functions
-    /// that implement quilm.h must then return without changing anything.
+    /// function that may add a callback must call this first. Returns false if the process is shutting down. In that
+    /// case, functions that implement quilm.h must return without changing anything.
     bool ScheduleCalls() REQUIRES(_lock);
     void RunPendingCalls();
 

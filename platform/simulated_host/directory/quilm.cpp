@@ -21,8 +21,8 @@ namespace {
 // entry. Returns the status that a test has set, or KELM_OK.
 KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterForStatus(call, QuilmEntryTypeToString(type)); }
 
-/// Stores the cookie of an update whose completion callback a test has suppressed. Only that callback would have freed
-/// the cookie, so the leak sanitizer would report it if it weren't stored here.
+/// Keeps a pointer to the cookie of an update whose completion callback a test has suppressed. Only the callback would
+/// have freed the cookie, so the leak sanitizer would otherwise report it.
 void HoldForever(void* cookie) {
     static std::mutex lock;
     static auto* const held = new std::vector<void*>;

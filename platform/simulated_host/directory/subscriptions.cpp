@@ -35,7 +35,7 @@ bool Subscriptions::Add(const Selection& selection, const PEXAUUID& requestedClu
     List& list = _subscriptions[selection.uuid];
     if (Find(list, selection, requestedCluster, subscriber) != list.end()) return false;
     list.push_back({selection, requestedCluster, subscriber});
-    // Uses Push(), because this first event must never be discarded: subscribers rely on getting both the first and the
+    // Use Push(), because this first event must never be discarded: subscribers rely on getting both the first and the
     // last event.
     Push(MakeNotice(selection, subscriber, KELM_IS_ENABLED));
     return true;
@@ -92,8 +92,8 @@ void Subscriptions::PushEvent(Subscription& subscription, Call call) {
     ++subscription.backlog->pendingEvents;
 }
 
-// Marks the subscription's pending events as discarded. They are removed from the queue later, when their turn comes or
-// when more than half of the queue is discarded. Searching the queue each time would be slow if thousands of
+// Marks the subscription's pending events as discarded. They are removed from the queue when their turn comes, or when
+// discarded events fill more than half of the queue. Searching the queue each time would be slow if thousands of
 // subscriptions end together.
 void Subscriptions::DropEvents(Subscription& subscription) {
     if (subscription.backlog->pendingEvents == 0) return;

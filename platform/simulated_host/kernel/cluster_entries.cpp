@@ -73,8 +73,8 @@ void PexaUtil::UpdateHostCapacitySingleTier(const PEXAUUID& host, const PEXAUUID
                                             const QuilmHostCapacitySingleTier& capacity) {
     Write("PexaUtil.UpdateHostCapacitySingleTier", QUILM_TYPE_HOST_CAPACITY_SINGLE_TIER, cluster, host, capacity);
 }
-// The next three functions write entries about the whole cluster. The cluster's own uuid is their owner, so there is
-// only one such entry, even if another node becomes the leader and writes it.
+// The next three functions write entries about the whole cluster. The owner of these entries is the cluster itself, so
+// that a new leader replaces them instead of adding its own.
 void PexaUtil::UpdateClusterCapacity(const PEXAUUID& cluster, QuilmClusterCapacity capacity) {
     Write("PexaUtil.UpdateClusterCapacity", QUILM_TYPE_PEXA_CLUSTER_CAPACITY, cluster, cluster, capacity);
 }

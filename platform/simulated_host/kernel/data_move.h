@@ -23,8 +23,8 @@ public:
     /// Evacuates the data, applies `change` to the host's state and deletes the disk's directory entry.
     ///
     /// Throws PexaCtlException if the evacuation fails, or if another program cancels it by changing or deleting the
-    /// directory entry. All data is then still on the disk. The entry is deleted after a cancellation. After any other
-    /// failure, it is kept and contains the error.
+    /// directory entry. In both cases, all data is still on the disk. The entry is deleted after a cancellation. After
+    /// any other failure, it is kept and contains the error.
     void Run(const HostCtl::Pexa::SequentialProgressStep& step, const SimulatedHost::World::Change& change);
 
 private:

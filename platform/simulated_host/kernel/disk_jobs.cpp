@@ -70,9 +70,9 @@ private:
         std::make_exception_ptr(PexaCtlException("The process was shut down before the disk job could run"));
 };
 
-/// Erases a free disk and returns when that is finished. Calls `report` every second with the progress. Continues if
-/// the disk disappears for less than a minute. Throws PexaCtlException if the disk is missing for longer, or if the
-/// process is shutting down.
+/// Erases a free disk, and waits until it is erased. Calls `report` every second with the progress. Continues if the
+/// disk disappears for less than a minute. Throws PexaCtlException if the disk is missing for longer, or if the process
+/// is shutting down.
 void Erase(const std::string& name, const std::function<void(int percent)>& report) {
     constexpr int64_t kMaxAbsence = 60 * kSecond;
     World::Get().Apply([&](Host& state) {

@@ -68,8 +68,8 @@ void Change(const PexaEncryptionConfig& config) {
     });
 }
 
-/// Sets the certificates for the configured key servers. If `replace` is true, the new certificates are for other key
-/// servers that will be configured next, and `former` keeps the current ones until then.
+/// Sets certificates for key servers. If `replace` is false, they are for the configured key servers. Otherwise, they
+/// are for other key servers that will be configured next, and `former` keeps the current certificates until then.
 template <class Value>
 void SetCerts(Value Encryption::* present, Value Encryption::* former, const Value& value, bool replace) {
     World::Get().Apply([&](Host& state) {
@@ -404,8 +404,7 @@ void PexaInfoEncrypt::PublishQuilmEncrDekEntry() const {
     World::Get().Apply([](Host& state) {
         Encryption encryption = state.encryption;
         const QuilmEncrDek record{0, encryption.dekId.data(), encryption.oldDekId.data()};
-        // Passes false for `byThisHost`, because a reboot deletes the entries that this host wrote. This one must be
-        // kept.
+        // Pass false for `byThisHost`, so that a reboot doesn't delete the entry.
         SimulatedHost::WriteNodeEntry(state, QUILM_TYPE_ENCR_DEK, state.nodeUuid, MakePayload(record), false);
     });
 }

@@ -16,8 +16,8 @@ using SimulatedHost::World;
 
 namespace {
 
-/// Returns a random text that is hashed together with each authentication token to create its public id. Without this
-/// text, a token could be found by hashing guesses.
+/// Returns a random salt. The public id of an authentication token is a hash of the salt and the token, so that the
+/// token can't be found by hashing guesses.
 const std::string& GetSalt() {
     static const std::string* const salt = [] {
         std::random_device random;

@@ -23,9 +23,8 @@ void LogLibraryLine(Welmo::LogLevel level, const std::string& text);
 /// Evacuates the data from a disk if `mode` requires it, and then applies `change` to the host's state. For a cache
 /// disk, evacuates its whole disk group. Throws before any data is moved if `change` isn't possible.
 ///
-/// If the host is in a cluster, the disk's DISK_DECOM_STATE entry in the cluster directory shows the progress. Other
-/// programs can cancel the evacuation by writing a cancel request into that entry: this function then throws, and the
-/// disk is unchanged.
+/// If the host is in a cluster, the disk's DISK_DECOM_STATE entry in the cluster directory shows the progress. If
+/// another program writes a cancel request into this entry, the function throws and leaves the disk unchanged.
 void ChangeAfterEvacuation(const std::string& disk, const std::string& mode,
                            const HostCtl::Pexa::SequentialProgressStep& step,
                            const SimulatedHost::World::Change& change);

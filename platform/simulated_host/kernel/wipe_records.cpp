@@ -53,8 +53,8 @@ std::shared_ptr<WipeDiskInfo> ReadRecord(const SettingStoreObject& object) {
     return info;
 }
 
-/// Sets the disk's erasing state back to `erasing`, because its new wipe record could not be saved. Does nothing if any
-/// disk has been claimed since the host's number of claims was `claims`.
+/// Sets the disk's erasing state back to `erasing`, because its new wipe record could not be saved. `claims` is the
+/// earlier value of `Host::formatCount`. If it has changed, does nothing, because the disk may have been claimed.
 void RestoreErasingState(const std::string& name, uint32_t erasing, uint64_t claims) {
     try {
         SimulatedHost::World::Get().Apply([&](Host& state) {
