@@ -34,9 +34,12 @@ void StateFile::Fail(const std::string& action, const std::string& reason) const
 }
 
 Host StateFile::Load() const {
+    // API clients can send names that aren't UTF-8. Save() writes them unchanged.
+    boost::json::parse_options options;
+    options.allow_invalid_utf8 = true;
     try {
         Host state;
-        ReadFields(boost::json::parse(Welmo::System::ReadFile(_path)), state);
+        ReadFields(boost::json::parse(Welmo::System::ReadFile(_path), {}, options), state);
         CheckState(state);
         return state;
     } catch (const Welmo::FileIONotFoundException&) {

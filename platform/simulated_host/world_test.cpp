@@ -37,7 +37,11 @@ TEST_F(SavedHost, IsLoadedByTheNextProcess) {
         World world(kPath);
         EXPECT_EQ(*world.Read(), MakeDefaultHost());
         world.Apply(FormatOne);
-        world.Apply([](Host& state) { state.switches["IsPexaScClientEnabled"] = true, PullDisk(state, "naa.cap0"); });
+        world.Apply([](Host& state) {
+            state.switches["IsPexaScClientEnabled"] = true;
+            PullDisk(state, "naa.cap0");
+            state.faultDomain = "not UTF-8: \xff \xe9";
+        });
         saved = *world.Read();
     }
     EXPECT_EQ(*World(kPath).Read(), saved);
