@@ -233,7 +233,13 @@ void JoinAsClient(Host& state, const std::string& uuid) {
 }
 
 void LeaveAsClient(Host& state) {
-    for (Cluster& cluster : state.clusters) cluster.client = false;
+    for (Cluster& cluster : state.clusters) {
+        if (!std::exchange(cluster.client, false) || FindSelf(state, cluster) != nullptr) continue;
+        // If the cluster's default datastore was renamed, delete its name. Otherwise, the datastore would stay mounted
+        // as an additional one.
+        std::erase_if(state.settings.datastores,
+                      [&](const MountedDatastore& datastore) { return datastore.uuid == cluster.uuid; });
+    }
     RemoveUnusedClusters(state);
     state.mode = "Mode_None";
 }

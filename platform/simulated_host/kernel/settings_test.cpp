@@ -113,6 +113,15 @@ TEST_F(KernelSettings, AddingADatastoreAlsoAddsItsClusterAndLink) {
     EXPECT_FALSE(IsReady(kOther));
 }
 
+TEST_F(KernelSettings, LeavingClientModeAlsoUnmountsARenamedDatastore) {
+    info->JoinAsComputeClient(kOther, false);
+    datastores.RenamePexaDatastore(kOther, "renamed");
+    EXPECT_THAT(Datastores(), ElementsAre("renamed*"));
+    info->ClearComputeMode();
+    EXPECT_THAT(Datastores(), IsEmpty());
+    EXPECT_FALSE(IsReady(kOther));
+}
+
 TEST_F(KernelSettings, RejectsInvalidDatastores) {
     EXPECT_THROW(datastores.AddPexaDatastore({kDatastore, "local", "", false, 0}), PexaCtlException)
         << "the host is in no cluster";
