@@ -54,14 +54,20 @@ void ForEachDisk(Host& state, const DiskGroup& group, Action action) {
     for (const std::string& name : group.capacityDisks) action(GetDisk(state, name));
 }
 
-/// Returns the reason why a free disk can't be claimed, or NONE if it can be.
-int32_t GetIneligibility(const Disk& disk) {
-    if (disk.usb) return PexaDiskRecord::USB;
-    if (!disk.local) return PexaDiskRecord::NON_LOCAL;
-    if (disk.partitions) return PexaDiskRecord::HAS_PARTITIONS;
-    if (disk.size < kMinimumSize) return PexaDiskRecord::TOO_SMALL;
-    if (disk.sector4k) return PexaDiskRecord::SECTORS_4K;
-    return PexaDiskRecord::NONE;
+/// The reason why a free disk can't be claimed.
+struct Ineligibility {
+    int32_t reason = PexaDiskRecord::NONE;
+    const char* text = "";  // follows the disk's name in messages
+};
+
+/// Returns the reason NONE if the disk can be claimed.
+Ineligibility GetIneligibility(const Disk& disk) {
+    if (disk.usb) return {PexaDiskRecord::USB, "is a USB disk"};
+    if (!disk.local) return {PexaDiskRecord::NON_LOCAL, "isn't a local disk"};
+    if (disk.partitions) return {PexaDiskRecord::HAS_PARTITIONS, "has partitions"};
+    if (disk.size < kMinimumSize) return {PexaDiskRecord::TOO_SMALL, "is smaller than 5 GB"};
+    if (disk.sector4k) return {PexaDiskRecord::SECTORS_4K, "has sectors of 4 KB, which aren't supported"};
+    return {};
 }
 
 /// Throws if the disk is for a disk group, but the host uses a storage pool, or vice versa. The host would not mount
@@ -119,9 +125,9 @@ Disk& GetFreeDisk(Host& state, const std::string& name) {
     Disk& disk = GetPresentDisk(state, name);
     if (disk.IsClaimed()) Refuse(name, "is in use");
     if (IsBeingErased(disk)) Refuse(name, "is being erased");
-    int32_t reason = GetIneligibility(disk);
-    if (reason == PexaDiskRecord::HAS_PARTITIONS) Refuse<PexaExceptionHasPartition>(name, "has partitions");
-    if (reason != PexaDiskRecord::NONE) Refuse(name, "can't be used, reason " + std::to_string(reason));
+    const Ineligibility found = GetIneligibility(disk);
+    if (found.reason == PexaDiskRecord::HAS_PARTITIONS) Refuse<PexaExceptionHasPartition>(name, found.text);
+    if (found.reason != PexaDiskRecord::NONE) Refuse(name, found.text);
     return disk;
 }
 
@@ -234,7 +240,7 @@ PexaDiskRecord DescribeDisk(const Disk& disk) {
         record.state2 = PexaDiskRecord::INELIGIBLE;
         record.reason2 = PexaDiskRecord::IN_USE_BY_DISK_GROUP;
     } else {
-        record.reason = record.reason2 = GetIneligibility(disk);
+        record.reason = record.reason2 = GetIneligibility(disk).reason;
         record.state = record.state2 =
             record.reason == PexaDiskRecord::NONE ? PexaDiskRecord::ELIGIBLE : PexaDiskRecord::INELIGIBLE;
     }

@@ -110,6 +110,29 @@ TEST(SimulatedDisks, ReportStateAndReason) {
     }
 }
 
+TEST(SimulatedDisks, ExplainWhyTheyCannotBeClaimed) {
+    struct Case {
+        std::function<void(Disk&)> change;
+        const char* message;
+    };
+    for (const Case& c : {
+             Case{[](Disk& disk) { disk.usb = true; }, "Disk h1 is a USB disk"},
+             Case{[](Disk& disk) { disk.local = false; }, "Disk h1 isn't a local disk"},
+             Case{[](Disk& disk) { disk.partitions = true; }, "Disk h1 has partitions"},
+             Case{[](Disk& disk) { disk.size = 1; }, "Disk h1 is smaller than 5 GB"},
+             Case{[](Disk& disk) { disk.sector4k = true; }, "Disk h1 has sectors of 4 KB, which aren't supported"},
+         }) {
+        Host state = MakeHost();
+        c.change(Get(state, "h1"));
+        try {
+            AddToPool(state, "h1");
+            ADD_FAILURE() << "Claimed although: " << c.message;
+        } catch (const PexaStorageException& e) {
+            EXPECT_EQ(e.GetMessage(), c.message);
+        }
+    }
+}
+
 TEST(SimulatedDisks, FormOnlyValidDiskGroups) {
     struct Case {
         const char* name;
