@@ -162,6 +162,24 @@ TEST_F(Controls, RejectInvalidArguments) {
     EXPECT_EQ(Read(), before);
 }
 
+TEST_F(Controls, RefuseToRenameADiskOfADiskGroup) {
+    const std::string cluster = "c1000000-0000-0000-0000-000000000001";
+    World::Get().Apply([&](Host& state) {
+        JoinCluster(state, cluster, DATA_NODE, "", 1);
+        FormatGroup(state, "naa.ssd0", {"naa.cap0"});
+    });
+    // Each later change compares this written entry with the generated ones, which include the group's disks.
+    CallControl("putEntry", {{"type", Text("NODE_FITNESS")},
+                             {"uuid", Text(cluster.c_str())},
+                             {"owner", Text(cluster.c_str())},
+                             {"fitness", Number(7)}});
+    const Host before = Read();
+    EXPECT_THROW(
+        CallControl("setDisk", {{"name", Text("naa.cap0")}, {"field", Text("name")}, {"value", Text("naa.new")}}),
+        Welmo::Exception);
+    EXPECT_EQ(Read(), before);
+}
+
 TEST_F(Controls, MakeCallsFail) {
     CallControl("fail", {{"call", Text("Call")}, {"what", Text("PexaExceptionHasPartition")}, {"skip", Number(1)}});
     CallControl("fail", {{"call", Text("Other")}, {"disk", Text("h1")}, {"what", Text("kor.fault.Timedout")}});

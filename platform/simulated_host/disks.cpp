@@ -189,7 +189,8 @@ void CheckDisks(const Host& state) {
     std::set<std::string> members;
     auto checkMember = [&](const std::string& name) {
         const Disk* disk = FindDisk(state, name);
-        require(disk != nullptr && disk->IsClaimed(), "Disk " + name + " belongs to a disk group, but isn't claimed");
+        require(disk != nullptr, "Disk " + name + " belongs to a disk group, but doesn't exist");
+        require(disk->IsClaimed(), "Disk " + name + " belongs to a disk group, but isn't claimed");
         require(members.insert(name).second, "Disk " + name + " belongs to two groups");
     };
     for (const DiskGroup& group : state.groups) {

@@ -126,9 +126,9 @@ void World::Apply(const Change& change, bool save) {
         if (!lockState.wasLocked) _state = std::make_shared<Host>(_file.Load());
         const auto state = std::make_shared<Host>(*_state);
         change(*state);
+        CheckState(*state);  // before the next two functions, which rely on a consistent state
         UpdateObjects(*state);
         DropOutdatedEntries(*state);
-        CheckState(*state);
         if (!save || *state == *_state) return;
         _file.Save(*state);
         haveDatastoresChanged = ListDatastores(*state) != ListDatastores(*_state);
