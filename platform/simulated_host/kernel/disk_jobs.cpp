@@ -101,15 +101,23 @@ void Erase(const std::string& name, const std::function<void(int percent)>& repo
 
 void PexaInfoDisk::RunDiskJobs(const std::vector<std::function<void()>>& works) {
     DiskJobs jobs;
-    for (const std::function<void()>& work : works) {
-        const auto job = std::make_shared<DiskJob>(jobs, work);
-        if (_diskOpEnqueuer) {
-            _diskOpEnqueuer([job] { job->Run(); });
-        } else {
-            job->Run();
+    std::exception_ptr refusal;
+    try {
+        for (const std::function<void()>& work : works) {
+            const auto job = std::make_shared<DiskJob>(jobs, work);
+            if (_diskOpEnqueuer) {
+                _diskOpEnqueuer([job] { job->Run(); });
+            } else {
+                job->Run();
+            }
         }
+    } catch (const std::exception&) {
+        // The thread pool refuses jobs during shutdown. Jobs that were queued before still use `jobs` and the caller's
+        // variables, so wait for them, too.
+        refusal = std::current_exception();
     }
     jobs.Wait();
+    if (refusal) std::rethrow_exception(refusal);
 }
 
 void PexaInfoDisk::TrimDisks(const std::vector<TrimmedDisk>& disks, bool /*full*/, const std::string& task) const {

@@ -133,6 +133,22 @@ TEST_F(KernelControl, SucceedsEvenIfAProgressReportFails) {
     EXPECT_FALSE(disks.IsPexaDiskMounted({}, "naa.ssd0"));
 }
 
+TEST_F(KernelControl, WaitsForStartedDiskJobsIfALaterOneIsRefused) {
+    bool hasRun = false;
+    HostCtl::Pexa::PexaInfo::taskProgFun = [&](const std::string&, uint64_t, int) { hasRun = true; };
+    Welmo::System::ThreadPool pool;
+    int posted = 0;
+    disks.SetDiskOpEnqueuer([&](const std::function<void()>& job) {
+        if (++posted == 2) throw Welmo::InvalidStateException("The thread pool is shutting down");
+        Welmo::Ref<Welmo::System::ScheduledItem> item;
+        pool.ScheduleTimer<void>([job](auto*) { job(); }, 1'000'000, item);
+    });
+    EXPECT_THROW(disks.TrimDisks({{"naa.cap0", false}, {"naa.cap1", false}}, true, "task"), PexaCtlException);
+    EXPECT_TRUE(hasRun);
+    disks.SetDiskOpEnqueuer(nullptr);
+    HostCtl::Pexa::PexaInfo::taskProgFun = nullptr;
+}
+
 TEST_F(KernelControl, MountsADiskGroupAfterItsCacheDiskReturned) {
     EXPECT_FALSE(info->IsAutoMountRequired());
     World::Get().Apply([](Host& state) { SimulatedHost::PullDisk(state, "naa.ssd0"); });
