@@ -8,7 +8,7 @@ set(CMAKE_CXX_SCAN_FOR_MODULES OFF)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2")
 set(CMAKE_CXX_FLAGS_DEBUG "-O1 -g1")
 
-# Put all executables into bin, and everything that they load into lib. They then run directly from the build folder.
+# Put all executables into bin, and everything that they load into lib, so that they run directly from the build folder.
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_BUILD_RPATH "$ORIGIN/../lib;$ORIGIN")
@@ -21,12 +21,13 @@ add_compile_options(-fno-strict-aliasing)
 if(PEXA_FUZZ)
   add_compile_options(-Wno-error)  # clang has warnings of its own
 else()
-  add_link_options(-Wl,--no-undefined)  # but clang's shared libraries find the sanitizer in the program
+  # Not with clang, whose shared libraries get the sanitizer's functions from the program.
+  add_link_options(-Wl,--no-undefined)
 endif()
 if(PEXA_SANITIZE)
   add_compile_options(-fsanitize=${PEXA_SANITIZE} -fno-sanitize-recover=all)
   # Without this option, thread-local variables of shared libraries are in memory from malloc. If that memory begins at a
-  # page boundary, the leak sanitizer misreads it, and the program crashes when it exits.
+  # page boundary, LeakSanitizer misreads it, and the program crashes when it exits.
   add_compile_options(-ftls-model=initial-exec)
   add_link_options(-fsanitize=${PEXA_SANITIZE})
 endif()

@@ -91,9 +91,9 @@ public:
     /// changes nothing if an object on this host still needs a data key that would be removed or replaced, or if a data
     /// key can't be decrypted with its KEK or doesn't match its verifier.
     void UpdateEncryptionConfig(const Config& config) const;
-    /// Clears the configuration, which turns encryption off. Throws if the host is in a cluster and a disk is still
-    /// encrypted. If `isChanging` is true, such disks keep their keys instead, and encryption is marked as changing.
-    /// `isKrenn` has no effect.
+    /// Clears the configuration, which turns encryption off. If the host is in a cluster, throws if an object on this
+    /// host still needs its data key, or if a disk is still encrypted. If `isChanging` is true, such disks keep their
+    /// keys instead, and encryption is marked as changing. `isKrenn` has no effect.
     void ClearEncryptionConfig(bool isChanging, bool isKrenn) const;
 
     // The next functions configure the key servers. Key servers that were replaced can be used until

@@ -33,8 +33,8 @@ char* MsgList_ToEnglishString(const MsgList* messages);
 void MsgList_Free(MsgList* messages);
 
 /// Assigns a policy to the object. `policy` has the text form that PEXA_GAVROToPexaPolicy() reads. If the call fails,
-/// `messages` receives the reason, which the caller must free with MsgList_Free(). `messages` may be null. The flags
-/// and the timeout have no effect.
+/// `messages` receives the reason, or null if none is known. The caller must free it with MsgList_Free(). `messages`
+/// may be null. The flags and the timeout have no effect.
 ObjLibError ObjLib_SetPolicy(const char* uri, const char* policy, int flags, int timeout, MsgList** messages);
 
 // A DDB is a set of named text values.

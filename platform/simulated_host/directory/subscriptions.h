@@ -52,8 +52,7 @@ private:
     /// Counts the events that a subscription has not received yet.
     struct Backlog {
         size_t pendingEvents = 0;
-        // The events were discarded, so Pop() skips them.
-        bool areDropped = false;
+        bool areDropped = false;  // the events were discarded, so Pop() skips them
     };
     struct Subscription {
         Selection selection;
