@@ -108,7 +108,7 @@ class Secrets(scenario.Scenario):
 
         wrong = self.make_keys("shallowRekey", 1000, "d1", 1)
         wrong.kekId, wrong.kekVerifier = "k1001", self.make_keys("shallowRekey", 1001, "d1", 1).kekVerifier
-        self.assertRegex(update(wrong), "doesn't open")
+        self.assertRegex(update(wrong), "can't be unwrapped")
         self.assertEqual(update(self.make_keys("deepRekey", 1002, "d2", 2, old="d1")), "success")
         dropping = self.make_keys("shallowRekey", 1002, "d2", 2)
         self.assertRegex(update(dropping), "still needs the data key d1")

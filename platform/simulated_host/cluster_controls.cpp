@@ -34,6 +34,7 @@ std::pair<PEXAUUID, QUILMEntryHeader> TakeHeader(Arguments& arguments) {
     std::string cluster = arguments.TakeText("cluster", "");
     const World::Snapshot state = World::Get().Read();
     if (cluster.empty() && !ListClusters(*state).empty()) cluster = ListClusters(*state).front()->uuid;
+    if (cluster.empty()) throw Welmo::Exception("The host is in no cluster, so the argument cluster is required");
     return {ReadUuid(cluster), header};
 }
 

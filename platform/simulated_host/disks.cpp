@@ -184,7 +184,8 @@ void CheckDisks(const Host& state) {
     for (const Disk& disk : state.disks) {
         require(!disk.name.empty(), "A disk has no name");
         require(names.insert(disk.name).second, "Two disks have the name " + disk.name);
-        require(!disk.mounted || (disk.present && disk.IsClaimed()), "Disk " + disk.name + " can't be mounted");
+        require(!disk.mounted || (disk.present && disk.IsClaimed()),
+                "Disk " + disk.name + " is mounted, although it is lost or not claimed");
     }
     std::set<std::string> members;
     auto checkMember = [&](const std::string& name) {
@@ -204,7 +205,8 @@ void CheckDisks(const Host& state) {
         const bool isMember = members.contains(disk.name);
         require(!disk.IsClaimed() || disk.pool || isMember,
                 "Disk " + disk.name + " is claimed, but belongs to no disk group");
-        require(!disk.pool || (disk.IsClaimed() && !isMember), "Disk " + disk.name + " can't be in the storage pool");
+        require(!disk.pool || (disk.IsClaimed() && !isMember),
+                "Disk " + disk.name + " is in the storage pool, but isn't claimed or also belongs to a disk group");
     }
 }
 

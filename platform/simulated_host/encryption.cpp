@@ -25,31 +25,31 @@ constexpr std::array kDataKeys = {
     DataKey{&Encryption::oldDekId, &Encryption::oldWrappedDek, &Encryption::oldDekVerifier},
 };
 
-std::string Open(const Encryption& encryption, const DataKey& key) {
+std::string Unwrap(const Encryption& encryption, const DataKey& key) {
     const std::string& id = encryption.*key.id;
     const std::string& wrapped = encryption.*key.wrapped;
     const size_t start = wrapped.find('/') + 1;
-    const std::string opened = wrapped.substr(start);
-    if (start == 0 || wrapped != WrapKey(encryption.kekId, opened)) {
-        throw PexaCtlException("Data key " + id + " doesn't open with KEK \"" + encryption.kekId + "\"");
+    const std::string unwrapped = wrapped.substr(start);
+    if (start == 0 || wrapped != WrapKey(encryption.kekId, unwrapped)) {
+        throw PexaCtlException("Data key " + id + " can't be unwrapped with KEK \"" + encryption.kekId + "\"");
     }
-    if (encryption.*key.verifier != MakeVerifier(opened)) {
-        throw PexaCtlException("Data key " + id + " doesn't fit its verifier");
+    if (encryption.*key.verifier != MakeVerifier(unwrapped)) {
+        throw PexaCtlException("Data key " + id + " doesn't match its verifier");
     }
-    return opened;
+    return unwrapped;
 }
 
 void CheckKek(const Encryption& encryption) {
     if (encryption.kekVerifier.empty() || encryption.kekVerifier == MakeVerifier(encryption.kekId)) return;
-    throw PexaCtlException("KEK \"" + encryption.kekId + "\" doesn't fit its verifier");
+    throw PexaCtlException("KEK \"" + encryption.kekId + "\" doesn't match its verifier");
 }
 
 /// Returns the data keys that can be unwrapped, by id.
-std::map<std::string, std::string> OpenAll(const Encryption& encryption) {
+std::map<std::string, std::string> UnwrapAll(const Encryption& encryption) {
     std::map<std::string, std::string> keys;
     for (const DataKey& key : kDataKeys) {
         try {
-            keys.emplace(encryption.*key.id, Open(encryption, key));
+            keys.emplace(encryption.*key.id, Unwrap(encryption, key));
         } catch (const PexaCtlException&) {
         }
     }
@@ -66,8 +66,8 @@ void CheckDataKeys(const Host& state, const Encryption& encryption) {
     const auto isHere = [&](const Object& object) {
         return object.owner == state.nodeUuid || std::ranges::any_of(object.copies, hasCopy);
     };
-    const std::map<std::string, std::string> before = OpenAll(state.encryption);
-    const std::map<std::string, std::string> after = OpenAll(encryption);
+    const std::map<std::string, std::string> before = UnwrapAll(state.encryption);
+    const std::map<std::string, std::string> after = UnwrapAll(encryption);
     for (const Object& object : state.objects) {
         const auto known = before.find(object.dekId);
         if (known == before.end() || !isHere(object)) continue;
@@ -83,7 +83,7 @@ void ForDisk(const Disk& disk, Action action) {
     try {
         action();
     } catch (const PexaCtlException& e) {
-        RefuseDisk(disk.name, "has no key now: " + e.GetMessage());
+        RefuseDisk(disk.name, "has no available key: " + e.GetMessage());
     }
 }
 
@@ -141,7 +141,7 @@ void LoadKey(Host& state, const std::string& id) {
     if (id.empty() || state.cached.keys.contains(id)) return;
     const Encryption& encryption = state.encryption;
     if (id == encryption.dekId || id == encryption.oldDekId) {
-        OpenDataKey(state, id);
+        UnwrapDataKey(state, id);
     } else {
         const auto mayHaveIt = [&](const KeyServer& server) { return id.starts_with(server.cluster + "/"); };
         const auto server = std::ranges::find_if(encryption.servers, mayHaveIt);
@@ -160,11 +160,11 @@ bool IsKeyNeeded(const Host& state, const std::string& id) {
            std::ranges::find(state.disks, id, &Disk::keyId) != state.disks.end();
 }
 
-std::string OpenDataKey(Host& state, const std::string& id) {
+std::string UnwrapDataKey(Host& state, const std::string& id) {
     for (const DataKey& key : kDataKeys) {
         if (id.empty() || state.encryption.*key.id != id) continue;
         if (!state.cached.keys.contains(id)) LoadKek(state);
-        return Open(state.encryption, key);
+        return Unwrap(state.encryption, key);
     }
     throw PexaCtlException("There is no data key \"" + id + "\"");
 }
@@ -173,7 +173,7 @@ void Configure(Host& state, Encryption encryption) {
     CheckKek(encryption);
     for (const DataKey& key : kDataKeys) {
         if (!(encryption.*key.id).empty()) {
-            Open(encryption, key);
+            Unwrap(encryption, key);
             continue;
         }
         // Callers can remove a data key by clearing only its id, so clear the key's other fields here.

@@ -35,7 +35,7 @@ void LoadKek(Host& state);
 bool IsKeyNeeded(const Host& state, const std::string& id);
 /// Unwraps and returns the configured data key with this id. If the key cache doesn't contain it, loads the configured
 /// KEK first.
-std::string OpenDataKey(Host& state, const std::string& id);
+std::string UnwrapDataKey(Host& state, const std::string& id);
 
 /// Replaces the encryption settings. Throws if the new keys are inconsistent, or if a data key is missing that an
 /// object on this host still needs.

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint64_t kGigabyte = 1ULL << 30;
 const std::string kNotAllowed = "Decommission is not allowed with object ";
-constexpr const char* kLacking = "The cluster lacks %u hosts and %u GB";
+constexpr const char* kMissing = "Missing hosts: %u, missing space: %u GB";
 
 std::set<std::string> ListNodesInMaintenance(const Host& state, const Cluster& cluster) {
     std::set<std::string> nodes;
@@ -178,7 +178,7 @@ boost::json::object DescribeFailure(int64_t status) { return {{"decomState", DEC
 std::string WriteAuditReport(const EvacuationPlan& plan) {
     if (!plan.blockedBy.empty()) return kNotAllowed + plan.blockedBy;
     char text[80];
-    std::snprintf(text, sizeof text, kLacking, plan.missingHosts, plan.missingGb);
+    std::snprintf(text, sizeof text, kMissing, plan.missingHosts, plan.missingGb);
     return text;
 }
 
@@ -186,7 +186,7 @@ bool ReadAuditReport(const std::string& report, EvacuationPlan& refused) {
     EvacuationPlan read;
     if (report.starts_with(kNotAllowed)) {
         read.blockedBy = report.substr(kNotAllowed.size());
-    } else if (std::sscanf(report.c_str(), kLacking, &read.missingHosts, &read.missingGb) != 2) {
+    } else if (std::sscanf(report.c_str(), kMissing, &read.missingHosts, &read.missingGb) != 2) {
         return false;
     }
     if (!read.IsRefused() || WriteAuditReport(read) != report) return false;

@@ -29,8 +29,8 @@ void CreatePrivateFile(const std::string& path) {
 }  // namespace
 
 void StateFile::Fail(const std::string& action, const std::string& reason) const {
-    throw HostCtl::Lib::Pexa::PexaCtlException("The state file of the simulated host, " + _path + "," + " " + action +
-                                               ": " + reason);
+    throw HostCtl::Lib::Pexa::PexaCtlException("The state file of the simulated host, " + _path + ", " + action + ": " +
+                                               reason);
 }
 
 Host StateFile::Load() const {

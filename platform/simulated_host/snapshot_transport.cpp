@@ -146,10 +146,10 @@ void DpTransport_SyncComplete(DpSyncData* data, uint32_t status, DpMetadata* met
     const std::unique_ptr<DpMetadata> given(metadata);
     CallGate::Enter("DpTransport_SyncComplete", data->sync.snapshot);
     Library& library = Library::Get();
-    const Sync last = library.Find(data);
+    const Sync sync = library.Find(data);
     const ScopedLock guard(library.lock);
-    if (std::erase(library.running, last) == 0) return;
-    library.finished.push_back({last->sync.snapshot, status, given ? given->items : DpMetadata{}.items});
+    if (std::erase(library.running, sync) == 0) return;
+    library.finished.push_back({sync->sync.snapshot, status, given ? given->items : DpMetadata{}.items});
 }
 
 DpMetadata* DpTransport_CreateMetadata() {

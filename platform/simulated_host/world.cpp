@@ -140,13 +140,13 @@ void World::Apply(const Change& change, bool save) {
 }
 
 void World::ApplyToDevices(const Change& change) {
-    bool haveMoved = false;
+    bool haveDevicesChanged = false;
     Apply([&](Host& state) {
         const std::vector<std::string> before = ListPresentDisks(state);
         change(state);
-        haveMoved = ListPresentDisks(state) != before;
+        haveDevicesChanged = ListPresentDisks(state) != before;
     });
-    CallDeviceHandler(haveMoved);
+    CallDeviceHandler(haveDevicesChanged);
 }
 
 void World::CallDeviceHandler(bool haveDevicesChanged) {

@@ -299,7 +299,7 @@ void PexaInfoEncrypt::AddClusterDekIntoKeyCache(bool old) const {
     World::Get().Apply([&](Host& state) {
         const std::string id = old ? state.encryption.oldDekId : state.encryption.dekId;
         state.cached.keys.erase(id);  // the cached key may be outdated
-        SimulatedHost::OpenDataKey(state, id);
+        SimulatedHost::UnwrapDataKey(state, id);
         state.cached.keys.insert(id);
     });
 }
@@ -343,7 +343,7 @@ std::string PexaInfoEncrypt::ShallowRekeyWithAllZeroKEK() const {
     EnterGate("PexaInfoEncrypt.ShallowRekeyWithAllZeroKEK");
     std::string before;
     World::Get().Apply([&](Host& state) {
-        const std::string key = SimulatedHost::OpenDataKey(state, state.encryption.dekId);
+        const std::string key = SimulatedHost::UnwrapDataKey(state, state.encryption.dekId);
         Encryption encryption = state.encryption;
         if (!encryption.oldDekId.empty()) {
             throw PexaCtlException("There is an old data key already: " + encryption.oldDekId);
@@ -374,7 +374,7 @@ void PexaInfoEncrypt::GenerateClusterKeys(const std::string&, const std::string&
         verifier = SimulatedHost::MakeVerifier(key);
     };
     const auto wrapOld = [&](const std::string& id) {
-        if (!id.empty()) wrap(SimulatedHost::OpenDataKey(state, id), keys.oldWrappedDek, keys.oldDekVerifier);
+        if (!id.empty()) wrap(SimulatedHost::UnwrapDataKey(state, id), keys.oldWrappedDek, keys.oldDekVerifier);
     };
     if (operation == PexaEncrOperation::Disablement) return wrapOld(dekId.empty() ? oldDekId : dekId);
 
@@ -387,7 +387,7 @@ void PexaInfoEncrypt::GenerateClusterKeys(const std::string&, const std::string&
     keys.kekVerifier = SimulatedHost::MakeVerifier(kekId);
     keys.hostKeyId = hostKeyId;
     if (operation == PexaEncrOperation::ShallowRekey) {
-        wrap(SimulatedHost::OpenDataKey(state, dekId), keys.wrappedDek, keys.dekVerifier);
+        wrap(SimulatedHost::UnwrapDataKey(state, dekId), keys.wrappedDek, keys.dekVerifier);
         return wrapOld(oldDekId);
     }
     wrap(MakeDataKey(), keys.wrappedDek, keys.dekVerifier);

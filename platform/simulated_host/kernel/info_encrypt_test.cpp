@@ -104,7 +104,8 @@ TEST_F(GroupEncryption, MountsADiskGroupOnlyIfItsKeyIsAvailable) {
     EXPECT_FALSE(MountAll());
     EXPECT_FALSE(encrypt.CheckAndLoadKeys());
     EXPECT_FALSE(Disk("naa.ssd0").mounted);
-    EXPECT_THAT(Refusal([&] { disks.RestampDiskGroup("naa.ssd0", {}, false); }), HasSubstr("naa.ssd0 has no key now"));
+    EXPECT_THAT(Refusal([&] { disks.RestampDiskGroup("naa.ssd0", {}, false); }),
+                HasSubstr("naa.ssd0 has no available key"));
     EXPECT_THAT(Refusal([&] { info->FormatDiskGroup("naa.ssd1", {"naa.cap1"}, step, 0); }),
                 HasSubstr("kms-a/k1 can't be reached"));
 
@@ -289,7 +290,7 @@ TEST_F(PoolEncryption, ReloadsDataKeysAfterAReboot) {
     EXPECT_THROW(encrypt.RefreshKekInKeyCache(), PexaCtlException);
     EXPECT_THROW(encrypt.AddClusterDekIntoKeyCache(false), PexaCtlException);
     EXPECT_THAT(Refusal([&] { info->AddStoragePoolDisks({{"naa.cap1", HostCtl::Pexa::DiskType::SingleTier}}, step); }),
-                HasSubstr("naa.cap1 has no key now"));
+                HasSubstr("naa.cap1 has no available key"));
     SetReachable("kms-a", true);
     EXPECT_TRUE(MountAll());
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("d1", "kms-a/k1"));
@@ -300,7 +301,7 @@ TEST_F(PoolEncryption, ReloadsDataKeysAfterAReboot) {
         state.cached = {};
     });
     EXPECT_FALSE(encrypt.CheckAndLoadKeysPexa2());
-    EXPECT_THAT(Refusal([&] { encrypt.AddClusterDekIntoKeyCache(false); }), HasSubstr("d1 doesn't fit its verifier"));
+    EXPECT_THAT(Refusal([&] { encrypt.AddClusterDekIntoKeyCache(false); }), HasSubstr("d1 doesn't match its verifier"));
 }
 
 // Each of these configurations would leave the host without a key that it needs.
@@ -312,15 +313,16 @@ TEST_F(PoolEncryption, RejectsConfigurationsThatLoseNeededKeys) {
         PexaEncryptionConfig config;
     };
     for (const Case& c : {
-             Case{"KEK \"k2\" doesn't fit its verifier", {.kekId = "k2"}},
-             Case{"Data key d1 doesn't open with KEK \"k2\"", {.kekId = "k2", .kekVerifier = rewrapped.kekVerifier}},
-             Case{"Data key d1 doesn't open with KEK \"k1\"", {.wrappedDek = rewrapped.wrappedDek}},
-             Case{"Data key d1 doesn't fit its verifier", {.wrappedDek = other.wrappedDek}},
+             Case{"KEK \"k2\" doesn't match its verifier", {.kekId = "k2"}},
+             Case{"Data key d1 can't be unwrapped with KEK \"k2\"",
+                  {.kekId = "k2", .kekVerifier = rewrapped.kekVerifier}},
+             Case{"Data key d1 can't be unwrapped with KEK \"k1\"", {.wrappedDek = rewrapped.wrappedDek}},
+             Case{"Data key d1 doesn't match its verifier", {.wrappedDek = other.wrappedDek}},
              Case{"Object object still needs the data key d1",
                   {.wrappedDek = other.wrappedDek, .dekVerifier = other.dekVerifier}},
              Case{"Object object still needs the data key d1", {.dekId = "d2"}},
              Case{"Object object still needs the data key d1", {.dekId = "", .enabled = false}},
-             Case{"Data key d0 doesn't open with KEK \"k1\"", {.oldDekId = "d0"}},
+             Case{"Data key d0 can't be unwrapped with KEK \"k1\"", {.oldDekId = "d0"}},
              Case{"A data key has no id", {.oldWrappedDek = other.wrappedDek}},
          }) {
         SCOPED_TRACE(c.reason);
