@@ -63,6 +63,12 @@ private:
     Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(reason);
 }
 
+/// Returns true if the port names traffic types, and external traffic is one of them.
+bool NamesExternalTraffic(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port) {
+    const auto* extended = dynamic_cast<const Kor::Pexa::Host::PortConfigEx*>(&port);
+    return extended != nullptr && extended->trafficTypes && std::ranges::count(*extended->trafficTypes, kExternal) > 0;
+}
+
 /// Copies all settings that the port contains to `nic`. Returns true if they include traffic types.
 bool ApplyPort(const Kor::Pexa::Host::ConfigInfo::NetworkInfo::PortConfig& port, PexaNicConfig& nic) {
     const auto set = [](std::string& value, const std::string& given) {
@@ -190,6 +196,7 @@ void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
     std::vector<std::shared_ptr<PexaNicConfig>> present;
     std::vector<std::shared_ptr<PexaNicConfig>> wanted;
     std::vector<std::shared_ptr<PexaNicConfig>> withoutTypes;  // interfaces whose ports name no traffic types
+    std::vector<std::shared_ptr<PexaNicConfig>> external;      // interfaces whose ports name external traffic
     ChangeInterfaces([&] {
         RefreshPexaInfo(present);
         const bool hadStorageTraffic = std::ranges::any_of(present, &PexaNicConfig::pexaTraffic);
@@ -203,14 +210,22 @@ void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
                 wanted.back()->kelmnicName = port->device;
             }
             if (!ApplyPort(*port, *wanted.back())) withoutTypes.push_back(wanted.back());
+            if (NamesExternalTraffic(*port)) external.push_back(wanted.back());
         }
         if (hadStorageTraffic && std::ranges::none_of(wanted, &PexaNicConfig::pexaTraffic)) {
             for (const std::shared_ptr<PexaNicConfig>& nic : withoutTypes) nic->pexaTraffic = true;
         }
         for (const std::shared_ptr<PexaNicConfig>& other : present) {
             other->pexaTraffic = false;
-            if (other->witnessTraffic || other->pexaExternalTraffic) wanted.push_back(other);
+            wanted.push_back(other);
         }
+        // Only one interface can carry external traffic. If the update moves this traffic, take it from the others.
+        for (const std::shared_ptr<PexaNicConfig>& nic : wanted) {
+            if (!external.empty() && std::ranges::count(external, nic) == 0) nic->pexaExternalTraffic = false;
+        }
+        std::erase_if(wanted, [](const std::shared_ptr<PexaNicConfig>& nic) {
+            return !nic->pexaTraffic && !nic->witnessTraffic && !nic->pexaExternalTraffic;
+        });
         return _backend->UpdateNetwork(wanted);
     });
 }

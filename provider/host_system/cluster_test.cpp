@@ -565,6 +565,42 @@ TEST_F(ClusterTest, AllowsOnlyOneInterfaceForExternalClients) {
     EXPECT_TRUE(World::Get().Read()->nics.empty());
 }
 
+TEST_F(ClusterTest, MovesExternalTrafficToTheInterfaceThatAnUpdateNames) {
+    const auto makeNic = [](const std::string& name) {
+        return SimulatedHost::KelmNic{.name = name, .agentGroup = "224.2.3.4", .primaryGroup = "224.1.2.3"};
+    };
+    ChangeHost([&](Host& state) {
+        state.switches["IsPexaDedicatedNicVornelEnabled"] = true;
+        state.nics = {makeNic("kelm1"), makeNic("kelm2")};
+        state.nics.front().pexa = true;
+        state.nics.back().witness = state.nics.back().external = true;
+    });
+    Kor::Pexa::Host::ConfigInfo::NetworkInfo network;
+    const auto addPort = [&](const std::string& name, const std::vector<std::string>& traffic) {
+        const Ref<Kor::Pexa::Host::PortConfigEx> port(new Kor::Pexa::Host::PortConfigEx);
+        port->device = name;
+        for (const std::string& type : traffic) port->GetTrafficTypes()->push_back(type);
+        network.GetPort()->push_back(port);
+    };
+    const auto update = [&] {
+        EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateNetwork(network); }), "");
+        std::string found;
+        for (const SimulatedHost::KelmNic& nic : World::Get().Read()->nics) {
+            found += nic.name + (nic.pexa ? " pexa" : "") + (nic.witness ? " witness" : "") +
+                     (nic.external ? " external" : "") + "; ";
+        }
+        return found;
+    };
+    addPort("kelm1", {});
+    addPort("kelm3", {"pexaExternal"});
+    EXPECT_EQ(update(), "kelm1 pexa; kelm2 witness; kelm3 external; ") << "kelm2 isn't listed";
+    network.GetPort()->clear();
+    addPort("kelm1", {});
+    addPort("kelm3", {});
+    addPort("kelm4", {"pexaExternal"});
+    EXPECT_EQ(update(), "kelm1 pexa; kelm2 witness; kelm4 external; ") << "kelm3 is listed without its traffic";
+}
+
 TEST_F(ClusterTest, RejectsUnknownTrafficTypesWithoutChangingInterfaces) {
     EXPECT_EQ(Select("kelm1", "pexa"), 1);
     const std::vector<SimulatedHost::KelmNic> nics = World::Get().Read()->nics;
