@@ -18,10 +18,10 @@ namespace {
 
 constexpr uint32_t kMaxPort = 65535;
 
-bool IsSame(const UnicastAgentRecord& one, const UnicastAgentRecord& other, bool isTransitEncrypted) {
+/// Returns true if the agents are the same address of the same node. Their other settings can differ.
+bool IsSameAddress(const UnicastAgentRecord& one, const UnicastAgentRecord& other) {
     return one.hostUuid == other.hostUuid && one.address == other.address && one.port == other.port &&
-           one.clusterUuid == other.clusterUuid &&
-           (!isTransitEncrypted || (one.thumbprint == other.thumbprint && one.nodeType == other.nodeType));
+           one.clusterUuid == other.clusterUuid;
 }
 
 /// Returns true if the directory knows the cluster. Throws PexaCtlException if the directory can't be read: returning
@@ -69,16 +69,21 @@ void UnicastAgents::CheckAreRemote(const std::vector<Record>& agents) const {
 void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bool skipLocalCheck, Scope scope) {
     try {
         const bool isTransitEncrypted = KelmCtl::Pexa::PexaUtil::IsPexaWevraDITVornelEnabled();
+        const bool hasNicTypes = KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled();
         std::vector<Record> present;
         _kernel->ListUnicastAgents(present, false, "");
         if (!skipLocalCheck) CheckAreRemote(requested);
         std::vector<Record> wanted;
         for (const Record& agent : requested) {  // skip agents that are listed twice
-            const auto isSame = [&](const Record& known) { return IsSame(known, agent, false); };
+            const auto isSame = [&](const Record& known) { return IsSameAddress(known, agent); };
             if (std::ranges::none_of(wanted, isSame)) wanted.push_back(agent);
         }
         const auto has = [&](const std::vector<Record>& agents, const Record& agent) {
-            return std::ranges::any_of(agents, [&](const Record& o) { return IsSame(o, agent, isTransitEncrypted); });
+            return std::ranges::any_of(agents, [&](const Record& other) {
+                return IsSameAddress(other, agent) && (!hasNicTypes || other.nicType == agent.nicType) &&
+                       (!isTransitEncrypted ||
+                        (other.thumbprint == agent.thumbprint && other.nodeType == agent.nodeType));
+            });
         };
         const auto isManaged = [&](const Record& agent) {
             if (!isTransitEncrypted) return IsServerNode(agent.nodeType) && IsClusterKnown(agent.clusterUuid);

@@ -678,6 +678,15 @@ TEST_F(ClusterTest, UpdatesUnicastAgentsToMatchTheList) {
         EXPECT_EQ(CountCalls("PexaInfoNetwork.AddUnicastAgent"), 1);
         EXPECT_EQ(World::Get().Read()->agents.size(), 1U);
     }
+    UnicastAgents::Record external = good;
+    external.nicType = "pexaExternal";
+    // While the kernel's feature switch is off, requests contain no `nicType`, so the agent must be left unchanged.
+    for (const bool hasNicTypes : {true, false}) {
+        ChangeHost([&](Host& state) { state.switches["IsPexaDedicatedNicVornelEnabled"] = hasNicTypes; });
+        EXPECT_EQ(update({hasNicTypes ? external : good}), "");
+        ASSERT_EQ(World::Get().Read()->agents.size(), 1U);
+        EXPECT_EQ(World::Get().Read()->agents.front().nicType, "pexaExternal");
+    }
     UnicastAgents::Record malformed = good;
     malformed.address = "10.0.0";
     UnicastAgents::Record withInvalidPort = good;
