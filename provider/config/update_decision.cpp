@@ -84,8 +84,8 @@ UpdateDecision DetermineNodePersonalityChange(const Kor::Pexa::Host::ConfigInfo&
         decision.toBeMode = mode;
         decision.clusterUuidChanged = !cluster.empty() && cluster != present.clusterUuid;
     }
-    decision.needNotify = decision.needEnable || decision.needLeave || requested.storageInfo || requested.networkInfo ||
-                          requested.faultDomainInfo;
+    decision.needNotify = decision.needEnable || decision.needLeave || decision.needSetMode || requested.storageInfo ||
+                          requested.networkInfo || requested.faultDomainInfo;
     return decision;
 }
 

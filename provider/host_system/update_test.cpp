@@ -129,6 +129,17 @@ TEST_F(UpdateTest, ChangingTheArchitectureRejoinsTheCluster) {
     EXPECT_EQ(GetCluster(), kCluster);
 }
 
+TEST_F(UpdateTest, HostAgentGetsTheServerClusterOfAClient) {
+    for (const bool isClient : {true, false}) {
+        const Ref<ConfigInfoEx> config = Request(false, kOtherCluster);
+        config->mode = std::string(isClient ? "Mode_Compute" : "Mode_None");
+        EXPECT_EQ(Update(config), "success");
+        SimulatedClock::Advance(120 * kSecond);
+        const Ref<Ardel::Any> sent = agent->State().updates.at("config.pexaHostConfig");
+        EXPECT_EQ(dynamic_cast<ConfigInfo&>(*sent).clusterInfo->uuid.GetValue(), isClient ? kOtherCluster : "");
+    }
+}
+
 TEST_F(UpdateTest, WaitingUpdateFailsIfTheDaemonStops) {
     ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
     const Ref<Kor::Task> waiting = Begin(Request(true));
