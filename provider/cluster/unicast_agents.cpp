@@ -133,9 +133,8 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
     }
 }
 
-void UnicastAgents::RemoveUnicastAgents() {
+void UnicastAgents::RemoveUnicastAgents(bool wasClient) {
     try {
-        const bool isClient = _kernel->GetInfoCluster().IsComputeMode();
         std::vector<Record> present;
         _kernel->ListUnicastAgents(present, false, "");
         for (const Record& agent : present) {
@@ -143,7 +142,7 @@ void UnicastAgents::RemoveUnicastAgents() {
             _logger->Log(Welmo::LEVEL_INFO, "Removing unicast agent %1:%2 for node %3 in former cluster %4",
                          agent.address, agent.port, agent.hostUuid, agent.clusterUuid);
             _kernel->RemoveUnicastAgent(agent.hostUuid, ParsePexaIpAddress(agent.address), agent.port, agent.nodeType,
-                                        false, agent.clusterUuid, isClient);
+                                        false, agent.clusterUuid, wasClient);
         }
     } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Error removing unicast agents: %1", e);

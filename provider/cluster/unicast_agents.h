@@ -35,8 +35,9 @@ public:
     void UpdateUnicastAgents(const std::vector<Record>& requested, bool skipLocalCheck, Scope scope)
         REQUIRES(theProviderLock);
     /// Removes the agents of all other clusters. Call this when the host no longer uses or serves other clusters.
-    /// Throws SystemError if the kernel refuses.
-    void RemoveUnicastAgents() REQUIRES(theProviderLock);
+    /// `wasClient` means that the agents were added while the host was in client mode. Throws SystemError if the kernel
+    /// refuses.
+    void RemoveUnicastAgents(bool wasClient) REQUIRES(theProviderLock);
 
 private:
     void CheckAreRemote(const std::vector<Record>& agents) const;

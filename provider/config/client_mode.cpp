@@ -1,5 +1,6 @@
 #include "provider/config/client_mode.h"
 
+#include "platform/config_store/setting_store.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
 #include "types/kor/pexa/cluster_settings.h"
@@ -13,6 +14,28 @@ using Kor::Pexa::MODE_MODE_STORAGE;
 using Kor::Pexa::Host::ConfigInfo;
 using Kor::Pexa::Host::ConfigInfoEx;
 using Welmo::Ref;
+
+namespace {
+
+/// Returns the id of a record in the configuration store. The record exists from the moment when the host begins to
+/// leave client mode until all settings of the client are deleted. It is ignored while the host is a client.
+TekuSettingStore::SettingStoreObjectId GetLeavingId() { return {"leave_client_mode", "host", "pexa"}; }
+
+std::shared_ptr<TekuSettingStore::SettingStore> GetStore() {
+    return TekuSettingStore::SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
+}
+
+/// Returns false if the configuration store can't be read, so that its failure doesn't prevent all updates.
+bool IsLeavingRecorded(const Welmo::Service::Logger& logger) {
+    try {
+        return GetStore()->GetObject(GetLeavingId()) != nullptr;
+    } catch (const std::exception& e) {
+        logger.Log(Welmo::LEVEL_WARNING, "Failed to read whether this host was leaving client mode: %1", e);
+        return false;
+    }
+}
+
+}  // namespace
 
 void ClientMode::Stop() {
     _waiterTimeout.Stop();
@@ -70,15 +93,31 @@ void ClientMode::Join(const ConfigInfo& requested) const {
 }
 
 void ClientMode::Leave() {
-    _kernel->GetInfoDatastore().ClearDatastoreConfig(true);
-    _settings.ForgetOtherClusters();
+    try {
+        GetStore()->SetObject(std::make_shared<TekuSettingStore::SettingStoreObject>(GetLeavingId()), 0);
+    } catch (const std::exception& e) {
+        // Continue, because the record is only needed if this update is interrupted.
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to record that this host is leaving client mode: %1", e);
+    }
+    _settings.datastores->UnmountAndLeave([this] { _kernel->ClearComputeMode(); });
+    ForgetServerCluster();
+}
+
+void ClientMode::ForgetServerCluster() {
+    _settings.ForgetOtherClusters(true);
     if (KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) {
         _kernel->SetStretchedClient(false);
         _readLocality->RefreshLocked();
     }
-    _kernel->ClearComputeMode();
+    if (IsLeavingRecorded(*_logger)) GetStore()->DeleteObjects(TekuSettingStore::FilterSpecObject(GetLeavingId()));
     _logger->Log(Welmo::LEVEL_INFO, "Notify disable waiter after clearing Pexa mode");
     NotifyDisableWaiter();
+}
+
+void ClientMode::CompleteLeaving() {
+    if (!IsLeavingRecorded(*_logger)) return;
+    _logger->Log(Welmo::LEVEL_INFO, "Deleting the settings that an interrupted update has left behind");
+    ForgetServerCluster();
 }
 
 void ClientMode::SetDisableWaiter(const std::function<void()>& waiter) {

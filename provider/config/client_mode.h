@@ -33,6 +33,11 @@ public:
     void UpdateComputeClientMode(const Kor::Pexa::Host::ConfigInfo& requested, const NicConfigs& nics)
         REQUIRES(theProviderLock);
 
+    /// Deletes the settings that a client needed, if an earlier update has ended client mode but was interrupted before
+    /// it had deleted all of them. Otherwise does nothing. Call this before each update of a host that isn't a client.
+    /// Throws an exception if some settings can't be deleted.
+    void CompleteLeaving() REQUIRES(theProviderLock);
+
     /// Registers a function that runs once on the thread pool: when the host has finished leaving its current mode
     /// ("Mode_Storage" or "Mode_Compute"), or after 180 s. Throws InvalidState if another function is already waiting.
     void SetDisableWaiter(const std::function<void()>& waiter) REQUIRES(theProviderLock);
@@ -44,6 +49,8 @@ private:
     void Update(const Kor::Pexa::Host::ConfigInfo& requested, const NicConfigs& nics) REQUIRES(theProviderLock);
     void Join(const Kor::Pexa::Host::ConfigInfo& requested) const;
     void Leave() REQUIRES(theProviderLock);
+    /// Deletes the settings that only a client needs, and then the record that the host is leaving client mode.
+    void ForgetServerCluster() REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

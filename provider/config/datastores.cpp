@@ -105,6 +105,41 @@ bool DatastoreSettings::MountOnly(const std::vector<PexaDatastore>& wanted) cons
     return isChanged;
 }
 
+void DatastoreSettings::UnmountAndLeave(const std::function<void()>& leave) {
+    const KelmCtl::Pexa::PexaInfoDatastore& kernel = _kernel->GetInfoDatastore();
+    const std::vector<PexaDatastore> mounted = kernel.GetPexaDatastores();
+    try {
+        kernel.ClearDatastoreConfig(true);
+        leave();
+    } catch (...) {
+        MountAgain(mounted);
+        throw;
+    }
+}
+
+void DatastoreSettings::MountAgain(const std::vector<PexaDatastore>& datastores) const {
+    const KelmCtl::Pexa::PexaInfoDatastore& kernel = _kernel->GetInfoDatastore();
+    std::vector<PexaDatastore> present;
+    try {
+        const KelmCtl::Pexa::PexaInfoCluster& cluster = _kernel->GetInfoCluster();
+        if (!cluster.GetClusterInfo(true)->enabled && !cluster.IsComputeMode()) return;
+        present = kernel.GetPexaDatastores();
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to read which datastores are still mounted: %1", e);
+    }
+    for (const PexaDatastore& datastore : datastores) {
+        if (datastore.IsDefault() || Find(present, datastore) != present.end()) continue;
+        try {
+            kernel.AddPexaDatastore(datastore);
+            _logger->Log(Welmo::LEVEL_INFO, "Mounted datastore %1 (%2) again", datastore.GetUuid(),
+                         datastore.GetName());
+        } catch (const std::exception& e) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to mount datastore %1 (%2) again: %3", datastore.GetUuid(),
+                         datastore.GetName(), e);
+        }
+    }
+}
+
 Ref<Kor::Pexa::DatastoreConfig> DatastoreSettings::GetDatastoreConfig() const {
     const Ref<Kor::Pexa::DatastoreConfig> config(new Kor::Pexa::DatastoreConfig);
     for (const PexaDatastore& datastore : _kernel->GetInfoDatastore().GetPexaDatastores()) {

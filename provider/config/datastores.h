@@ -1,6 +1,8 @@
 // Manages which datastores this host mounts in addition to its default datastores.
 #pragma once
 
+#include <functional>
+
 #include "platform/kernel_control/pexa_info.h"
 #include "provider/host_state/datastore_refresh.h"
 #include "types/kor/pexa/cluster_configuration.h"
@@ -18,12 +20,19 @@ public:
     /// SystemError if the kernel refuses a change. In that case, the changes before it are kept, but the host agent
     /// isn't notified of them.
     void UpdateDatastoreConfig(Kor::Pexa::DatastoreConfig& config) REQUIRES(theProviderLock);
+    /// Unmounts all datastores except the default ones, and then calls `leave`, which lets the host leave its clusters
+    /// or client mode. If one of these steps fails, mounts the datastores again, because the host still needs them, and
+    /// passes on the exception.
+    void UnmountAndLeave(const std::function<void()>& leave) REQUIRES(theProviderLock);
     /// Returns the mounted datastores. Throws PexaCtlException on failure.
     Welmo::Ref<Kor::Pexa::DatastoreConfig> GetDatastoreConfig() const;
 
 private:
     /// Returns true if anything was changed.
     bool MountOnly(const std::vector<HostCtl::Pexa::PexaDatastore>& wanted) const;
+    /// Mounts those of `datastores` that aren't mounted anymore. Does nothing if the host is neither in a cluster nor
+    /// in client mode. Failures are logged.
+    void MountAgain(const std::vector<HostCtl::Pexa::PexaDatastore>& datastores) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<HostState> _state;

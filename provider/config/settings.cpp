@@ -19,8 +19,8 @@ void Settings::UpdateServerClusters(const ConfigInfoEx& requested, bool isClient
     if (clusters != nullptr || (requested.datastoreInfo && !isClient)) siteAffinities->RemoveSiteAffinity(clusters);
 }
 
-void Settings::ForgetOtherClusters() const {
-    unicastPeers->ForgetClusters();
+void Settings::ForgetOtherClusters(bool wasClient) const {
+    unicastPeers->ForgetClusters(wasClient);
     siteAffinities->RemoveSiteAffinity(nullptr);
     if (!PexaUtil::IsPexaWevraDITVornelEnabled()) return;
     const auto known = transitEncryption->GetRemoteDataInTransitEncryptionInfos();

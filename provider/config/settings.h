@@ -24,8 +24,8 @@ struct Settings {
     void UpdateServerClusters(const Kor::Pexa::Host::ConfigInfoEx& requested, bool isClient) const
         REQUIRES(theProviderLock);
     /// Deletes the settings for all clusters that this host used or served. Call this when the host has left its last
-    /// cluster, or has left client mode.
-    void ForgetOtherClusters() const REQUIRES(theProviderLock);
+    /// cluster, or has left client mode. `wasClient` means that it has left client mode.
+    void ForgetOtherClusters(bool wasClient) const REQUIRES(theProviderLock);
 
     /// Updates the settings of the storage features. If `isClient` is true, ignores those that a host in client mode
     /// doesn't have.

@@ -24,8 +24,9 @@ public:
     /// Replaces the list of hosts in client clusters. Also deletes the stored settings of client clusters that aren't
     /// in the new list.
     void UpdateClientClusterUnicastConfig(ClientClusters& config) REQUIRES(theProviderLock);
-    /// Deletes both lists. Call this when the host has left its clusters.
-    void ForgetClusters() REQUIRES(theProviderLock) { _agents->RemoveUnicastAgents(); }
+    /// Deletes both lists. Call this when the host has left its clusters or client mode. `wasClient` means that it has
+    /// left client mode.
+    void ForgetClusters(bool wasClient) REQUIRES(theProviderLock) { _agents->RemoveUnicastAgents(wasClient); }
 
     /// These two methods return null if the kernel has no unicast agents at all.
     Welmo::Ref<ServerClusters> BuildServerClusterUnicastConfig() const;

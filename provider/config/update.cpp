@@ -113,6 +113,7 @@ bool ConfigUpdate::Apply(const Request& request, bool hasWaited) {
         _state->InvalidateAllLocked();
         if (decision.needNotify) _announcements->NotifyHostConfigUpdate();
     });
+    if (present.mode != MODE_MODE_COMPUTE) _client->CompleteLeaving();
     if (action == UpdateAction::UpdateClient) {
         _client->UpdateComputeClientMode(*request.config, request.nics);
         if (request.config->faultDomainInfo) {

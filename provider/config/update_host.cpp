@@ -52,9 +52,10 @@ void HostUpdate::Apply(const Request& request) {
     _logger->Log(
         LEVEL_VERBOSE, "currentPersonality: %1, toBeNodePersonality: %2, needPersonalityChange: %3, toBePexaMode: %4,",
         request.present.personality, decision.toBeNodePersonality, decision.needPersonalityChange, decision.toBeMode);
-    UpdateMode(request);
+    const bool changesStorageMode = ChangesStorageMode(request);
     _logger->Log(LEVEL_VERBOSE, "executeModuleReloadWorkflow: %1", decision.NeedsReload());
     if (decision.needLeave || decision.NeedsReload()) LeaveClusters(request);
+    if (changesStorageMode) _kernel->SetMode(decision.toBeMode);
     if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
 
     if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);
@@ -78,16 +79,16 @@ void HostUpdate::Apply(const Request& request) {
     }
 }
 
-void HostUpdate::UpdateMode(const Request& request) const {
+bool HostUpdate::ChangesStorageMode(const Request& request) const {
     const std::string& mode = request.decision.toBeMode;
     if (!request.decision.needSetMode || (mode != MODE_MODE_STORAGE && request.present.mode != MODE_MODE_STORAGE)) {
-        return;
+        return false;
     }
     if (mode == MODE_MODE_STORAGE && request.present.personality != PERSONALITY_KRENN) {
         _logger->Log(LEVEL_ERROR, "Enabling Druma is not allowed without Pexa Krenn");
         Ardel::ThrowInvalidArgument("config.mode");
     }
-    _kernel->SetMode(mode);
+    return true;
 }
 
 void HostUpdate::LeaveClusters(const Request& request) {
@@ -96,9 +97,10 @@ void HostUpdate::LeaveClusters(const Request& request) {
                      "It's an arbitrator host doing convertObjectsForEncryption. Need to cancel the task...");
         _conversions->AbortCurrentTask();
     }
-    _kernel->GetInfoDatastore().ClearDatastoreConfig(true);
     _datastoreRefresh->QueueLater();
-    for (const ClusterTarget& target : request.targets) _membership->LeaveCluster(target.clusterUuid);
+    _settings.datastores->UnmountAndLeave([&]() NO_THREAD_SAFETY_ANALYSIS {
+        for (const ClusterTarget& target : request.targets) _membership->LeaveCluster(target.clusterUuid);
+    });
     if (!request.decision.NeedsReload() || PexaUtil::GetPexaPersonality() == PERSONALITY_NONE) return;
     const char* text =
         "Pexa reconfiguration can not be completed. Please reboot the host and retry the reconfiguration.";
@@ -122,7 +124,7 @@ void HostUpdate::ForgetClusters(const Request& request) const {
         _kernel->GetInfoDataEfficiency().SetKrennDedupStoreUuid("");
     }
     // Hosts that join a cluster or change their architecture still need their settings for other clusters.
-    if (request.decision.IsLeaving()) _settings.ForgetOtherClusters();
+    if (request.decision.IsLeaving()) _settings.ForgetOtherClusters(false);
 }
 
 void HostUpdate::JoinClusters(const Request& request) {

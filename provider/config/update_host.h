@@ -44,7 +44,9 @@ private:
     using ConfigInfoEx = Kor::Pexa::Host::ConfigInfoEx;
 
     void Apply(const Request& request) REQUIRES(theProviderLock);
-    void UpdateMode(const Request& request) const;
+    /// Returns true if the update starts or ends storage mode. Throws InvalidArgument if the host's architecture
+    /// doesn't support that mode.
+    bool ChangesStorageMode(const Request& request) const;
     void LeaveClusters(const Request& request) REQUIRES(theProviderLock);
     void ForgetClusters(const Request& request) const REQUIRES(theProviderLock);
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);

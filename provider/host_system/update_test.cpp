@@ -1,5 +1,6 @@
 // Tests updates of this host's configuration. Such an update can also let the host join or leave a cluster.
 #include "platform/kernel_control/pexa_info.h"
+#include "platform/simulated_host/datastores.h"
 #include "provider/testing/provider_host.h"
 #include "provider/testing/settings.h"
 #include "types/kor/pexa/cluster_configuration.h"
@@ -19,6 +20,8 @@ using Welmo::Test::SimulatedClock;
 constexpr std::int64_t kSecond = 1'000'000;
 const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 const std::string kOtherCluster = "0c000000-0000-0000-0000-000000000002";
+const SimulatedHost::MountedDatastore kSharedDatastore{
+    .uuid = SimulatedHost::MakeUuid("datastore"), .name = "shared", .cluster = kOtherCluster, .personality = 2};
 
 /// A host outside any cluster, with the disk group s1: h1.
 class UpdateTest : public ProviderHost {
@@ -140,6 +143,24 @@ TEST_F(UpdateTest, HostAgentGetsTheServerClusterOfAClient) {
     }
 }
 
+TEST_F(UpdateTest, MountsDatastoresAgainIfOnlySomeCanBeUnmounted) {
+    EXPECT_EQ(Update(Request(true)), "success");
+    ChangeHost([](Host& state) {
+        for (const char* name : {"a", "b"}) {
+            SimulatedHost::AddDatastore(
+                state,
+                {.uuid = SimulatedHost::MakeUuid(name), .name = name, .cluster = kOtherCluster, .personality = 2});
+        }
+    });
+    const std::set<std::string> before = Pexasvc::ListSettings();
+    CallGate::Fail("PexaInfoDatastore.ClearDatastoreConfig", "", [] {
+        ChangeHost([](Host& state) { SimulatedHost::RemoveDatastore(state, SimulatedHost::MakeUuid("a")); });
+        throw HostCtl::Lib::Pexa::PexaCtlException("busy");
+    });
+    EXPECT_EQ(Update(Request(false)), "SystemError");
+    EXPECT_EQ(Pexasvc::ListSettings(), before);
+}
+
 TEST_F(UpdateTest, WaitingUpdateFailsIfTheDaemonStops) {
     ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
     const Ref<Kor::Task> waiting = Begin(Request(true));
@@ -259,11 +280,39 @@ TEST_F(UpdateFailures, RecoversFromEachFailureWhileLeaving) {
     encryption.SetKekId("k1", keys);
     encryption.SetEncryptionEnabled(true, false, keys);
     encryption.UpdateEncryptionConfig(keys);
-    const SimulatedHost::Encryption whole = World::Get().Read()->encryption;
-    FailEachCall(Request(false), [&] {
-        EXPECT_TRUE(GetCluster().empty() || World::Get().Read()->encryption == whole)
-            << "the host is still a member, but lacks its keys";
+    ChangeHost([](Host& state) {
+        state.mode = "Mode_Storage";
+        SimulatedHost::AddDatastore(state, kSharedDatastore);
     });
+    const std::set<std::string> before = Pexasvc::ListSettings();
+    const Ref<ConfigInfoEx> leaving = Request(false);
+    leaving->mode = std::string("Mode_None");
+    FailEachCall(leaving, [&] {
+        if (GetCluster().empty()) return;
+        EXPECT_EQ(Pexasvc::ListSettings(), before) << "a member still needs its settings";
+    });
+}
+
+TEST_F(UpdateFailures, RecoversFromEachFailureWhileLeavingClientMode) {
+    ChangeHost([](Host& state) {
+        state.switches["IsPexaScClientEnabled"] = state.switches["IsPexaWevraDITVornelEnabled"] = true;
+        SimulatedHost::JoinAsClient(state, kOtherCluster);
+        SimulatedHost::AddDatastore(state, kSharedDatastore);
+        state.stretchedClient = true;
+        state.agents = {{.node = "b", .type = 3, .address = "10.0.0.1", .cluster = kOtherCluster}};
+        state.settings.telviSites[kOtherCluster] = "left";
+        state.settings.transitEncryption = {
+            {.cluster = kOtherCluster, .peer = SimulatedHost::SERVER_CLUSTER, .enabled = true}};
+    });
+    const std::set<std::string> before = Pexasvc::ListSettings();
+    const Ref<ConfigInfoEx> leaving(new ConfigInfoEx);
+    leaving->mode = std::string("Mode_None");
+    FailEachCall(leaving, [&] {
+        if (World::Get().Read()->mode == "Mode_None") return;
+        EXPECT_EQ(Pexasvc::ListSettings(), before) << "a client still needs its settings";
+    });
+    EXPECT_FALSE(World::Get().Read()->stretchedClient);
+    EXPECT_TRUE(World::Get().Read()->agents.empty());
 }
 
 }  // namespace

@@ -36,7 +36,8 @@ inline void ListValues(const boost::json::value& value, const std::string& path,
 inline std::set<std::string> ListSettings() {
     SimulatedHost::Host state = *SimulatedHost::World::Get().Read();
     std::set<std::string> lines{"mode=" + state.mode, "personality=" + std::to_string(state.personality),
-                                "faultDomain=" + state.faultDomain};
+                                "faultDomain=" + state.faultDomain,
+                                "stretchedClient=" + std::to_string(static_cast<int>(state.stretchedClient))};
     ListValues(SimulatedHost::WriteFields(state.settings), "settings", lines);
     ListValues(SimulatedHost::WriteFields(state.agents), "agents", lines);
     ListValues(SimulatedHost::WriteFields(state.nics), "nics", lines);

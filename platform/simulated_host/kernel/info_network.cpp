@@ -131,6 +131,8 @@ void PexaInfoNetwork::AddUnicastAgent(const std::string& node, uint32_t type, bo
                                       const std::string& nicType) const {
     EnterGate("PexaInfoNetwork.AddUnicastAgent", address.ToString());
     World::Get().Apply([&](Host& state) {
+        // Types 3 to 6 are nodes of clusters whose storage this host uses.
+        if (type >= 3 && type <= 6 && !cluster.empty()) SimulatedHost::GetOrCreateCluster(state, cluster);
         state.agents.push_back({.node = node,
                                 .type = type,
                                 .address = address.ToString(),

@@ -94,6 +94,7 @@ void PexaInfo::RemoveUnicastAgent(const std::string& node, const HostCtl::Pexa::
             return agent.node == node && agent.address == address.ToString() && agent.port == port &&
                    agent.type == type && agent.cluster == cluster;
         });
+        SimulatedHost::RemoveUnusedClusters(state);
     });
 }
 

@@ -105,12 +105,18 @@ TEST_F(KernelSettings, AddingADatastoreAlsoAddsItsClusterAndLink) {
     // A cluster stays known until its last address is removed, so that its addresses can be removed after its
     // datastore.
     const auto address = HostCtl::Pexa::PexaIpAddress::Ipv4("10.0.0.1");
-    info->GetInfoNetwork().AddUnicastAgent("b", 3, true, address, 1, false, "", "", "", kOther, "");
+    const auto addAddress = [&] {
+        info->GetInfoNetwork().AddUnicastAgent("b", 3, true, address, 1, false, "", "", "", kOther, "");
+    };
+    addAddress();
     datastores.ClearDatastoreConfig(true);
     EXPECT_THAT(Datastores(), ElementsAre("mine*"));
     EXPECT_TRUE(IsReady(kOther));
     info->RemoveUnicastAgent("b", address, 1, 3, false, kOther, false);
     EXPECT_FALSE(IsReady(kOther));
+    EXPECT_EQ(World::Get().Read()->clusters.size(), 1U);
+    addAddress();
+    EXPECT_TRUE(IsReady(kOther)) << "an address can be replaced";
 }
 
 TEST_F(KernelSettings, LeavingClientModeAlsoUnmountsARenamedDatastore) {
