@@ -55,12 +55,22 @@ void HostUpdate::Apply(const Request& request) {
     const bool changesStorageMode = ChangesStorageMode(request);
     _logger->Log(LEVEL_VERBOSE, "executeModuleReloadWorkflow: %1", decision.NeedsReload());
     if (decision.needLeave || decision.NeedsReload()) LeaveClusters(request);
-    if (changesStorageMode) _kernel->SetMode(decision.toBeMode);
-    if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
+    try {
+        if (changesStorageMode) _kernel->SetMode(decision.toBeMode);
+        if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
 
-    if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);
-    if (request.nics) _network->UpdateAdvNetworkConfig(*request.nics);
-    if (extended != nullptr) _settings.UpdateFeatures(*extended, false);
+        if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);
+        if (request.nics) _network->UpdateAdvNetworkConfig(*request.nics);
+        if (extended != nullptr) _settings.UpdateFeatures(*extended, false);
+    } catch (const std::exception& e) {
+        if (!decision.NeedsReload()) throw;
+        _logger->Log(LEVEL_ERROR,
+                     "A setting was refused, so the host joins its cluster again before the update fails: %1", e);
+        // Repeat this in case it has failed, because the host must not join with some of its former keys.
+        ForgetClusters(request);
+        JoinClusters(request);
+        throw;
+    }
 
     if (decision.needEnable || decision.NeedsReload() || decision.witnessRefresh) JoinClusters(request);
     if (request.config.faultDomainInfo) _membership->UpdateFaultDomain(request.config.faultDomainInfo->name);

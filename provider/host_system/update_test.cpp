@@ -132,6 +132,38 @@ TEST_F(UpdateTest, ChangingTheArchitectureRejoinsTheCluster) {
     EXPECT_EQ(GetCluster(), kCluster);
 }
 
+TEST_F(UpdateTest, RejoinsTheClusterIfAChangeIsRefusedWhileTheArchitectureChanges) {
+    SetHost({"s1", "h1"});
+    EXPECT_EQ(Update(Request(true)), "success");
+    const Host prepared = *World::Get().Read();
+    const Ref<ConfigInfoEx> krenn(new ConfigInfoEx);
+    krenn->pexaKrennEnabled = true;
+    krenn->rdmaConfig = new Kor::Pexa::RdmaConfig;
+    krenn->rdmaConfig->rdmaEnabled = true;
+    CallGate::Reset();
+    EXPECT_EQ(Update(krenn), "success");
+
+    // Refuse each change of the kernel that the update makes while the host is outside its cluster.
+    const std::vector<std::string> calls = CallGate::Calls();
+    const auto left = std::ranges::find(calls, "PexaInfo.LeaveCluster");
+    std::vector<std::string> changes;
+    std::copy_if(
+        left, std::ranges::find(calls, "PexaInfo.JoinCluster"), std::back_inserter(changes),
+        [](const std::string& call) { return call.find(".Set") != call.npos || call.find(".Clear") != call.npos; });
+    EXPECT_EQ(std::ranges::count(changes, "PexaInfo.SetRdma"), 1);
+    Pexasvc::FailEachOf(changes, [&](const std::function<void()>& inject) {
+        CallGate::Reset();
+        ChangeHost([&](Host& state) { state = prepared; });
+        Refresh();
+        inject();
+        EXPECT_EQ(Update(krenn), "SystemError");
+        EXPECT_EQ(GetCluster(), kCluster);
+        EXPECT_EQ(Update(krenn), "success");
+        EXPECT_EQ(World::Get().Read()->personality, 2U);
+        EXPECT_TRUE(World::Get().Read()->settings.rdma);
+    });
+}
+
 TEST_F(UpdateTest, HostAgentGetsTheServerClusterOfAClient) {
     for (const bool isClient : {true, false}) {
         const Ref<ConfigInfoEx> config = Request(false, kOtherCluster);
