@@ -172,6 +172,24 @@ TEST_F(ResyncSummary, FindsObjectsThatChangeDuringTheQuery) {
     }
 }
 
+TEST_F(ResyncSummary, DescribesOnlyTheObjectsOfThePage) {
+    AddTestObject(1, "b d naa.cap0", kMb);
+    AddTestObject(2, "b naa.cap0 d", kMb);
+    AddTestObject(3, "d naa.cap0 b", kMb);
+    for (const bool includeSummary : {true, false}) {
+        SCOPED_TRACE(includeSummary);
+        CallGate::Reset();
+        SyncingObjectPageQuery page{.start = 1, .limit = 1, .includeSummary = includeSummary};
+        QuerySyncingPexaObjects(page);
+        ASSERT_EQ(page.objects->size(), 1U);
+        EXPECT_EQ(page.objects->front()->uuid, Object(2));
+        EXPECT_EQ(page.syncingObjectCount, includeSummary ? 3 : 2);
+        EXPECT_EQ(page.totalBytesToSync, includeSummary ? 3 * int64_t{kMb} : 0);
+        EXPECT_EQ(std::ranges::count(CallGate::Calls(), "QUILM_FindFullEntryByHeader DISK"), 1)
+            << "the disks of other objects needn't be looked up";
+    }
+}
+
 TEST_F(ResyncSummary, AddsUpTheRemainingWorkOfTheCluster) {
     const auto describe = [this] {
         const auto details = Query()->syncingObjectRecoveryDetails;

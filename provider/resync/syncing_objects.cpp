@@ -133,23 +133,30 @@ public:
     bool Add(const QUILMEntryHeader& entry, const PexaDobmNode& root) {
         const std::vector<const PexaDobmNode*> components = ListSyncingComponents(root);
         if (components.empty() || !MayBeReached(entry.uuid)) return true;
-        Ref<PexaObjectSyncState> object(new PexaObjectSyncState);
-        object->uuid = PexaUuidToText(entry.uuid);
-        for (const PexaDobmNode* node : components) {
-            object->GetComponents()->push_back(
-                DescribeComponent(*node, node->bytesToSync, _disks.QueryDiskContext(node->diskUuid)));
-            if (!_query.includeSummary) continue;
-            _query.totalBytesToSync += static_cast<int64_t>(node->bytesToSync);
-            _query.maxRecoveryETA = std::max(_query.maxRecoveryETA, int64_t{node->recoveryETA});
+        if (_query.includeSummary) {
+            for (const PexaDobmNode* node : components) {
+                _query.totalBytesToSync += static_cast<int64_t>(node->bytesToSync);
+                _query.maxRecoveryETA = std::max(_query.maxRecoveryETA, int64_t{node->recoveryETA});
+            }
         }
-        const bool isListed = _query.syncingObjectCount >= _query.start && !IsFull();
+        const bool isOnPage = _query.syncingObjectCount >= _query.start && !IsFull();
         ++_query.syncingObjectCount;
-        if (isListed) _query.objects->push_back(object);
+        if (isOnPage) _query.objects->push_back(Describe(entry.uuid, components));
         return _query.includeSummary || !IsFull();
     }
 
 private:
     bool IsFull() const { return static_cast<int64_t>(_query.objects->size()) >= _query.limit; }
+
+    Ref<PexaObjectSyncState> Describe(const PEXAUUID& uuid, const std::vector<const PexaDobmNode*>& components) {
+        Ref<PexaObjectSyncState> object(new PexaObjectSyncState);
+        object->uuid = PexaUuidToText(uuid);
+        for (const PexaDobmNode* node : components) {
+            object->GetComponents()->push_back(
+                DescribeComponent(*node, node->bytesToSync, _disks.QueryDiskContext(node->diskUuid)));
+        }
+        return object;
+    }
 
     SyncingObjectPageQuery& _query;
     DiskContexts _disks;
