@@ -49,18 +49,14 @@ void ClusterTracker<Kind>::QuilmUpdateCapacityEntry(const PEXAUUID& cluster, con
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::UponPublishFailure() {
-    PEXAUUID cluster;
-    {
-        const ScopedLock guard(_clusterLock);
-        cluster = _cluster;
-    }
-    RetryLater(cluster);
+PEXAUUID ClusterTracker<Kind>::GetCluster() const {
+    const ScopedLock guard(_clusterLock);
+    return _cluster;
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::RetryLater(const PEXAUUID& cluster) {
-    _retry.Request([self = Ref<ClusterTracker>(this), cluster] { self->CheckMaster(cluster); });
+void ClusterTracker<Kind>::RetryLater() {
+    _retry.Request([self = Ref<ClusterTracker>(this)] { self->CheckMaster(); });
 }
 
 template <class Kind>
@@ -77,22 +73,22 @@ void ClusterTracker<Kind>::UponMasterUpdate(const EntryEvent& event, const PEXAU
     constexpr const char* kName = "UponMasterUpdate";
     {
         const ScopedLock guard(_clusterLock);
-        _cluster = cluster;
+        _cluster = status == KELM_IS_DISABLED ? PEXAUUID{} : cluster;
     }
     switch (status) {
         case KELM_OK:
-            if (entry->uuid != self) CheckMasterLater(cluster);
+            if (entry->uuid != self) CheckMasterLater();
             SetMaster(cluster, entry->uuid == self);
             return;
         case KELM_EOVERFLOW:
             this->_logger->Log(Welmo::LEVEL_WARNING, "%1 returnStatus: %2", kName, KelmStatusToString(status));
             [[fallthrough]];
         case KELM_IS_ENABLED:
-            CheckMasterLater(cluster);
-            return CheckMaster(cluster);
+            CheckMasterLater();
+            return CheckMaster();
         case KELM_NOT_FOUND:
             this->_logger->Log(Welmo::LEVEL_INFO, "%1 returnStatus: %2", kName, KelmStatusToString(status));
-            return CheckMasterLater(cluster);
+            return CheckMasterLater();
         case KELM_IS_DISABLED:
             _retry.Cancel();
             SetMaster(cluster, false);
@@ -103,24 +99,27 @@ void ClusterTracker<Kind>::UponMasterUpdate(const EntryEvent& event, const PEXAU
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::CheckMasterLater(const PEXAUUID& cluster) {
+void ClusterTracker<Kind>::CheckMasterLater() {
     _retry.Cancel();
-    RetryLater(cluster);
+    RetryLater();
 }
 
 template <class Kind>
-void ClusterTracker<Kind>::CheckMaster(const PEXAUUID& cluster) {
+void ClusterTracker<Kind>::CheckMaster() {
+    const PEXAUUID cluster = GetCluster();
+    if (cluster == PEXAUUID{}) return;
     try {
         PEXAUUID leader;
         const bool isMaster = PexaUtil::IsLocalHostQuilmMaster(cluster, leader);
+        if (cluster != GetCluster()) return;  // the host has moved to another cluster in the meantime
         if (SetMaster(cluster, isMaster)) {
-            RetryLater(cluster);  // the kernel's response may have been outdated, so check again
+            RetryLater();  // the kernel's response may have been outdated, so check again
         } else if (isMaster) {
             StartHostCapacitySubscription(cluster);
         }
     } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-        RetryLater(cluster);
+        RetryLater();
     }
 }
 
@@ -142,7 +141,7 @@ void ClusterTracker<Kind>::StartHostCapacitySubscription(const PEXAUUID& cluster
     if (status != KELM_OK) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for host capacity updates: %1",
                            KelmStatusToString(status));
-        return RetryLater(cluster);
+        return RetryLater();
     }
     RemediateLater(cluster, true);
 }
@@ -181,7 +180,7 @@ void ClusterTracker<Kind>::UponHostCapacityUpdate(const EntryEvent& event) {
             this->_logger->Log(Welmo::LEVEL_ERROR, "%1 type: %2 uuid: %3 status: %4", "UponHostCapacityUpdateOK",
                                QuilmEntryTypeToString(Kind::HostInfo::kType), FormatUuidLogArg(&header.uuid),
                                KelmStatusToString(result));
-            if (IsWorthRetrying(result)) RetryLater(cluster);
+            if (IsWorthRetrying(result)) RetryLater();
         }
         return [=](Cache& cache) { return isKnown && cache.Set(header.uuid, info.capacity); };
     };
@@ -195,7 +194,7 @@ void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
         HeaderWalk hosts(AllEntries(Kind::HostInfo::kType, cluster));
         while (hosts.Next()) {
             typename Kind::HostInfo info;
-            if (IsWorthRetrying(RetrieveFullQuilmEntry(*hosts, cluster, info))) RetryLater(cluster);
+            if (IsWorthRetrying(RetrieveFullQuilmEntry(*hosts, cluster, info))) RetryLater();
             cache.Set(hosts->uuid, info.capacity);
         }
         status = hosts.GetStatus();
@@ -204,7 +203,7 @@ void ClusterTracker<Kind>::RestoreCache(const PEXAUUID& cluster) {
     if (status != KELM_OK) {
         this->_logger->Log(Welmo::LEVEL_WARNING, "%1 Failed in traversing quilm host entry: %2", "RestoreCache",
                            KelmStatusToString(status));
-        RetryLater(cluster);
+        RetryLater();
     }
     _isComplete = true;
     this->Reset();
@@ -218,17 +217,14 @@ void ClusterTracker<Kind>::CheckAndPublish(const PEXAUUID& cluster, bool force) 
         this->CheckAndPublishQuilmCapacityEntry(cluster, force);
     } catch (const std::exception& e) {  // thrown if an option can't be read
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1", e);
-        RetryLater(cluster);
+        RetryLater();
     }
 }
 
 template <class Kind>
 void ClusterTracker<Kind>::UponClusterCapacityUpdate(const PEXAUUID& cluster) {
     if (!_isMaster) return;
-    {
-        const ScopedLock guard(_clusterLock);
-        if (cluster != _cluster) return;  // this host only uses that cluster as a client
-    }
+    if (cluster != GetCluster()) return;  // this host only uses that cluster as a client
     RemediateLater(cluster, false);
 }
 
@@ -256,7 +252,7 @@ void ClusterTracker<Kind>::RemediateOnTotalCapacityChange(const PEXAUUID& cluste
         if (isToBePublished) CheckAndPublish(cluster, true);
     } catch (const std::exception& e) {
         this->_logger->Log(Welmo::LEVEL_ERROR, "%1 %2", kName, e);
-        RetryLater(cluster);
+        RetryLater();
     }
 }
 

@@ -67,17 +67,20 @@ private:
 
     Record GetQuilmCapacityEntry() const override;
     void QuilmUpdateCapacityEntry(const PEXAUUID& cluster, const Record& record) override;
-    void UponPublishFailure() override;
+    void UponPublishFailure() override { RetryLater(); }
+    /// Returns the cluster of which this host is a member, or a zero uuid if there is none.
+    PEXAUUID GetCluster() const;
 
     /// Records whether this host is the leader. If this has changed, starts or ends the subscription to the hosts'
     /// capacities, and returns true.
     bool SetMaster(const PEXAUUID& cluster, bool isMaster);
     /// Asks the kernel whether this host is the leader, and starts or ends the subscription to the hosts' capacities
-    /// accordingly. If the subscription already exists, reads all capacities again.
-    void CheckMaster(const PEXAUUID& cluster);
+    /// accordingly. If the subscription already exists, reads all capacities again. Ignores the kernel's answer if the
+    /// host has moved to another cluster in the meantime.
+    void CheckMaster();
     /// Calls CheckMaster() after 60 s. If a call is already scheduled, restarts the delay. The delay is necessary
     /// because the kernel may learn of a new leader slightly later than the directory.
-    void CheckMasterLater(const PEXAUUID& cluster);
+    void CheckMasterLater();
     void StartHostCapacitySubscription(const PEXAUUID& cluster);
     void StopHostCapacitySubscription();
     void RestoreCache(const PEXAUUID& cluster);
@@ -93,7 +96,7 @@ private:
     void CheckAndPublish(const PEXAUUID& cluster, bool force);
     /// Calls CheckMaster() after 60 s, which also repeats everything that failed. Does nothing if a call is already
     /// scheduled.
-    void RetryLater(const PEXAUUID& cluster);
+    void RetryLater();
 
     DirectoryCache<Cache> _cache;
     EntrySubscription _subscription;
@@ -102,7 +105,7 @@ private:
     Hostsvc::DelayedWork _remediation{60s};
     Hostsvc::DelayedWork _retry{60s};
     mutable Welmo::System::MutexValue _clusterLock;
-    PEXAUUID _cluster GUARDED_BY(_clusterLock){};  // the cluster of the latest QUILM_MASTER event
+    PEXAUUID _cluster GUARDED_BY(_clusterLock){};  // zero while there is no subscription to QUILM_MASTER
 };
 
 using ClusterCapacityTracker = ClusterTracker<TwoTierCluster>;

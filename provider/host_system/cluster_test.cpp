@@ -311,6 +311,24 @@ TEST_F(ClusterTest, PublishesTheCapacityAfterAWriteForTheFormerClusterHung) {
     EXPECT_EQ(Describe(), "master 800/100");
 }
 
+TEST_F(ClusterTest, PublishesTheCapacityAfterALateAnswerAboutTheFormerCluster) {
+    Join(kCluster);
+    // Each tracker asks the kernel who leads the cluster. The answers arrive long after the host has moved.
+    SimulatedClock::Advance(50 * kSecond);
+    CallGate::Hold("late answer");
+    CallGate::Fail("PexaUtil.IsLocalHostQuilmMaster", "", [] { CallGate::Enter("late answer"); }, 0, 4);
+    SimulatedClock::Advance(20 * kSecond);
+    EXPECT_EQ(Leave(), "");
+    Join(kOtherCluster);
+    SimulatedClock::Advance(200 * kSecond);
+    EXPECT_EQ(CountCalls("late answer"), 4);
+    CallGate::Release("late answer");
+    SimulatedClock::Advance(200 * kSecond);
+    ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
+    SimulatedClock::Settle();
+    EXPECT_EQ(Describe(), "master 800/100");
+}
+
 TEST_F(ClusterTest, SubscribesAgainAfterTheDirectoryWasUnavailable) {
     Join(kCluster);
     PEXAUUID cluster{};
