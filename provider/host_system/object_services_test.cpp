@@ -303,6 +303,21 @@ TEST_F(ObjectServices, PublishesTheNodeFitnessDespiteFailures) {
     EXPECT_EQ(fitness(), 1U);
 }
 
+TEST_F(ObjectServices, PublishesNoNodeFitnessBeforeTheFirstScanHasSucceeded) {
+    const auto countUpdates = [] { return std::ranges::count(CallGate::Calls(), "PexaUtil.UpdateNodeFitnessEntry"); };
+    CallGate::Reset();
+    CallGate::Fail("QUILM_FindFullEntryByQuery", "DOBM_OBJECT", KELM_TIMEOUT, 0, 1000);
+    const Ref<NodeFitness> fitness(
+        new NodeFitness(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo(), Welmo::Service::Logger::sDefaultLogger));
+    fitness->PostLocalObjectUpdate({nullptr, SimulatedHost::ToUuid(kCluster), KELM_IS_ENABLED});
+    SimulatedClock::Advance(10 * kSecond);
+    EXPECT_EQ(countUpdates(), 0);
+    CallGate::Reset();
+    SimulatedClock::Advance(3 * kSecond);
+    EXPECT_EQ(countUpdates(), 1);
+    fitness->Stop();
+}
+
 TEST_F(ObjectServices, UpdatesMachineMetadataOrReportsTheFailure) {
     using namespace Pexa::PyQuilmUtil;
     ASSERT_EQ(ObjLib_Init(), 0);

@@ -93,16 +93,22 @@ void NodeFitness::ComputeObjectAvailabilityScores() {
     });
     PEXAUUID faultDomain{};
     PexaUuidFromText(_kernel->GetInfoFaultDomain().GetFaultDomainId(), faultDomain);
-    Changes unread = changes.isAll ? ScanLocalObjects(faultDomain) : Evaluate(changes.objects, faultDomain);
+    std::set<PEXAUUID> unread;
+    if (changes.isAll) {
+        const KELM_ReturnStatus status = ScanLocalObjects(faultDomain);
+        if (status == KELM_SHUTTING_DOWN) left = {};  // when the directory is available again, another scan starts
+        if (status != KELM_OK) return;                // the count is unknown, so don't publish it
+    } else {
+        unread = Evaluate(changes.objects, faultDomain);
+    }
     if (const KELM_ReturnStatus status = UpdateNodeFitness(); status != KELM_OK && status != KELM_SHUTTING_DOWN) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to update node fitness value: %1 ", KelmStatusToString(status));
-        unread.objects.merge(changes.objects);
-        unread.isAll = unread.isAll || changes.isAll;
+        return;
     }
-    left = std::move(unread);
+    left = {.objects = std::move(unread)};
 }
 
-NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) {
+KELM_ReturnStatus NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) {
     std::set<PEXAUUID> dependent;
     std::vector<PEXAUUID> damaged;
     const KELM_ReturnStatus status = VisitQuilmObjects(
@@ -114,21 +120,21 @@ NodeFitness::Changes NodeFitness::ScanLocalObjects(const PEXAUUID& faultDomain) 
         &damaged);
     if (status == KELM_SHUTTING_DOWN) {
         _logger->Log(Welmo::LEVEL_INFO, "Stop object full scan when Pexa is disabled");
-        return {};
+        return status;
     }
     if (status != KELM_OK) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to traverse local DOBM_OBJECT: %1 ", KelmStatusToString(status));
-        return {.isAll = true};
+        return status;
     }
     for (const PEXAUUID& uuid : damaged) {
         if (_dependentObjects.contains(uuid)) dependent.insert(uuid);
     }
     _dependentObjects = std::move(dependent);
-    return {};
+    return KELM_OK;
 }
 
-NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) {
-    Changes unread;
+std::set<PEXAUUID> NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) {
+    std::set<PEXAUUID> unread;
     for (const PEXAUUID& uuid : objects) {
         bool isDependent = _dependentObjects.contains(uuid);  // keeps its value if the object's layout is damaged
         const KELM_ReturnStatus status = VisitQuilmObject(
@@ -147,7 +153,7 @@ NodeFitness::Changes NodeFitness::Evaluate(const std::set<PEXAUUID>& objects, co
         } else if (status != KELM_SHUTTING_DOWN) {
             _logger->Log(Welmo::LEVEL_VERBOSE, "Failed to query object %1 during fitness refresh %2",
                          PexaUuidToText(uuid), KelmStatusToString(status));
-            unread.objects.insert(uuid);
+            unread.insert(uuid);
         }
     }
     return unread;

@@ -19,8 +19,8 @@ namespace Hostsvc {
 bool DependsOnOtherFaultDomains(const PexaDobmNode& root, const PEXAUUID& faultDomain);
 
 /// In a stretched cluster, watches the objects that this host owns. 2 s after a change, evaluates all changed objects
-/// together and publishes the new count. Retries if an object can't be read or the count can't be published. An object
-/// whose layout is damaged keeps its previous result.
+/// together and publishes the new count. Retries if an object can't be read or the count can't be published. Publishes
+/// nothing until it has read all objects once. An object whose layout is damaged keeps its previous result.
 class NodeFitness : public Component {
 public:
     NodeFitness(const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
@@ -38,9 +38,10 @@ private:
 
     void Schedule();
     void ComputeObjectAvailabilityScores();
-    /// These two functions return the objects that could not be read and have to be evaluated again.
-    Changes ScanLocalObjects(const PEXAUUID& faultDomain) REQUIRES(_workLock);
-    Changes Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) REQUIRES(_workLock);
+    /// Evaluates all objects of this host. If they can't be read, returns an error and keeps the previous results.
+    KELM_ReturnStatus ScanLocalObjects(const PEXAUUID& faultDomain) REQUIRES(_workLock);
+    /// Evaluates these objects. Returns those that could not be read and have to be evaluated again.
+    std::set<PEXAUUID> Evaluate(const std::set<PEXAUUID>& objects, const PEXAUUID& faultDomain) REQUIRES(_workLock);
     KELM_ReturnStatus UpdateNodeFitness() const REQUIRES(_workLock);
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
