@@ -1,6 +1,7 @@
 #include "platform/runtime/config.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -141,21 +142,57 @@ TEST_F(LogFile, RespectsTheConfiguredSizeAndNumberOfFiles) {
     EXPECT_EQ(files, 2);
 }
 
-TEST_F(LogFile, GrowsBeyondItsLimitIfItsFolderIsReadOnly) {
-    const auto config = Service::CreateScratchConfig();
-    config->GetRoot()->Set("log/outputToFiles", true);
-    config->GetRoot()->Set("log/maxFileSize", 400);
-    Service::InitApp(config.Get());
-    const std::string folder = root + "/var/log";
-    ASSERT_EQ(
-        ::chmod(root.c_str(), 0755) + ::chmod(folder.c_str(), 0555) + ::chmod((folder + "/log.log").c_str(), 0666), 0);
+/// A log whose files are full after a few lines.
+class SmallLogFile : public RootFolderTest {
+protected:
+    SmallLogFile() {
+        const auto config = Service::CreateScratchConfig();
+        config->GetRoot()->Set("log/outputToFiles", true);
+        config->GetRoot()->Set("log/maxFileSize", 400);
+        Service::InitApp(config.Get());
+    }
+    static void WriteLines() {
+        for (int i = 0; i < 20; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
+    }
+    static void ExpectAllLinesIn(const std::string& path) {
+        const std::string text = System::ReadFile(path);
+        for (int i = 0; i < 20; i++) EXPECT_NE(text.find("line " + std::to_string(i) + " of"), std::string::npos) << i;
+    }
+};
+
+TEST_F(SmallLogFile, GrowsWhileItsFolderIsReadOnly) {
+    const std::string logs = root + "/var/log";
+    ASSERT_EQ(::chmod(root.c_str(), 0755) + ::chmod(logs.c_str(), 0555) + ::chmod((logs + "/log.log").c_str(), 0666),
+              0);
     const uid_t self = ::geteuid();
     constexpr uid_t kNobody = 65534;
     ASSERT_EQ(::seteuid(self == 0 ? kNobody : self), 0);  // root may write to every folder, so become another user
-    for (int i = 0; i < 20; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
-    ASSERT_EQ(::seteuid(self) + ::chmod(folder.c_str(), 0755), 0);
-    const std::string log = System::ReadFile("/var/log/log.log");
-    for (int i = 0; i < 20; i++) EXPECT_NE(log.find("line " + std::to_string(i) + " of"), std::string::npos) << i;
+    WriteLines();
+    ASSERT_EQ(::seteuid(self) + ::chmod(logs.c_str(), 0755), 0);
+    ExpectAllLinesIn("/var/log/log.log");
+    Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "The log can be rotated again");
+    ExpectAllLinesIn("/var/log/log.1.log");
+}
+
+TEST_F(SmallLogFile, GrowsWhileNoNewFileCanBeCreated) {
+    // The sanitizer for undefined behavior opens a pipe when a virtual function is called for the first time, so call
+    // all of them once before files can't be opened anymore.
+    Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "The first line");
+    rlimit files{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &files), 0);
+    const rlimit none{0, files.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);  // files can still be renamed, but not opened
+    WriteLines();
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &files), 0);
+    ExpectAllLinesIn("/var/log/log.log");
+    Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "The log can be rotated again");
+    ExpectAllLinesIn("/var/log/log.1.log");
+}
+
+TEST_F(SmallLogFile, IsCreatedAgainAndRotatedAfterItsFolderWasDeleted) {
+    std::filesystem::remove_all(root + "/var/log");
+    WriteLines();
+    EXPECT_TRUE(std::filesystem::exists(root + "/var/log/log.1.log"));
 }
 
 TEST_F(Configuration, AnUnknownLogLevelIsReportedWithTheValidOnes) {

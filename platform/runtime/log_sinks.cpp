@@ -1,15 +1,15 @@
 #include "platform/runtime/log_sinks.h"
 
 #include <fcntl.h>
-#include <spdlog/sinks/basic_file_sink.h>
-#include <spdlog/sinks/rotating_file_sink.h>
-#include <spdlog/sinks/stdout_sinks.h>
-#include <spdlog/sinks/syslog_sink.h>
+#include <sys/stat.h>
+#include <syslog.h>
 #include <unistd.h>
 
-#include <chrono>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -35,13 +35,13 @@ struct ProcessInfo {
 struct LevelName {
     const char* name;
     int level;
-    spdlog::level::level_enum sinkLevel;
+    int syslogPriority;
 };
-constexpr LevelName kLevels[] = {{"error", LEVEL_ERROR, spdlog::level::err},
-                                 {"warning", LEVEL_WARNING, spdlog::level::warn},
-                                 {"info", LEVEL_INFO, spdlog::level::info},
-                                 {"verbose", LEVEL_VERBOSE, spdlog::level::debug},
-                                 {"trivia", LEVEL_TRIVIA, spdlog::level::trace}};
+constexpr LevelName kLevels[] = {{"error", LEVEL_ERROR, LOG_ERR},
+                                 {"warning", LEVEL_WARNING, LOG_WARNING},
+                                 {"info", LEVEL_INFO, LOG_INFO},
+                                 {"verbose", LEVEL_VERBOSE, LOG_DEBUG},
+                                 {"trivia", LEVEL_TRIVIA, LOG_DEBUG}};
 
 const LevelName& FindLevel(int level) {
     for (const LevelName& known : kLevels) {
@@ -60,40 +60,85 @@ std::string Indent(const std::string& text) {
     return indented;
 }
 
-/// A log file that is rotated when it is full. If its folder isn't writable, the file grows without a limit: spdlog
-/// couldn't rename it, and would delete its contents.
-class LogFile : public spdlog::sinks::base_sink<std::mutex> {
+/// A log file that is rotated when it is full. While it can't be rotated, for example because its folder is read-only
+/// or the file system has no free inode, the file grows beyond its limit.
+class LogFile {
 public:
-    LogFile(std::string path, std::size_t maxSize, std::size_t maxFiles)
-        : _path(std::move(path)),
-          _folder(std::filesystem::path(_path).parent_path()),
-          _rotating(new spdlog::sinks::rotating_file_sink_st(_path, maxSize, maxFiles)) {
-        _rotating->set_pattern("%v");
+    /// `maxOldFiles` is the number of full files that are kept. Throws FileIOException if the file can't be opened.
+    LogFile(std::string path, std::size_t maxSize, std::size_t maxOldFiles)
+        : _path(std::move(path)), _maxSize(maxSize), _maxOldFiles(maxOldFiles) {
+        if (!Open()) ThrowError();
+    }
+    ~LogFile() { ::close(_file); }
+    LogFile(const LogFile&) = delete;
+    LogFile& operator=(const LogFile&) = delete;
+
+    /// Throws FileIOException if the text can't be written.
+    void Write(std::string_view text) {
+        struct stat opened = {};
+        struct stat current = {};
+        ::fstat(_file, &opened);
+        const bool exists = ::stat(_path.c_str(), &current) == 0;
+        if (!exists || current.st_ino != opened.st_ino || current.st_dev != opened.st_dev) {
+            // Another process has deleted or renamed the file.
+            if (!Open() && opened.st_nlink == 0) ThrowError();
+            ::fstat(_file, &opened);
+        }
+        const auto size = static_cast<std::size_t>(opened.st_size);
+        if (size > 0 && size + text.size() > _maxSize) Rotate();
+        while (!text.empty()) {
+            const ssize_t written = ::write(_file, text.data(), text.size());
+            if (written < 0 && errno == EINTR) continue;
+            if (written < 0) ThrowError();
+            text.remove_prefix(static_cast<std::size_t>(written));
+        }
     }
 
 private:
-    void sink_it_(const spdlog::details::log_msg& message) override {
-        if (!_appending && ::faccessat(AT_FDCWD, _folder.c_str(), W_OK, AT_EACCESS) != 0) {
-            _appending = std::make_unique<spdlog::sinks::basic_file_sink_st>(_path);
-            _appending->set_pattern("%v");
-        }
-        GetSink().log(message);
+    /// Opens the file, and closes the one that was open before. If that fails, keeps the old one and returns false.
+    bool Open() {
+        std::error_code ignored;
+        std::filesystem::create_directories(std::filesystem::path(_path).parent_path(), ignored);
+        const int file = ::open(_path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+        if (file < 0) return false;
+        if (_file >= 0) ::close(_file);
+        _file = file;
+        return true;
     }
-    void flush_() override { GetSink().flush(); }
-    spdlog::sinks::sink& GetSink() const { return _appending ? *_appending : *_rotating; }
+
+    void Rotate() {
+        if (_maxOldFiles == 0) {
+            [[maybe_unused]] const int result = ::ftruncate(_file, 0);
+            return;
+        }
+        // Rename only the files before the first free name, so that failed attempts don't delete an old file each time.
+        std::size_t last = 0;
+        while (last < _maxOldFiles && ::access(GetPath(last).c_str(), F_OK) == 0) last++;
+        for (std::size_t i = last; i > 0; i--) {
+            if (::rename(GetPath(i - 1).c_str(), GetPath(i).c_str()) != 0) return;
+        }
+        if (!Open()) ::rename(GetPath(1).c_str(), _path.c_str());
+    }
+
+    /// Returns the path of an old file, such as "/var/log/pexamgmtd.1.log". Number 0 is the current file.
+    std::string GetPath(std::size_t number) const {
+        if (number == 0) return _path;
+        return std::filesystem::path(_path).replace_extension(std::to_string(number) + ".log");
+    }
+
+    [[noreturn]] static void ThrowError() { throw FileIOException(std::strerror(errno)); }
 
     const std::string _path;
-    const std::string _folder;
-    const std::unique_ptr<spdlog::sinks::sink> _rotating;
-    std::unique_ptr<spdlog::sinks::sink> _appending;
+    const std::size_t _maxSize;
+    const std::size_t _maxOldFiles;
+    int _file = -1;
 };
 
-/// Formats a message, and passes it on to a sink of spdlog.
+/// Formats messages, and passes them on to a function that writes them.
 class OutputSink : public LogSink {
 public:
-    explicit OutputSink(std::shared_ptr<spdlog::sinks::sink> sink) : _sink(std::move(sink)) {
-        _sink->set_pattern("%v");
-    }
+    using Output = std::function<void(const LevelName& level, const std::string& text)>;
+    explicit OutputSink(Output output) : _output(std::move(output)) {}
 
     void Write(const LogLine& line) override {
         const LevelName& level = FindLevel(line.level);
@@ -101,18 +146,15 @@ public:
                                  ProcessInfo::Instance().identifier + "[" + std::to_string(getpid()) + "] [" +
                                  line.logger + (line.opId.empty() ? "" : " opID=" + line.opId) + "] " +
                                  Indent(line.text);
-        const spdlog::details::log_msg message("", level.sinkLevel, text);
         try {
-            _sink->log(message);
-            _sink->flush();                  // flush each message, because the last ones before a crash matter most
+            _output(level, text);
         } catch (const std::exception& e) {  // for example if the disk is full
             std::fprintf(stderr, "%s (%s)\n", text.c_str(), e.what());
         }
     }
-    void Flush() override { _sink->flush(); }
 
 private:
-    const std::shared_ptr<spdlog::sinks::sink> _sink;
+    const Output _output;
 };
 
 int ReadLevel(const Service::ConfigNode& section) {
@@ -143,9 +185,10 @@ void OpenFile(const Service::ConfigNode& section) {
     const std::string folder = section.GetString("directory", "/var/log/");
     const std::string path = folder + (folder.ends_with('/') ? "" : "/") + section.GetString("name", "log") + ".log";
     try {
-        // spdlog doesn't count the current file, but the setting does.
-        Service::AddSink(new OutputSink(std::make_shared<LogFile>(
-            System::RealPath(path), ReadSize(section, "maxFileSize", 524288), ReadSize(section, "maxFileNum", 5) - 1)));
+        const auto file = std::make_shared<LogFile>(System::RealPath(path), ReadSize(section, "maxFileSize", 524288),
+                                                    ReadSize(section, "maxFileNum", 5) - 1);
+        Service::AddSink(
+            new OutputSink([file](const LevelName&, const std::string& text) { file->Write(text + "\n"); }));
     } catch (const std::exception& e) {
         std::fprintf(stderr, "Can't open the log file %s: %s\n", path.c_str(), e.what());
     }
@@ -170,10 +213,16 @@ void StartConfiguredLog(const ConfigNode* section) {
     const ProcessInfo& info = ProcessInfo::Instance();
     if (section->GetBool("outputToFiles", false)) OpenFile(*section);
     if (section->GetBool("outputToSyslog", false)) {
-        AddSink(new OutputSink(std::make_shared<spdlog::sinks::syslog_sink_mt>(info.identifier, 0, LOG_USER, true)));
+        ::openlog(info.identifier.c_str(), 0, LOG_USER);
+        AddSink(new OutputSink([](const LevelName& level, const std::string& text) {
+            ::syslog(level.syslogPriority, "%s", text.c_str());
+        }));
     }
     if (section->GetBool("outputToConsole", false)) {
-        AddSink(new OutputSink(std::make_shared<spdlog::sinks::stdout_sink_mt>()));
+        AddSink(new OutputSink([](const LevelName&, const std::string& text) {
+            std::fprintf(stdout, "%s\n", text.c_str());
+            std::fflush(stdout);
+        }));
     }
     if (!info.product.empty()) Logger::sDefaultLogger->Log(LEVEL_INFO, "%1 starts", info.product);
 }
