@@ -100,6 +100,17 @@ std::string FillLine(std::string_view text, const LogDetail::Argument* arguments
     }
 }
 
+/// Removes the end of an overlong message, so that a client can't fill the log with the contents of its requests.
+std::string Shorten(std::string text) {
+    constexpr std::size_t kMaxSize = 64 << 10;
+    if (text.size() <= kMaxSize) return text;
+    std::size_t end = kMaxSize;
+    while (end > 0 && (text[end] & 0xC0) == 0x80) end--;  // keep UTF-8 characters whole
+    const std::size_t removed = text.size() - end;
+    text.resize(end);
+    return text + "... (" + std::to_string(removed) + " more bytes)";
+}
+
 }  // namespace
 
 struct Logger::State {
@@ -134,7 +145,7 @@ void Logger::SetLevel(int level) { _state->level = level; }
 const std::string& Logger::GetName() const { return _state->name; }
 
 void Logger::Write(int level, std::string_view text, const LogDetail::Argument* arguments, std::size_t count) const {
-    const LogLine line{Clock::UtcMicros(), level, _state->name, FillLine(text, arguments, count),
+    const LogLine line{Clock::UtcMicros(), level, _state->name, Shorten(FillLine(text, arguments, count)),
                        GetLogContext("opID")};
     Sinks& sinks = Sinks::Instance();
     std::lock_guard guard(sinks.lock);

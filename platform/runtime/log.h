@@ -96,7 +96,8 @@ public:
     const std::string& GetName() const;
 
     /// Writes a message. "%1" to "%9" are replaced by the arguments. Placeholders without an argument, and all other
-    /// "%", are kept. If an argument can't be converted to text, the message says so, and no exception is thrown.
+    /// "%", are kept. If an argument can't be converted to text, the message says so, and no exception is thrown. The
+    /// end of a message that is longer than 64 KB isn't written.
     template <class... Arguments>
     void Log(LogLevel level, std::string_view text, const Arguments&... arguments) const {
         if (!IsEnabled(level)) return;

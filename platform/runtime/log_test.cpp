@@ -86,6 +86,16 @@ TEST(Log, ContinuesIfASinkOrAnArgumentThrows) {
     EXPECT_EQ(log.Lines()[1].text, "disk %1 (an argument can't be shown: gone)");
 }
 
+TEST(Log, ShortensOverlongMessages) {
+    LogCapture log;
+    std::string text = "x";
+    for (int i = 0; i < 40'000; i++) text += "\u00E9";
+    Logger::sDefaultLogger->Log(LEVEL_INFO, "%1", text);
+    ASSERT_EQ(log.Lines().size(), 1U);
+    // The first 65,536 bytes would end in the middle of a character.
+    EXPECT_TRUE(log.Lines()[0].text == text.substr(0, 65'535) + "... (14466 more bytes)");
+}
+
 TEST(Log, WritesMessagesOfThreadsThatAreEnding) {
     LogCapture log;
     struct LateLine {
