@@ -1,5 +1,6 @@
 #include "platform/host_agent/task_manager.h"
 
+#include <algorithm>
 #include <random>
 
 #include "platform/object_framework/adapter_server.h"
@@ -13,6 +14,7 @@ using Welmo::System::ScopedLock;
 namespace {
 
 constexpr std::int64_t kKeepEndedMicros = 600'000'000;
+constexpr std::size_t kMaxEnded = 10'000;
 
 /// Returns a random prefix for the ids of this manager's tasks. The start time wouldn't be unique: if the host's clock
 /// is set back, the agent can start at the same time twice.
@@ -53,15 +55,27 @@ std::vector<Ref<Kor::TaskInfo>> TaskManager::GetTasks() const {
 
 void TaskManager::RemoveLater(int number) {
     const Ref<TaskManager> self(this);
-    Ref<Welmo::System::ScheduledItem> item;
+    Ref<Welmo::System::ScheduledItem> removal;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>(
-        [self, number](Welmo::System::ScheduledItem*) { self->Remove(number); }, kKeepEndedMicros, item);
+        [self, number](Welmo::System::ScheduledItem*) { self->Remove(number); }, kKeepEndedMicros, removal);
+    EndedTask oldest;
+    {
+        const ScopedLock guard(_lock);
+        _ended.push_back({number, removal});
+        if (_ended.size() <= kMaxEnded) return;
+        oldest = _ended.front();
+        _ended.pop_front();
+    }
+    oldest.removal->Cancel();
+    Remove(oldest.number);
 }
 
 void TaskManager::Remove(int number) {
     Ref<Task> task;
     {
         const ScopedLock guard(_lock);
+        const auto ended = std::ranges::find(_ended, number, &EndedTask::number);
+        if (ended != _ended.end()) _ended.erase(ended);
         const auto found = _tasks.find(number);
         if (found == _tasks.end()) return;
         task = found->second;
@@ -76,6 +90,7 @@ void TaskManager::Clear() {
     {
         const ScopedLock guard(_lock);
         tasks.swap(_tasks);
+        _ended.clear();
     }
     for (const auto& [number, task] : tasks) Ardel::GetAdapterServer()->Unregister(task.Get());
 }

@@ -1,15 +1,18 @@
 #pragma once
 
+#include <deque>
 #include <map>
 #include <string>
 #include <vector>
 
 #include "platform/host_agent/task.h"
+#include "platform/runtime/thread_pool.h"
 
 namespace HostAgent {
 
 /// Creates the host agent's tasks. A task is deleted ten minutes after its end, so that clients can still read its
-/// result. Task ids are never reused, not even after a restart of the agent.
+/// result. It is deleted earlier if 10,000 other tasks end in that time. Task ids are never reused, not even after a
+/// restart of the agent.
 class TaskManager : public Kor::TaskManager, public Ardel::ManagedObjectImpl {
 public:
     TaskManager();
@@ -21,6 +24,11 @@ public:
     void Clear();
 
 private:
+    struct EndedTask {
+        int number;
+        Welmo::Ref<Welmo::System::ScheduledItem> removal;
+    };
+
     void RemoveLater(int number);
     void Remove(int number);
 
@@ -28,6 +36,7 @@ private:
     mutable Welmo::System::MutexValue _lock;
     int _lastNumber = 0;
     std::map<int, Welmo::Ref<Task>> _tasks;
+    std::deque<EndedTask> _ended;  // the task that ended first comes first
 };
 
 }  // namespace HostAgent

@@ -50,6 +50,25 @@ TEST_F(Tasks, IdsAreNotReusedAfterARestart) {
     EXPECT_THROW(old->Cancel(), Ardel::Fault::ManagedObjectNotFound::Exception);
 }
 
+TEST_F(Tasks, AreKeptForTenMinutesUnlessTenThousandOthersEnd) {
+    const auto end = [&] {
+        const Ref<Kor::Task> task = Create();
+        task->SetState(TASK_SUCCESS, nullptr, nullptr);
+        return task;
+    };
+    const Ref<Kor::Task> running = Create();
+    const Ref<Kor::Task> first = end();
+    const Ref<Kor::Task> second = end();
+    for (int i = 2; i <= 10'000; i++) end();
+    Ref<Kor::TaskInfo> info;
+    EXPECT_THROW(first->GetInfo(info), Ardel::Fault::ManagedObjectNotFound::Exception);
+    second->GetInfo(info);
+    Welmo::Test::SimulatedClock::Advance(600'000'000);
+    EXPECT_THROW(second->GetInfo(info), Ardel::Fault::ManagedObjectNotFound::Exception);
+    running->GetInfo(info);
+    EXPECT_EQ(manager->GetTasks().size(), 1U);
+}
+
 TEST_F(Tasks, RejectInvalidUpdatesAndIgnoreLateOnes) {
     const Ref<Kor::Task> task = Create();
     const Ref<Ardel::MethodFault> fault = Ardel::MakeSystemError("failed");
