@@ -85,6 +85,13 @@ for fork in os.fork, multiprocessing.get_context("fork").Process(target=print).s
     subprocess.run(["echo", "child"])
 """
 
+# Fails if the daemon has opened other files as its standard streams, because print() would write to them.
+PRINTING_SERVICE = """
+import os, sys
+print("nobody reads this", flush=True)
+sys.exit({os.readlink(f"/proc/self/fd/{stream}") for stream in range(3)} != {"/dev/null"})
+"""
+
 
 class DaemonTest(unittest.TestCase):
     def setUp(self):
@@ -185,6 +192,13 @@ class DaemonTest(unittest.TestCase):
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,
                                 input=FORKING_SERVICE)
         self.assertEqual((daemon.stdout, daemon.stderr, daemon.returncode), ("True\nchild\n" * 2, "", 0))
+
+    def test_scripts_can_print_in_a_daemon_without_standard_streams(self):
+        script = ROOT + "/service.pexaperfsvc.py"
+        with open(script, "w") as file:
+            file.write(PRINTING_SERVICE)
+        command = f'exec "{BUILD}/bin/pexamgmtd" --script "{script}" <&- >&- 2>&-'
+        self.assertEqual(subprocess.run(["sh", "-c", command]).returncode, 0)
 
     def test_exits_with_an_error_if_the_script_fails(self):
         daemon = subprocess.run([BUILD + "/bin/pexamgmtd", "--script", "/dev/stdin"], capture_output=True, text=True,

@@ -1,6 +1,7 @@
 #include "platform/host_agent/daemon.h"
 
 #include <Python.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -37,6 +38,16 @@ void ExitAfterStopTimeout(int) {
     ::_exit(EXIT_FAILURE);
 }
 
+/// Opens /dev/null for each standard stream that the process was started without. Otherwise, the next files that the
+/// daemon opens would become its standard streams, and whatever a script prints would be written to them.
+void OpenMissingStreams() {
+    int file = -1;
+    do {
+        file = ::open("/dev/null", O_RDWR);  // gets the lowest free number
+    } while (file >= 0 && file <= STDERR_FILENO);
+    if (file >= 0) ::close(file);
+}
+
 /// Prevents scripts from forking. The child process would inherit the locks that other threads hold at that moment, and
 /// would wait for them indefinitely.
 int RefuseFork(const char* event, PyObject*, void*) {
@@ -60,6 +71,7 @@ std::filesystem::path GetLibraryFolder() {
 }
 
 int RunDaemon(const std::string& name, const std::string& configFile, const std::function<int()>& serve) {
+    OpenMissingStreams();
     int code = EXIT_FAILURE;
     try {
         const auto config = Service::CreateXmlFileConfig(configFile);
