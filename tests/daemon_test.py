@@ -76,13 +76,13 @@ signal.signal(signal.SIGTERM, clean_up)
 # Tries to fork the daemon's process in two ways, which must both fail. After each attempt, starts another program,
 # which must work.
 FORKING_SERVICE = """
-import multiprocessing, os, subprocess
+import multiprocessing, os, subprocess, sys
 for fork in os.fork, multiprocessing.get_context("fork").Process(target=print).start:
     try:
         fork()
     except RuntimeError as error:
         print("can't fork" in str(error), flush=True)
-    subprocess.run(["echo", "child"])
+    subprocess.run([sys.executable, "-c", "print('child')"])
 """
 
 # Fails if the daemon has opened other files as its standard streams, because print() would write to them.

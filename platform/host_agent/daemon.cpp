@@ -107,6 +107,9 @@ void StartInterpreter(const std::vector<std::string>& script) {
     config.install_signal_handlers = 0;
     config.write_bytecode = 0;
     config.parse_argv = 0;
+    // Without this setting, sys.executable would be the script.
+    const std::filesystem::path python = GetLibraryFolder().parent_path() / "bin" / "python";
+    PyConfig_SetString(&config, &config.executable, ToWide(python).c_str());
     if (!script.empty()) PyConfig_SetString(&config, &config.run_filename, ToWide(script.front()).c_str());
     for (const std::string& argument : script) PyWideStringList_Append(&config.argv, ToWide(argument).c_str());
     PySys_AddAuditHook(&RefuseFork, nullptr);
