@@ -17,8 +17,8 @@ namespace PexaPerfQuery {
 
 /// The columns of a query's result that contain metrics.
 struct MetricColumns {
-    /// Selects all columns after `lastKeyColumn`, except `otherKeyColumn`. The other columns contain the time and the
-    /// id of the entity.
+    /// Selects all columns after `lastKeyColumn`, except `otherKeyColumn`. The columns that it omits contain the time
+    /// and the id of the entity.
     MetricColumns(const Row& row, int lastKeyColumn, int otherKeyColumn = -1);
 
     struct Column {

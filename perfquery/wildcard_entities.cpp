@@ -102,7 +102,7 @@ void WildcardEntities::MoveTo(Ardel::DataArray<Kor::Cluster::PexaPerfEntityMetri
     for (auto& [key, metrics] : _entities) result.push_back(std::move(metrics).MakeApiObject(_entityType + key, _info));
     _entities.clear();
     if (_rowsWithoutEntity > 0) {
-        Log().Log(Welmo::LEVEL_WARNING, "Left out %1 rows for %2* that name no entity", _rowsWithoutEntity,
+        Log().Log(Welmo::LEVEL_WARNING, "Skipped %1 rows for %2* that have no entity id", _rowsWithoutEntity,
                   _entityType);
     }
 }

@@ -1,5 +1,5 @@
-/// Computes hashes of the cached storage policies and datastores. API clients can compare these hashes, so the hashed
-/// texts must not change, even though they lack separators.
+// Computes hashes of the cached storage policies and datastores. API clients can compare these hashes, so the hashed
+// texts must not change, even though they lack separators.
 #include <algorithm>
 #include <array>
 #include <boost/crc.hpp>

@@ -77,7 +77,7 @@ private:
     std::shared_ptr<const std::function<void()>> _callback;
 };
 
-// Returns the change callback. It is never destroyed, because other threads may still use it while the process exits.
+/// Returns the change callback. It is never destroyed, because other threads may still use it while the process exits.
 ChangeCallback& Callback() {
     static auto& callback = *new ChangeCallback;
     return callback;

@@ -1,4 +1,4 @@
-/// The Python module libpygavro, which scripts use to read and change the host's cache of storage policies.
+// The Python module libpygavro, which scripts use to read and change the host's cache of storage policies.
 #include <boost/python.hpp>
 
 #include "policy/gavro_lib.h"

@@ -73,7 +73,7 @@ const DiskCapacityCacheEntry* DiskGroupCapacity::FindDisk(const PEXAUUID& uuid) 
     return disk == _disks.end() ? nullptr : &disk->second;
 }
 
-bool DiskGroupCapacity::HasGroupAddedWithEncryption(bool isClusterEncrypted) const {
+bool DiskGroupCapacity::HasGroupAddedWhile(bool isClusterEncrypted) const {
     return std::ranges::any_of(
         _groups, [&](const auto& group) { return group.second.isClusterEncrypted == isClusterEncrypted; });
 }

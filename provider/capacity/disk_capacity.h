@@ -70,7 +70,7 @@ public:
     const DiskCapacityCacheEntry* FindDisk(const PEXAUUID& uuid) const;
     bool HasGroup(const PEXAUUID& uuid) const { return _groups.contains(uuid); }
     /// Returns true if any disk group was added while the cluster's encryption was in the given state.
-    bool HasGroupAddedWithEncryption(bool isClusterEncrypted) const;
+    bool HasGroupAddedWhile(bool isClusterEncrypted) const;
 
     void AddGroup(const PEXAUUID& uuid, bool isClusterEncrypted, bool isHealthy);
     /// Adds a disk, or replaces the disk with the same uuid. The disk's group must already exist.

@@ -18,7 +18,7 @@ using Welmo::Ref;
 
 template <class Record, class Disks>
 void HostTracker<Record, Disks>::RetryLater() {
-    if (_isFollowing) _retry.Request([self = Ref<HostTracker>(this)] { self->RestoreCapacityCache(); });
+    if (_isStarted) _retry.Request([self = Ref<HostTracker>(this)] { self->RestoreCapacityCache(); });
 }
 
 template <class Record, class Disks>
@@ -64,14 +64,14 @@ void HostTracker<Record, Disks>::UponQuilmEntryUpdate(uint8_t entryType, const E
     const auto& [entry, cluster, status] = event;
     switch (status) {
         case KELM_IS_ENABLED:
-            if (entryType == _leadingType) _isFollowing = true;
+            if (entryType == _leadingType) _isStarted = true;
             // Read everything again whenever another subscription starts, because it reports no events for entries that
             // already exist.
-            if (_isFollowing) RestoreCapacityCache();
+            if (_isStarted) RestoreCapacityCache();
             return;
         case KELM_IS_DISABLED:
             if (entryType != _leadingType) return;
-            _isFollowing = false;
+            _isStarted = false;
             _retry.Cancel();
             _cache.Clear();
             return this->Reset();
@@ -272,7 +272,7 @@ void HostCapacityTracker::StartStatistics() {
 
 void HostCapacityTracker::CheckClusterEncryption() {
     const auto [hasPlain, hasEncrypted] = _cache.Read([](const Cache& cache) {
-        return std::pair(cache.disks.HasGroupAddedWithEncryption(false), cache.disks.HasGroupAddedWithEncryption(true));
+        return std::pair(cache.disks.HasGroupAddedWhile(false), cache.disks.HasGroupAddedWhile(true));
     });
     if (!hasPlain && !hasEncrypted) return;
     if (PexaIsEncryptedCluster() ? hasPlain : hasEncrypted) RestoreCapacityCache();

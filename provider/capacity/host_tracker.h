@@ -81,7 +81,7 @@ private:
     void CheckAndPublish(const PEXAUUID& cluster);
 
     const uint8_t _leadingType;
-    std::atomic<bool> _isFollowing{false};
+    std::atomic<bool> _isStarted{false};
     Hostsvc::DelayedWork _retry{60s};
 };
 

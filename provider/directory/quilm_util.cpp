@@ -94,7 +94,7 @@ void QuilmUtil::GetNuvkoNamesForParent(const PEXAUUID& parent, const PEXAUUID& c
     KELM_ReturnStatus status = headers.GetStatus();
     if (status == KELM_OK) status = CheckClusterReady(cluster, KELM_OK);
     if (status == KELM_OK) return;
-    if (status == KELM_SHUTTING_DOWN) return names.clear();  // the host is in no cluster, or has just left it
+    if (status == KELM_SHUTTING_DOWN) return names.clear();  // the host isn't in a cluster, or has just left one
     Fail(_handles->Log(), std::string("Error reading directory entries: ") + KelmStatusToString(status));
 }
 

@@ -32,8 +32,8 @@ constexpr int kHealthUnknown = 2;
 constexpr int kAnyGeneration = -1;
 
 /// The compliance of one object, and the policy that it was compared with. The compliance is unknown at first.
-struct Answer {
-    Answer(const PexaComplianceQuerySpec& spec, const std::string& object)
+struct ObjectCompliance {
+    ObjectCompliance(const PexaComplianceQuerySpec& spec, const std::string& object)
         : policyId(spec.gavroProfileId.GetValueOr("")),
           policyGeneration(spec.gavroProfileGenerationId.GetValueOr(kAnyGeneration)) {
         detail->objectUUID = object;
@@ -108,9 +108,10 @@ bool IsOutOfDate(const PexaComplianceQuerySpec& spec, const std::string& policyI
     return true;
 }
 
-void Judge(const PexaComplianceQuerySpec& spec, const std::string& uuid, bool isCompliant,
-           const PexaConfigurationPolicy& expected, const PexaConfigurationPolicy& current, Answer& answer) {
-    ComplianceDetail& detail = *answer.detail;
+void SetComplianceStatus(const PexaComplianceQuerySpec& spec, const std::string& uuid, bool isCompliant,
+                         const PexaConfigurationPolicy& expected, const PexaConfigurationPolicy& current,
+                         ObjectCompliance& compliance) {
+    ComplianceDetail& detail = *compliance.detail;
     const Ref<Violations> violations(new Violations);
     if (!isCompliant) Compare(expected, current, *violations);
     CheckStretchedLocality(expected, *violations);
@@ -127,56 +128,57 @@ void Judge(const PexaComplianceQuerySpec& spec, const std::string& uuid, bool is
         MainLog().Log(LEVEL_ERROR, "Policy out of date detected: QUILM did not return a valid policy Id for: %1", uuid);
         return;
     }
-    answer.policyId = expected.gavroProfileId;
-    answer.policyGeneration = static_cast<int>(expected.gavroProfileGenerationNumber);
-    if (IsOutOfDate(spec, answer.policyId, answer.policyGeneration)) detail.complianceStatus = "outOfDate";
+    compliance.policyId = expected.gavroProfileId;
+    compliance.policyGeneration = static_cast<int>(expected.gavroProfileGenerationNumber);
+    if (IsOutOfDate(spec, compliance.policyId, compliance.policyGeneration)) detail.complianceStatus = "outOfDate";
 }
 
-/// Compares the object's policy with its current state, and stores the result in `answer`. Throws PexaCtlException if
-/// the storage kernel returns an error.
-void QueryCompliance(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uint64_t handle, Answer& answer) {
+/// Compares the object's policy with its current state, and stores the result in `compliance`. Throws PexaCtlException
+/// if the storage kernel returns an error.
+void QueryCompliance(const PexaComplianceQuerySpec& spec, const PEXAUUID& object, uint64_t handle,
+                     ObjectCompliance& compliance) {
     bool isAccessible = false;
     if (const auto status = PexaCompliance_IsObjectAccessible(handle, &object, &isAccessible)) {
         MainLog().Log(LEVEL_ERROR, "Error returned by PexaCompliance_IsObjectAccessible. Detail: %1",
                       KelmStatusToString(status));
-        answer.isFinal = status != KELM_RETRY_OPERATION;
+        compliance.isFinal = status != KELM_RETRY_OPERATION;
         return;
     }
     if (!isAccessible) {
         MainLog().Log(LEVEL_ERROR, "Object is not accessible.");
-        answer.detail->complianceStatus = "nonCompliant";
+        compliance.detail->complianceStatus = "nonCompliant";
         return;
     }
     Policy expected;
     Policy current;
     bool isCompliant = false;
     const KELM_ReturnStatus status = PexaCompliance_GetComplianceDetail(
-        handle, &object, &*expected, &*current, &isCompliant, nullptr, nullptr, nullptr, &answer.detail->objectHealth,
-        nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        handle, &object, &*expected, &*current, &isCompliant, nullptr, nullptr, nullptr,
+        &compliance.detail->objectHealth, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
     if (status != KELM_OK) {
         MainLog().Log(LEVEL_ERROR, "Error returned by PexaCompliance_GetCompliance. Detail: %1",
                       KelmStatusToString(status));
-        answer.isFinal = status != KELM_RETRY_OPERATION;
+        compliance.isFinal = status != KELM_RETRY_OPERATION;
         return;
     }
-    Judge(spec, PexaUuidToText(object), isCompliant, *expected, *current, answer);
+    SetComplianceStatus(spec, PexaUuidToText(object), isCompliant, *expected, *current, compliance);
 }
 
 /// Checks one object. `text` is the object's uuid, which may be followed by "::" and other text. If the check fails,
 /// the result says that the compliance is unknown.
-Answer CheckObjectCompliance(const std::string& text, const PexaComplianceQuerySpec& spec, uint64_t handle) {
-    Answer answer(spec, text);
+ObjectCompliance CheckObjectCompliance(const std::string& text, const PexaComplianceQuerySpec& spec, uint64_t handle) {
+    ObjectCompliance compliance(spec, text);
     const std::string uuid = text.substr(0, text.rfind("::"));
     PEXAUUID object{};
     try {
         object = PexaUtil::ConvertFromPexaUuidStr(uuid);
     } catch (const PexaCtlException& e) {
         MainLog().Log(LEVEL_ERROR, "Failed to convert uuid for object %1, error message: %2", uuid, e.GetMessage());
-        return answer;
+        return compliance;
     }
     try {
-        QueryCompliance(spec, object, handle, answer);
-        return answer;
+        QueryCompliance(spec, object, handle, compliance);
+        return compliance;
     } catch (const PexaCtlException& e) {
         MainLog().Log(LEVEL_ERROR, "Unexpected exception in GetObjectComplianceDetail, error message: %1",
                       e.GetMessage());
@@ -209,14 +211,14 @@ void CheckObjects(const PexaComplianceQuerySpec& spec, uint64_t handle, PexaSyst
     for (int retries = kRetries; !waiting.empty(); --retries) {
         std::set<std::string> again;
         for (const std::string& object : waiting) {
-            const Answer answer = CheckObjectCompliance(object, spec, handle);
-            if (!answer.isFinal && retries > 0) {
+            const ObjectCompliance compliance = CheckObjectCompliance(object, spec, handle);
+            if (!compliance.isFinal && retries > 0) {
                 again.insert(object);
                 continue;
             }
-            FindComplianceResult(results, answer.policyId, answer.policyGeneration)
+            FindComplianceResult(results, compliance.policyId, compliance.policyGeneration)
                 .GetObjComplianceDetail()
-                ->push_back(answer.detail);
+                ->push_back(compliance.detail);
         }
         waiting.swap(again);
         // The daemon is shutting down, so try only once more.

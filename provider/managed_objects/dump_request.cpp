@@ -1,4 +1,4 @@
-/// Parses the requests that directory_dump.h describes.
+// Parses the requests that directory_dump.h describes.
 #include <algorithm>
 #include <cerrno>
 #include <climits>

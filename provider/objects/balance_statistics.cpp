@@ -135,7 +135,7 @@ Ref<BlncStats> BalanceStatistics::QueryPexaBlncStats(const Texts& members, const
                      PexaUuidToText(machine.uuid), static_cast<int>(suitable));
         Append(record, machine.uuid);
         Append(record, machine.kilobytes);
-        for (const Sites of : sites) record.push_back((suitable & of) != 0 ? 1 : 0);
+        for (const Sites memberSite : sites) record.push_back((suitable & memberSite) != 0 ? 1 : 0);
     }
     _logger->Log(Welmo::LEVEL_VERBOSE, "Complete, Pexa BLNC stats: %1", Ardel::SkipUnsetFormatter(result.Get()));
     return result;

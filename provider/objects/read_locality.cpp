@@ -43,8 +43,8 @@ void ReadLocality::RegisterObjectConfigStatusCallback() {
         if (std::exchange(_isRegistered, true)) return;
     }
     PexaObjectStateMonitor::GetInstance()->SetObjConfigStatusCallback(
-        [self = Ref<ReadLocality>(this)](const PEXAUUID& object, const PEXAUUID& cluster, bool isFollowed) {
-            self->PexaObjectConfigStatusCallback(object, cluster, isFollowed);
+        [self = Ref<ReadLocality>(this)](const PEXAUUID& object, const PEXAUUID& cluster, bool isSubscribed) {
+            self->PexaObjectConfigStatusCallback(object, cluster, isSubscribed);
         });
     _logger->Log(Welmo::LEVEL_VERBOSE, "Register PexaObjectConfigStatusCallback done");
 }
@@ -59,13 +59,13 @@ void ReadLocality::UnregisterObjectConfigStatusCallback() {
     _logger->Log(Welmo::LEVEL_VERBOSE, "Unregister PexaObjectConfigStatusCallback done");
 }
 
-void ReadLocality::PexaObjectConfigStatusCallback(const PEXAUUID& object, const PEXAUUID& cluster, bool isFollowed) {
+void ReadLocality::PexaObjectConfigStatusCallback(const PEXAUUID& object, const PEXAUUID& cluster, bool isSubscribed) {
     _logger->Log(Welmo::LEVEL_VERBOSE, "Enter PexaObjectConfigStatusCallback object %1, ontrack %2",
-                 FormatUuidLogArg(&object), isFollowed);
+                 FormatUuidLogArg(&object), isSubscribed);
     {
         const ScopedLock guard(_lock);
         if (!_isRegistered) return;  // this call was already in progress when the callback was removed
-        if (!isFollowed) {
+        if (!isSubscribed) {
             _watched.erase(object);
             return;
         }
@@ -78,8 +78,8 @@ void ReadLocality::ReadChangedObjects() {
     std::vector<std::pair<PEXAUUID, PEXAUUID>> changed;
     {
         const ScopedLock guard(_lock);
-        for (const auto& [object, followed] : _watched) {
-            if (!followed.state) changed.emplace_back(object, followed.cluster);
+        for (const auto& [object, watched] : _watched) {
+            if (!watched.state) changed.emplace_back(object, watched.cluster);
         }
     }
     HostSite site = HostSite::Read(*_kernel);

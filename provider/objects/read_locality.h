@@ -56,7 +56,7 @@ private:
 
     void RegisterObjectConfigStatusCallback();
     void UnregisterObjectConfigStatusCallback();
-    void PexaObjectConfigStatusCallback(const PEXAUUID& object, const PEXAUUID& cluster, bool isFollowed);
+    void PexaObjectConfigStatusCallback(const PEXAUUID& object, const PEXAUUID& cluster, bool isSubscribed);
     void ReadChangedObjects();
 
     uint8_t GetObjectSiteComplianceState(const PEXAUUID& object, const PEXAUUID& cluster, HostSite& site);

@@ -53,9 +53,9 @@ std::vector<std::string> GetSyncReasonsFromComponentFlags(uint32_t flags) {
 
 uint64_t GetBytesToSync(const PexaDobmNode& node) {
     constexpr uint32_t kHasAlternativeSize = 0x8000;
-    constexpr uint64_t kNoSize = 512;
-    const bool isElsewhere = (node.componentFlags & kHasAlternativeSize) != 0 && node.bytesToSync == kNoSize;
-    return isElsewhere ? node.alternativeSize : node.bytesToSync;
+    constexpr uint64_t kPlaceholder = 512;
+    const bool isPlaceholder = (node.componentFlags & kHasAlternativeSize) != 0 && node.bytesToSync == kPlaceholder;
+    return isPlaceholder ? node.alternativeSize : node.bytesToSync;
 }
 
 std::vector<const PexaDobmNode*> ListSyncingComponents(const PexaDobmNode& root) {
