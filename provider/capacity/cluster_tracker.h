@@ -75,8 +75,8 @@ private:
     /// capacities, and returns true.
     bool SetMaster(const PEXAUUID& cluster, bool isMaster);
     /// Asks the kernel whether this host is the leader, and starts or ends the subscription to the hosts' capacities
-    /// accordingly. If the subscription already exists, reads all capacities again. Ignores the kernel's answer if the
-    /// host has moved to another cluster in the meantime.
+    /// accordingly. If the subscription already exists, reads all capacities again. Ignores the kernel's response if
+    /// the host has moved to another cluster in the meantime.
     void CheckMaster();
     /// Calls CheckMaster() after 60 s. If a call is already scheduled, restarts the delay. The delay is necessary
     /// because the kernel may learn of a new leader slightly later than the directory.

@@ -311,18 +311,18 @@ TEST_F(ClusterTest, PublishesTheCapacityAfterAWriteForTheFormerClusterHung) {
     EXPECT_EQ(Describe(), "master 800/100");
 }
 
-TEST_F(ClusterTest, PublishesTheCapacityAfterALateAnswerAboutTheFormerCluster) {
+TEST_F(ClusterTest, PublishesTheCapacityAfterALateResponseAboutTheFormerCluster) {
     Join(kCluster);
-    // Each tracker asks the kernel who leads the cluster. The answers arrive long after the host has moved.
+    // Each tracker asks the kernel who leads the cluster. The responses arrive long after the host has moved.
     SimulatedClock::Advance(50 * kSecond);
-    CallGate::Hold("late answer");
-    CallGate::Fail("PexaUtil.IsLocalHostQuilmMaster", "", [] { CallGate::Enter("late answer"); }, 0, 4);
+    CallGate::Hold("late response");
+    CallGate::Fail("PexaUtil.IsLocalHostQuilmMaster", "", [] { CallGate::Enter("late response"); }, 0, 4);
     SimulatedClock::Advance(20 * kSecond);
     EXPECT_EQ(Leave(), "");
     Join(kOtherCluster);
     SimulatedClock::Advance(200 * kSecond);
-    EXPECT_EQ(CountCalls("late answer"), 4);
-    CallGate::Release("late answer");
+    EXPECT_EQ(CountCalls("late response"), 4);
+    CallGate::Release("late response");
     SimulatedClock::Advance(200 * kSecond);
     ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
     SimulatedClock::Settle();

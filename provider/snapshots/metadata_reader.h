@@ -17,7 +17,7 @@ namespace PexaService {
 enum class SyncStatus : uint32_t { Success = 0, Cancelled = 1, Failed = 2 };
 
 /// Copies a metadata file in chunks. Each step runs in the transport library's callback for the previous step. Writes
-/// the file in pieces of about 1 MB, so that a large file doesn't fill the memory.
+/// the file in pieces of 1 to 2 MB, so that a large file doesn't fill the memory.
 class MetadataReader : public std::enable_shared_from_this<MetadataReader> {
 public:
     /// Called when the reader has ended. `fileName` is the file's name at its source, without folders.
