@@ -65,7 +65,10 @@ void ClientMode::Update(const ConfigInfo& requested, const NicConfigs& nics) {
     const bool needLeave = mode == MODE_MODE_NONE && present == MODE_MODE_COMPUTE;
     _logger->Log(Welmo::LEVEL_INFO, "currentMode - %1, specMode-%2, needJoin-%3, needLeave-%4", present, mode, needJoin,
                  needLeave);
-    if (mode != present && !needJoin && !needLeave) Ardel::ThrowInvalidArgument("config.mode");
+    if (mode != present && !needJoin && !needLeave) {
+        Ardel::ThrowInvalidArgument("config.mode",
+                                    "A client must leave client mode before its mode can be changed to " + mode);
+    }
 
     if (requested.networkInfo) _network->UpdateNetwork(*requested.networkInfo);
     if (nics) _network->UpdateAdvNetworkConfig(*nics);

@@ -167,7 +167,8 @@ void FeatureSettings::UpdateMetricsConfig(Kor::Pexa::MetricsConfig& config) {
                          "Error validating authToken in metrics config: empty token detected or length exceeds "
                          "restriction of %1 characters",
                          kMaxTokenLength);
-            Ardel::ThrowInvalidArgument("metricsConfig.profiles");
+            Ardel::ThrowInvalidArgument("metricsConfig.profiles",
+                                        "An authentication token must have 1 to 30 characters");
         }
         wanted.emplace_back(profile->authToken, "", 0);
     }

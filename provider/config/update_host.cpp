@@ -96,7 +96,7 @@ bool HostUpdate::ChangesStorageMode(const Request& request) const {
     }
     if (mode == MODE_MODE_STORAGE && request.present.personality != PERSONALITY_KRENN) {
         _logger->Log(LEVEL_ERROR, "Enabling Druma is not allowed without Pexa Krenn");
-        Ardel::ThrowInvalidArgument("config.mode");
+        Ardel::ThrowInvalidArgument("config.mode", "Storage mode requires a storage pool (pexaKrennEnabled)");
     }
     return true;
 }

@@ -168,8 +168,8 @@ void SetClientNetwork(ConfigInfoEx& config, bool isOn, const char* mode = nullpt
 TEST_F(ValidationTest, RejectsInvalidRequests) {
     constexpr const char* kOtherCluster =
         "CannotChangePexaClusterUuid: This host is in cluster 0c000000-0000-0000-0000-000000000001, but the update "
-        "names cluster 0c000000-0000-0000-0000-000000000002. Name the host's own cluster, or let the host leave it "
-        "before it joins another one.";
+        "names cluster 0c000000-0000-0000-0000-000000000002. Name the host's own cluster, or remove the host from "
+        "it first.";
     const struct {
         Role role;
         const char* mode;

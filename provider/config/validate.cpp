@@ -69,7 +69,7 @@ void CheckClusterUuidChange(const ConfigInfo& requested, const CurrentRole& pres
                present.clusterUuid);
     Ardel::ThrowFaultWithMsg<Kor::Fault::CannotChangePexaClusterUuid>(
         "This host is in cluster " + present.clusterUuid + ", but the update names cluster " + uuid +
-        ". Name the host's own cluster, or let the host leave it before it joins another one.");
+        ". Name the host's own cluster, or remove the host from it first.");
 }
 
 void CheckTraffic(const ConfigInfo::NetworkInfo::PortConfig& port, const Logger& logger) {

@@ -14,7 +14,7 @@ RequestCluster::RequestCluster() {
 std::string RequestCluster::FindObstacle() const {
     if (_failure) std::rethrow_exception(_failure);
     if (_uuid.empty() || _kernel->GetInfoCluster().GetFirstClusterUuid() == _uuid) return "";
-    return "Its data can only be moved within cluster " + _uuid + ", which the host has left";
+    return "Data can only be moved within cluster " + _uuid + ", which the host has left";
 }
 
 }  // namespace Hostsvc
