@@ -60,10 +60,10 @@ void Membership::StartLocked() {
 }
 
 void Membership::RefreshLocked() {
-    if (_kernel->GetInfoCluster().IsComputeMode() || _state->IsPexaEnabledCachedLocked()) FollowServerClusters();
+    if (_kernel->GetInfoCluster().IsComputeMode() || _state->IsPexaEnabledCachedLocked()) FollowClusters();
 }
 
-void Membership::FollowServerClusters() {
+void Membership::FollowClusters() {
     const PexaQuilmUtil::QuilmUtil directory;
     RegisterQuilmStatusCallback();
     InitDatastoreUpdater();

@@ -40,7 +40,7 @@ public:
     /// neither belongs to a cluster nor uses one.
     void UpdateFaultDomain(const std::string& name) REQUIRES(theProviderLock);
     /// Subscribes to events about the clusters that this host belongs to or uses, and about their datastores.
-    void FollowServerClusters();
+    void FollowClusters();
 
 private:
     using MoRefs = Ardel::DataArray<Ardel::MoRef>;

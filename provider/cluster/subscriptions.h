@@ -36,7 +36,7 @@ public:
                            const Welmo::Ref<CapacityEvents>& capacityEvents,
                            const Welmo::Ref<PexaCapacity::Trackers>& capacity,
                            const Welmo::Ref<PexaDatastoreCapability::DatastoreCapabilityHelper>& capability,
-                           Handlers followers, const Welmo::Ref<Welmo::Service::Logger>& logger)
+                           Handlers handlers, const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock),
           _kernel(kernel),
           _state(state),
@@ -45,7 +45,7 @@ public:
           _capacityEvents(capacityEvents),
           _capacity(capacity),
           _capability(capability),
-          _handlers(std::move(followers)),
+          _handlers(std::move(handlers)),
           _logger(logger) {}
 
     /// Subscribes if the product is enabled, and ends all subscriptions if it is disabled.

@@ -78,7 +78,7 @@ void ClientMode::Update(const ConfigInfo& requested, const NicConfigs& nics) {
     if (extended == nullptr) return;
     _settings.UpdateFeatures(*extended, true);
     if (mode != MODE_MODE_COMPUTE) return;
-    _membership->FollowServerClusters();
+    _membership->FollowClusters();
     _settings.UpdateServerClusters(*extended, true);
     _settings.UpdateRemoteTransitEncryption(*extended);
     const auto& internal = extended->internalExtendedConfig;
