@@ -25,8 +25,8 @@ void DecidePersonality(const Welmo::Optional<bool>& isKrennWanted, int32_t prese
     }
 }
 
-/// A witness that is already enabled has received enabled=true. Returns true if the request changes the architecture in
-/// the witness's current clusters, and false if it adds the witness to other clusters.
+/// Returns true if a request with enabled=true changes the architecture of a witness that is already enabled. Returns
+/// false if the request adds the witness to other clusters instead.
 bool ChangesWitnessArchitecture(const Welmo::Optional<bool>& isKrennWanted, const CurrentRole& present,
                                 const std::vector<ClusterTarget>& targets) {
     const bool isKrenn = present.personality == PERSONALITY_KRENN;
