@@ -147,7 +147,7 @@ private:
     // that, so it is turned off.
     void Begin(const char* operation) NO_THREAD_SAFETY_ANALYSIS {
         if (writerMutex.IsHeld()) {
-            throw SettingStoreException(std::string(operation) + ": this thread has a transaction open");
+            throw SettingStoreException(std::string(operation) + ": this thread already has an open transaction");
         }
         writerMutex.Lock();
         _open = true;

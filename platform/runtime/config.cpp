@@ -52,7 +52,7 @@ std::string ConfigNode::GetString(const std::string& key, const std::string& def
     const ConfigNode* node = GetSection(key);
     if (node == nullptr) return defaultValue;
     if (node->_value.empty() && !node->_sections.empty()) {
-        LogWrongKind(key, "a section", "a text");
+        LogWrongKind(key, "a section", "a string");
         return defaultValue;
     }
     return node->_value;

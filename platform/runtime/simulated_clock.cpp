@@ -133,10 +133,9 @@ void Scheduler::Watch(int64_t timeout, const bool& end, std::condition_variable&
                            });
         quiet = moves == _moves && !worked && !idles ? quiet + interval : 0;
         if (quiet >= timeout) {
-            FailLocked(
-                "No thread has made progress for " + Seconds(timeout) +
-                " of real time. Usually, a thread holds a standard mutex while it waits in the runtime, or a wait "
-                "that the runtime can't see has no ExternalWait.");
+            FailLocked("No thread has made progress for " + Seconds(timeout) +
+                       " of real time. The usual cause is a thread that holds a standard mutex while it waits in the "
+                       "runtime, or a wait outside the runtime that has no ExternalWait.");
         }
         // DispatchLocked() runs no other thread while a message is in transit between two threads. But the thread that
         // has to read the message may be waiting for one of the ready threads, so let the next one run if nothing has
