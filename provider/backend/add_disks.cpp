@@ -71,7 +71,9 @@ Ref<DiskMappings> PlanMappings(const DiskRecordList& disks, const DiskGroupList&
 
 const char* DescribeState(const PexaDiskRecord* record) {
     if (record == nullptr) return "unknown";
-    if (record->state == PexaDiskRecord::ELIGIBLE) return "free";
+    if (record->state == PexaDiskRecord::ELIGIBLE) {
+        return record->isSsd && !record->capacityFlash ? "a free flash disk" : "a free capacity disk";
+    }
     const bool isInUse = record->state == PexaDiskRecord::IN_USE ||
                          record->reason == PexaDiskRecord::IN_USE_BY_DISK_GROUP ||
                          record->reason == PexaDiskRecord::IN_USE_BY_STORAGE_POOL;

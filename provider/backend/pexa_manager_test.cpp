@@ -138,11 +138,16 @@ TEST_F(PexaManager, ExplainsWhyDisksCantFormAGroup) {
         {[&] { return Add({}); }, "No disks were given."},
         {[&] { return Add({"h9"}); }, refuseStates("h9 is unknown")},
         {[&] { return Add({"s2", "h1", "h3", "h9"}); },
-         refuseStates("s2 is free, h1 is in use, h3 is ineligible, h9 is unknown")},
+         refuseStates("s2 is a free flash disk, h1 is in use, h3 is ineligible, h9 is unknown")},
         {[&] { return Initialize({}); }, "The disk mappings name no disks. " + needs},
         {[&] { return Initialize({Mapping("s2", {})}); }, "Disk s2 alone can't form a disk group. " + needs},
         {[&] { return Initialize({Mapping("s2", {"h2"}), Mapping("s1", {})}); },
          "The disk mapping of cache disk s1 has no capacity disk. " + needs},
+        {[&] {
+             SetHost({"h1"});
+             return Add({"h1"});
+         },
+         refuseStates("h1 is a free capacity disk")},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(c.run(), "InsufficientDisks");
