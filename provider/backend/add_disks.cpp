@@ -10,6 +10,7 @@
 #include "provider/backend/mapping_rules.h"
 #include "provider/backend/pexa_manager.h"
 #include "provider/backend/timed_lock.h"
+#include "provider/util/text.h"
 
 namespace Pexasvc {
 
@@ -123,6 +124,10 @@ void PexaManagerImpl::AddDisks(HostDisks* disks, const std::string& task, Ref<Di
     DiskInventory inventory = ReadInventory(*hostDisks);
     std::erase_if(inventory.disks, isNotGiven);
     const DiskRecordList given = inventory.disks;
+    std::vector<std::string> unknown;
+    std::ranges::copy_if(names, std::back_inserter(unknown),
+                         [&](const std::string& name) { return FindDiskRecord(given, name) == nullptr; });
+    if (!unknown.empty()) Log().Log(Welmo::LEVEL_WARNING, "Ignored unknown disks: %1", Hostsvc::JoinNames(unknown));
     const std::vector<DiskGroupPlan> returned = FindReturnedGroups(inventory.disks, inventory.groups);
     std::erase_if(inventory.disks, isTaken);
 

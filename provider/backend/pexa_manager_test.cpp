@@ -108,6 +108,14 @@ TEST_F(PexaManager, AddsDisks) {
     EXPECT_EQ(Groups(), "s1: f1 f2");
 }
 
+TEST_F(PexaManager, LogsUnknownDisksThatItDoesNotAdd) {
+    SetHost({"s1", "h1"});
+    const Welmo::Test::LogCapture log;
+    EXPECT_EQ(Add({"s1", "h8", "h1", "h9"}), "");
+    EXPECT_EQ(Groups(), "s1: h1");
+    EXPECT_EQ(log.Count("Ignored unknown disks: h8, h9"), 1);
+}
+
 TEST_F(PexaManager, AddsOnlyTheGivenDisks) {
     SetHost({"s1", "f1", "h1"});
     EXPECT_EQ(Add({}), "InsufficientDisks");
