@@ -45,8 +45,8 @@ Options ReadOptions(int argc, char** argv) {
     if (script.empty()) {
         if (i < argc) {
             std::fprintf(stderr,
-                         "%s: unknown argument: %s\nUsage: %s [--config FILE] [--simulated-clock] [--script FILE "
-                         "[ARGUMENT..]]\n",
+                         "%s: invalid argument: %s\n"
+                         "Usage: %s [--config FILE] [--simulated-clock] [--script FILE [ARGUMENT..]]\n",
                          argv[0], argv[i], argv[0]);
             std::exit(2);
         }

@@ -173,7 +173,8 @@ class ObjectSystem:
 
 
 class TaskTracker:
-    """Creates tasks for other programs, and lists them for clients that didn't start them. C++ code cancels them."""
+    """Creates tasks for other programs, and lists them for clients that didn't start them. The method CancelTask is
+    implemented in C++."""
 
     def __init__(self):
         self._tasks = {}  # by id
