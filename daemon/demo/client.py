@@ -14,7 +14,7 @@ client = ardelbridge.connect("/var/run/orvanta/pexamgmtd.sock", user="root")
 def follow(title, task, describe=lambda info: f"{info.progress or 0}%", until=None):
     """Prints the task's progress until it ends, or until it reaches `until` percent. Returns the task's result."""
     print(title, end=" ", flush=True)
-    shown = None
+    shown = ""
     while True:
         info = client.call(task, "GetInfo")
         if describe(info) != shown:

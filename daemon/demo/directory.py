@@ -16,9 +16,10 @@ for number in range(1, 6):
     control("addObject", uuid=f"0e000000-0000-0000-0000-{number:012}", name=f"machine-{number}")
 time.sleep(0.3)  # the directory shows the capacities a moment later
 
+print(f"{'count':>5} {'type':28} contents of the first entry")
 for number in TYPES:
     answer = dump(number, "limit:1")
     for entry in answer["result"]:
         content = json.dumps(entry["content"])
-        print(f"{answer['totalCount']:4} {entry['type']:28} {content[:100]}{'...' if len(content) > 100 else ''}")
-print(f"{dump(*TYPES, 'limit:0')['totalCount']:4} entries in total")
+        print(f"{answer['totalCount']:5} {entry['type']:28} {content[:100]}{'...' if len(content) > 100 else ''}")
+print(f"{dump(*TYPES, 'limit:0')['totalCount']:5} entries in total")

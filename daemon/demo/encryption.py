@@ -4,7 +4,7 @@ import PyPexaMOProvider as provider
 from ardelbridge import control, types
 from client import CLUSTER, client, follow
 
-CONVERTED = 99  # percent: all objects are encrypted. The task then waits for 300 s to see that nothing changes
+CONVERTED = 99  # percent: all objects are encrypted. The task then waits for 300 s to make sure that nothing changes
 Host = types.Kor.Pexa.Host
 
 
@@ -42,4 +42,4 @@ print("The encryption settings. Secrets aren't shown:")
 print(client.call("pexaSystem", "GetConfig").encryptionInfo)
 follow("Encrypting ten objects that existed before:",
        client.call("pexaSystemEx", "ConvertObjectsForEncryption", None), until=CONVERTED)
-print("All objects are encrypted. The task ends after 300 s without a change.")
+print("All objects are encrypted. This last task stays at 99% for another 300 s, in case a host still reports a change.")

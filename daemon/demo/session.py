@@ -43,7 +43,9 @@ def show_syncing():
         found = client.call("pexa-object-system", "QuerySyncingPexaObjectsSummary", system, wanted)
         if found.totalBytesToSync != left:
             left = found.totalBytesToSync
-            print(f"    {found.totalObjectsToSync} objects, {left >> 20:5} MB to synchronize, {found.totalRecoveryETA} s left")
+            objects = "1 object," if found.totalObjectsToSync == 1 else f"{found.totalObjectsToSync} objects,"
+            rest = f", {found.totalRecoveryETA} s left" if found.totalRecoveryETA else ""  # 0 if unknown or less than 1 s
+            print(f"    {objects:10} {left >> 20:5} MB to synchronize{rest}")
         time.sleep(0.1)
 
 
@@ -94,4 +96,4 @@ follow("Entering maintenance mode, after moving all data away (objects/MB):",
        client.call("pexaSystemEx", "PexaEnterMaintenanceMode", evacuation(), None), show_moved())
 follow("Leaving maintenance mode:", client.call("pexaSystemEx", "PexaExitMaintenanceMode", None))
 show_cluster()
-print("More: ./dev run daemon/demo/storage_pool.py, and directory.py, encryption.py and statistics.py beside it")
+print("Other demos: ./dev run daemon/demo/NAME.py. NAME is storage_pool, encryption, statistics or directory.")
