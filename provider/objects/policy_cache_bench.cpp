@@ -61,6 +61,8 @@ int main() {
     Directory::Get().JoinCluster(kCluster);
     Profile small("small", 1, 1'000);
     Profile large("large", 1'000'000, 100'000);
+    // Hide the cache's warning that it is empty, because this is normal before its first query.
+    Welmo::Service::Logger::sDefaultLogger->SetLevel(Welmo::LEVEL_ERROR);
     const Welmo::Ref<Hostsvc::PexaObjProfCache> cache(
         new Hostsvc::PexaObjProfCache(Welmo::Service::Logger::sDefaultLogger));
     const auto count = [&](const char* profile) {

@@ -53,7 +53,7 @@ inline bool Compare(const char* work, const Candidate& ours, const Candidate& ot
     const double mine = quartile(allSeries[0].micros);
     const double theirs = quartile(allSeries[1].micros);
     const bool isWithinBound = mine <= bound * theirs;
-    std::printf("%-44s %9.2f us | %-28s %9.2f us | %5.2f times, at most %g%s\n", work, mine, other.name, theirs,
+    std::printf("%-44s %9.2f us | %-28s %9.2f us | %5.2f times, at most %.2g%s\n", work, mine, other.name, theirs,
                 mine / theirs, bound, isWithinBound ? "" : "  <-- BROKEN");
     std::fflush(stdout);
     return isWithinBound;
