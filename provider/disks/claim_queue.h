@@ -16,7 +16,7 @@ enum class ClaimStep { Scheduled, NotNeeded, Done, Postponed };
 
 /// A queue of requests to mount disks. The field `doWait` of a request is the number of seconds to wait before the
 /// request is served. Requests are served one at a time. A request that can't be served yet is kept, and waits longer
-/// before each retry.
+/// before each retry. If another request is already waiting, it replaces the one that can't be served.
 ///
 /// The queue is a member of the component that serves the requests. While a request is waiting, it keeps this component
 /// alive.
@@ -102,6 +102,10 @@ private:
             _rules.log(ClaimStep::Done, request);
             _requests.pop_front();
             if (_requests.empty() && _droppedWait) _requests.emplace_back().doWait = *_droppedWait;
+        } else if (_requests.size() > 1) {
+            // The next request also mounts the disks that are still unmounted. Serve it now, because this one may never
+            // succeed.
+            _requests.pop_front();
         } else {
             int32_t& wait = _requests.front().doWait;
             wait = wait <= 0 ? 2 : std::min(wait, kMaxWait / 2) * 2;

@@ -295,6 +295,28 @@ TEST_F(EncryptedDisks, MountsOtherGroupsIfTheKeyOfOneIsUnavailable) {
     EXPECT_EQ(CountMounted(), std::pair(2, 2));
 }
 
+// The disk group of s2 has lost its cache disk, so it can't be mounted. Mounting takes long because a disk is being
+// evacuated. Meanwhile, the key-encryption key (KEK) changes.
+TEST_F(EncryptedDisks, HealthyGroupsGetANewKekWhileAnotherGroupCannotBeMounted) {
+    Join(1);
+    Start();
+    UseKek("kms-a", "k1");
+    SimulatedClock::Settle();
+    ChangeHost([](Host& state) {
+        SimulatedHost::FormatGroup(state, "s1", {"h1"});
+        SimulatedHost::FormatGroup(state, "s2", {"h2"});
+        SimulatedHost::PullDisk(state, "s2");
+    });
+    const char* const mount = "PexaInfoDisk.ClaimUnmountedDiskgroup";
+    CallGate::Hold(mount);
+    Get<Claims>().ClaimUnmountedDiskGroup({});
+    SimulatedClock::Settle();
+    UseKek("kms-a", "k2");
+    CallGate::Release(mount);
+    SimulatedClock::Settle();
+    EXPECT_EQ(ListDisks(), "s1 kms-a/k2; h1 kms-a/k2; s2 unmounted; h2 unmounted; ");
+}
+
 // An earlier daemon has set a new key-encryption key (KEK), but exited before it encrypted the keys of the disk groups
 // with the new KEK.
 TEST_F(EncryptedDisks, FinishesAnInterruptedChangeOfTheKekAtStartup) {
