@@ -140,7 +140,8 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
 
     const std::string cluster = kernel.GetKmsClusterId();
     const std::string newCluster = GetNewCluster(wanted, cluster);
-    const bool isReplaced = newCluster != cluster && !cluster.empty();
+    const std::vector<std::string> currentServers = ListCurrentKeyServers(kernel);
+    const bool isReplaced = !currentServers.empty() && std::ranges::count(currentServers, newCluster) == 0;
     const std::string kek = kernel.GetKekId();
     const std::string newKek = wanted.kekId.GetValueOr(kek);
     const std::string hostKey = kernel.GetHostKeyId();

@@ -4,6 +4,7 @@
 
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/encryption.h"
 #include "provider/testing/host.h"
 
 namespace Pexasvc {
@@ -34,6 +35,13 @@ protected:
         wanted.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.name = "one", .keyProviderId = cluster}};
         wanted.kekId = kekId;
         wanted.hostKeyId.SetValue("h1");
+        return wanted;
+    }
+    /// Adds a client key and certificates to the request. All of them contain `name`.
+    static EncryptionUpdateSpec WithAccess(EncryptionUpdateSpec wanted, const std::string& name) {
+        wanted.clientKey = "key " + name;
+        wanted.clientCert = "certificate " + name;
+        wanted.kmsServerCerts = std::vector<std::string>{"root " + name};
         return wanted;
     }
     static EncryptionUpdateSpec MakeDisableRequest(const Welmo::Optional<bool>& changing) {
@@ -108,16 +116,10 @@ TEST_F(EncryptionTest, ReplacesTheKekAndItsKeyServers) {
 }
 
 TEST_F(EncryptionTest, KeepsTheOldKekWhileTheNewOneIsUnavailable) {
-    const auto withAccess = [](EncryptionUpdateSpec wanted, const std::string& name) {
-        wanted.clientKey = "key " + name;
-        wanted.clientCert = "certificate " + name;
-        wanted.kmsServerCerts = std::vector<std::string>{"root " + name};
-        return wanted;
-    };
-    Update(withAccess(MakeRequest("kms-a", "k1"), "a"));
+    Update(WithAccess(MakeRequest("kms-a", "k1"), "a"));
     Format("s1", "h1");
     SetReachable("kms-b", false);
-    EXPECT_THAT(GetRefusal(withAccess(MakeRequest("kms-b", "k2"), "b")), HasSubstr("can't be reached"));
+    EXPECT_THAT(GetRefusal(WithAccess(MakeRequest("kms-b", "k2"), "b")), HasSubstr("can't be reached"));
     EXPECT_EQ(backend->GetEncryptionInfo(true).clientKey.GetValue(), "key a");
     EXPECT_EQ(backend->GetEncryptionInfo(false).kmsList.GetValue().front().keyProviderId, "kms-a");
     Format("s2", "h2");
@@ -234,6 +236,21 @@ TEST_F(EncryptionTest, KeepsAllGroupsWhenEncryptionIsTurnedOff) {
     erasing.eraseDisksBeforeUse = true;
     Update(erasing);
     EXPECT_TRUE(World::Get().Read()->eraseBeforeUse);
+}
+
+// The daemon is killed while encryption is turned on again with other key servers. The disk groups still need the key
+// servers from before encryption was turned off, and their certificates.
+TEST_F(EncryptionTest, KeepsTheCertificatesOfOldKeyServersUntilTheNewOnesAreConfigured) {
+    Update(WithAccess(MakeRequest("kms-a", "k1"), "a"));
+    Format("s1", "h1");
+    Update(MakeDisableRequest(true));
+    Host killed;
+    CallGate::Fail("PexaInfoEncrypt.UpdateEncryptionConfig", "", [&] { killed = *World::Get().Read(); });
+    Update(WithAccess(MakeRequest("kms-b", "k2"), "b"));
+    EXPECT_THAT(World::Get().Read()->encryption.serverCerts, ElementsAre("root b"));
+    SimulatedHost::RestoreCerts(killed.encryption);  // the kernel does this when the daemon starts again
+    EXPECT_THAT(killed.encryption.serverCerts, ElementsAre("root a"));
+    EXPECT_EQ(killed.encryption.clientCert, "certificate a");
 }
 
 TEST_F(EncryptionTest, RejectsIncompleteRequests) {

@@ -76,6 +76,11 @@ std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const E
     return others;
 }
 
+std::vector<std::string> ListCurrentKeyServers(const PexaInfoEncrypt& kernel) {
+    const std::string configured = kernel.GetKmsClusterId();
+    return configured.empty() ? kernel.UpdateKms({}, false) : std::vector{configured};
+}
+
 std::vector<std::string> ListOldKeyServers(const PexaInfoEncrypt& kernel) {
     std::vector<std::string> clusters = kernel.UpdateKms({}, false);
     std::erase(clusters, kernel.GetKmsClusterId());
@@ -92,8 +97,7 @@ std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEnc
 }
 
 std::string FindObstacleToNewKeyServers(const PexaInfoEncrypt& kernel, const std::string& cluster) {
-    const std::string present = kernel.GetKmsClusterId();
-    const std::vector<std::string> known = present.empty() ? kernel.UpdateKms({}, false) : std::vector{present};
+    const std::vector<std::string> known = ListCurrentKeyServers(kernel);
     if (std::ranges::count(known, cluster) != 0) return "";
     const std::vector<std::string> groups = KelmCtl::Pexa::ListEncryptedGroups();
     if (groups.empty()) return "";
