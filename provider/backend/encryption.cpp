@@ -124,8 +124,10 @@ EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
 ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec& wanted) {
     const Welmo::System::ScopedLock keyServers(_keyServersLock);
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+    RememberKek();
     if (!wanted.enabled.GetValueOr(true)) {
         TurnOff(kernel, wanted);
+        RemoveOldKeys();
         return {};
     }
     Check(wanted);
@@ -192,6 +194,25 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     return claim;
 }
 
+void PexaManagerImpl::RememberKek() {
+    const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+    const std::string kek = kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId());
+    if (!kek.empty()) _oldKeys.insert(kek);
+}
+
+bool PexaManagerImpl::RemoveOldKeys() {
+    bool areRemoved = true;
+    for (const std::string& key : _oldKeys) {
+        try {
+            _info->GetInfoEncrypt().TryRemoveKeyFromKeyCache(key);
+        } catch (const std::exception& e) {
+            Log().Log(Welmo::LEVEL_ERROR, "Failed to remove old key from key cache: %1", e);
+            areRemoved = false;
+        }
+    }
+    return areRemoved;
+}
+
 bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request) {
     constexpr int64_t kTimeout = 5'000'000;  // short, because the evacuation of a disk can hold the lock for hours
     try {
@@ -199,15 +220,17 @@ bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request)
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
         if (!kernel.IsEncryptionEnabled()) return true;  // disk groups that are still encrypted keep their keys
-        const std::string cluster = kernel.GetKmsClusterId();
+        const auto readKek = [&] { return kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId()); };
+        const std::string kek = readKek();
         const bool isRewrapped = kernel.ShallowRekey({}, !request.keyChanged);
         const Welmo::System::ScopedLock keyServers(_keyServersLock);
-        // If another request has replaced the key servers in the meantime, its own post check removes the old ones.
-        if (isRewrapped && kernel.GetKmsClusterId() == cluster) {
-            kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
-        }
-        if (request.keyChanged) kernel.TryRemoveKeyFromKeyCache(request.oldKeyId);
-        return isRewrapped;
+        // If another request has replaced the KEK in the meantime, disk groups may still need the previous one. In that
+        // case, the post check of that request removes the old key servers and forgets the old keys.
+        const bool isDone = isRewrapped && readKek() == kek;
+        if (isDone) kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
+        const bool areRemoved = RemoveOldKeys();
+        if (isDone && areRemoved) _oldKeys.clear();
+        return isRewrapped && areRemoved;
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Mount diskgroup failed with exception %1 ", e);
         return false;

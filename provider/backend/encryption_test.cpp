@@ -115,6 +115,31 @@ TEST_F(EncryptionTest, ReplacesTheKekAndItsKeyServers) {
     EXPECT_EQ(World::Get().Read()->encryption.dekGenerationId, 7U);
 }
 
+// The post check of the first change never runs, because a later request has replaced it.
+TEST_F(EncryptionTest, RemovesAllReplacedKeksFromTheKeyCache) {
+    Update(MakeRequest("kms-a", "k1"));
+    Format("s1", "h1");
+    Format("s2", "h2");
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s2"); });
+    (void)backend->UpdateEncryption(MakeRequest("kms-a", "k2"));
+    Update(MakeRequest("kms-a", "k3"));
+    EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k1", "kms-a/k3")) << "s2 still needs k1";
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s2"); });
+    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
+    EXPECT_TRUE(backend->RunEncryptionPostCheck({}));
+    EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k3"));
+
+    // Disk groups keep their KEK until encryption is turned off completely.
+    Update(MakeDisableRequest(true));
+    EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k3"));
+    ChangeHost([](Host& state) {
+        SimulatedHost::RemoveGroup(state, "s1");
+        SimulatedHost::RemoveGroup(state, "s2");
+    });
+    Update(MakeDisableRequest(false));
+    EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre());
+}
+
 TEST_F(EncryptionTest, KeepsTheOldKekWhileTheNewOneIsUnavailable) {
     Update(WithAccess(MakeRequest("kms-a", "k1"), "a"));
     Format("s1", "h1");

@@ -31,11 +31,10 @@ using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
 struct ClaimUnmountedDGReq {
     int32_t doWait = 0;  // seconds that the caller waits before it mounts; not used by the backend
     // If true, the caller must call RunEncryptionPostCheck() after it has mounted the disk groups. The fields below
-    // describe which keys and key servers were replaced. The check uses only `keyChanged` and `oldKeyId`; the others
-    // are logged.
+    // describe which keys and key servers were replaced. Except for `keyChanged`, they are only logged.
     bool encPostCheck = false;
     bool keyChanged = false;
-    bool deepRekey = false;  // true if the data keys were replaced, too; only logged
+    bool deepRekey = false;  // true if the data keys were replaced, too
     std::string oldKeyId;
     std::vector<std::string> oldKmsIds;
 };
@@ -229,9 +228,9 @@ public:
     /// is left to mount. If it returns false, the caller should try again later.
     bool ClaimUnmountedDiskgroup();
     /// Finishes a change of encryption keys: encrypts the keys of all disk groups with the new key-encryption key
-    /// (KEK), and then removes the old KEK and its key servers. Returns false if something failed, or if a disk group
-    /// still needs the old KEK. In that case, the caller should try again later. Waits up to 5 s for other changes to
-    /// the disks. Throws no exceptions.
+    /// (KEK), and then removes all replaced KEKs and their key servers. Returns false if something failed, or if a disk
+    /// group still needs the old KEK. In that case, the caller should try again later. Waits up to 5 s for other
+    /// changes to the disks. Throws no exceptions.
     bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request);
 
 private:
@@ -268,6 +267,12 @@ private:
     void RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                           const HostCtl::Pexa::RestampProgressInfo& progress) REQUIRES(_changeLock);
 
+    /// Adds the configured KEK to _oldKeys. Call this before changing the configuration.
+    void RememberKek() REQUIRES(_keyServersLock);
+    /// Removes the keys in _oldKeys from the kernel's key cache, except those that the host still needs. Returns false
+    /// if this fails for a key. Throws no exceptions.
+    bool RemoveOldKeys() REQUIRES(_keyServersLock);
+
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _info;
     /// Held while an operation decides how to change the host's disks, and until it has changed them. Don't call the
     /// host agent while you hold this lock.
@@ -275,6 +280,9 @@ private:
     /// Held while the key servers are replaced, and while old key servers are removed. If you need both locks, lock
     /// _changeLock first.
     Welmo::System::MutexValue _keyServersLock;
+    /// The ids of keys that may still be in the kernel's key cache although they were replaced. Can also contain keys
+    /// that are still needed.
+    std::set<std::string> _oldKeys GUARDED_BY(_keyServersLock);
     mutable Welmo::System::MutexValue _reservedLock;
     std::multiset<std::string> _reserved GUARDED_BY(_reservedLock);
 };
