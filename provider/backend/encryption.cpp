@@ -194,6 +194,18 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     return claim;
 }
 
+void PexaManagerImpl::ForgetEncryption(bool isKrenn) {
+    const Welmo::System::ScopedLock keyServers(_keyServersLock);
+    const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+    RememberKek();
+    for (const std::string& dataKey : {kernel.GetDekId(), kernel.GetOldDekId()}) {
+        if (!dataKey.empty()) _oldKeys.insert(dataKey);
+    }
+    kernel.ClearEncryptionConfig(false, isKrenn);
+    kernel.SetEncryptionEnabled(false, false);
+    if (RemoveOldKeys()) _oldKeys.clear();
+}
+
 void PexaManagerImpl::RememberKek() {
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
     const std::string kek = kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId());

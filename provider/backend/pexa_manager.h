@@ -220,6 +220,9 @@ public:
     /// If the change fails, the previous keys are kept. Encryption can't be turned off while this would make a disk
     /// group unreadable.
     [[nodiscard]] ClaimUnmountedDGReq UpdateEncryption(const EncryptionUpdateSpec& wanted);
+    /// Clears the encryption settings of a host that has left its cluster, and removes the cluster's keys from the
+    /// kernel's key cache. `isKrenn` is true if the host had a storage pool.
+    void ForgetEncryption(bool isKrenn);
 
     // The next functions finish work that may not have been possible earlier. They are implemented in pexa_manager.cpp
     // and encryption.cpp.

@@ -124,12 +124,10 @@ void HostUpdate::LeaveClusters(const Request& request) {
 void HostUpdate::ForgetClusters(const Request& request) const {
     if (_kernel->GetInfoCluster().GetClusterInfo(true)->enabled) return;
     _objectProfiles->PexaObjProfCleanup();
-    const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _kernel->GetInfoEncrypt();
-    if (request.decision.needEnable && encryption.IsEncryptionEnabled()) {
+    if (request.decision.needEnable && _kernel->GetInfoEncrypt().IsEncryptionEnabled()) {
         _logger->Log(LEVEL_WARNING, "Clear stale encryption state when joining cluster.");
     }
-    encryption.ClearEncryptionConfig(false, request.present.personality == PERSONALITY_KRENN);
-    encryption.SetEncryptionEnabled(false, false);
+    _encryption->ForgetCluster(request.present.personality == PERSONALITY_KRENN);
     if (PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled()) {
         _kernel->GetInfoDataEfficiency().SetKrennDedupStoreUuid("");
     }

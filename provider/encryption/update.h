@@ -27,6 +27,9 @@ public:
     /// host agent. After a failure, repeat the same call to complete the remaining steps.
     void ReconfigureEncryption(bool isEnabled, uint32_t toBeNodePersonality,
                                const Kor::Pexa::Host::ConfigInfoEx& config) REQUIRES(theProviderLock);
+    /// Clears the encryption settings of a host that has left its cluster, and removes the cluster's keys from the
+    /// kernel's key cache. `isKrenn` is true if the host had a storage pool. Throws PexaCtlException.
+    void ForgetCluster(bool isKrenn) const { _backend->ForgetEncryption(isKrenn); }
 
 private:
     bool IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigInfoEx& config) const;

@@ -317,6 +317,34 @@ TEST_F(EncryptedDisks, HealthyGroupsGetANewKekWhileAnotherGroupCannotBeMounted) 
     EXPECT_EQ(ListDisks(), "s1 kms-a/k2; h1 kms-a/k2; s2 unmounted; h2 unmounted; ");
 }
 
+TEST_F(EncryptedDisks, AHostThatLeavesItsClusterForgetsTheClustersKeys) {
+    Start();
+    const auto expectForgottenAfterLeaving = [&] {
+        EXPECT_EQ(World::Get().Read()->cached.keys.size(), 2U);
+        const Ref<Kor::Pexa::Host::ConfigInfo> config(new Kor::Pexa::Host::ConfigInfo);
+        config->enabled = false;
+        const Ref<Kor::Task> task = Pexasvc::NewTask("leave");
+        provider->Update(config, {}, task);
+        EXPECT_EQ(Pexasvc::Describe(task), "success");
+        EXPECT_EQ(World::Get().Read()->cached.keys, std::set<std::string>());
+    };
+    Join(1);
+    UseKek("kms-a", "k1");
+    ChangeHost([](Host& state) {
+        SimulatedHost::FormatGroup(state, "s1", {"h1"});
+        SimulatedHost::PullDisk(state, "s1");
+    });
+    UseKek("kms-a", "k2");  // the group of s1 still needs k1
+    SimulatedClock::Settle();
+    expectForgottenAfterLeaving();
+
+    SetHost({"h1"});
+    Join(2);
+    Encrypt();
+    EXPECT_TRUE(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->GetInfoEncrypt().CheckAndLoadKeysPexa2());
+    expectForgottenAfterLeaving();
+}
+
 // An earlier daemon has set a new key-encryption key (KEK), but exited before it encrypted the keys of the disk groups
 // with the new KEK.
 TEST_F(EncryptedDisks, FinishesAnInterruptedChangeOfTheKekAtStartup) {
