@@ -188,18 +188,13 @@ void KernelEncryption::EnableEncryptionConfig(const EncryptionUpdateSpec& specif
     });
 }
 
-RetiredKeys KernelEncryption::ChangeEncryptionConfig(const EncryptionUpdateSpec& specification) const {
+bool KernelEncryption::ChangeEncryptionConfig(const EncryptionUpdateSpec& specification) const {
     return LogFailure(*_logger, "Failed to change encryption config %1", [&] {
         const EncryptionConfig present = Read();
         ValidateEncryptionRekeySpec(specification, present, *_logger);
         const PexaEncryptionConfig changes = PlanChange(specification, present, *_logger);
         Write(specification, present, changes);
-        RetiredKeys retired;
-        if (changes.kmsClusterId || changes.kekId) {
-            retired.kek = _kernel.KeyIdForKek(present.kmsClusterId, present.kekId);
-        }
-        if (changes.oldDekId) retired.dek = present.oldDekId;
-        return retired;
+        return changes.oldDekId && !present.oldDekId.empty();
     });
 }
 
@@ -207,8 +202,16 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
                              const PexaEncryptionConfig& changes) const {
     const EncryptionConfig config = Apply(changes, present);
     ValidateEnabledEncryptionConfig(config, *_logger);
-    if (present.oldDekId != config.dekId && present.oldDekId != config.oldDekId) CheckOldKeyUnused(present);
-    if (config.kekId.empty()) return _kernel.UpdateEncryptionConfig(changes);
+    const bool removesOldDek = present.oldDekId != config.dekId && present.oldDekId != config.oldDekId;
+    if (removesOldDek) CheckOldKeyUnused(present);
+    const std::string oldKek = _kernel.KeyIdForKek(present.kmsClusterId, present.kekId);
+    const bool removesOldKek = oldKek != _kernel.KeyIdForKek(config.kmsClusterId, config.kekId);
+    const auto update = [&] {
+        _kernel.UpdateEncryptionConfig(changes);
+        if (removesOldKek) RemoveOldKey("kek", oldKek);
+        if (removesOldDek) RemoveOldKey("dek", present.oldDekId);
+    };
+    if (config.kekId.empty()) return update();
     const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
     const std::vector<std::string> oldServers = Pexasvc::ChangeKeyServers(_kernel, specification, replaces, [&] {
         // Fetch the new KEK first to make sure that it is available. Hosts that use Trovek or a cloud key service can't
@@ -216,12 +219,12 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
         if ((changes.kmsClusterId || changes.kekId) && !_kernel.IsTrovek() && !_kernel.IsEncryptionUseCloudKms()) {
             _kernel.FetchKeyFromKms(config.kmsClusterId, config.kekId);
         }
-        _kernel.UpdateEncryptionConfig(changes);
+        update();
     });
     if (!oldServers.empty()) _kernel.ClearOldEncryptionConfig(oldServers);
 }
 
-RetiredKeys KernelEncryption::DisableEncryptionConfig(const EncryptionUpdateSpec& specification) const {
+bool KernelEncryption::DisableEncryptionConfig(const EncryptionUpdateSpec& specification) const {
     return LogFailure(*_logger, "Failed to disable encryption config %1", [&] {
         const EncryptionConfig present = Read();
         if (!present.dekId.empty() && !present.oldDekId.empty()) {
@@ -238,34 +241,31 @@ RetiredKeys KernelEncryption::DisableEncryptionConfig(const EncryptionUpdateSpec
             changes.syncing = true;
             _logger->Log(Welmo::LEVEL_INFO, "Encryption syncing is set to true in disable");
         }
-        RetiredKeys retired;
         if (specification.changing.GetValue()) {
             changes.dekGenerationId = specification.dekGenerationId.GetValueOr(0);
-            retired.kek = WrapWithAllZeroKek(present, changes);
-        } else {
-            retired.dek = TurnOff(present, changes);
+            WrapWithAllZeroKek(present, changes);
+            return false;
         }
-        return retired;
+        TurnOff(present, changes);
+        return !present.oldDekId.empty();
     });
 }
 
-std::string KernelEncryption::WrapWithAllZeroKek(const EncryptionConfig& present, PexaEncryptionConfig& changes) const {
-    std::string oldKek;
+void KernelEncryption::WrapWithAllZeroKek(const EncryptionConfig& present, PexaEncryptionConfig& changes) const {
     if (!present.kekId.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Disable Encryption: Clear kms %1 and kekId %2", present.kmsClusterId,
                      present.kekId);
         ValidateEnabledEncryptionConfig(present, *_logger);
-        oldKek = _kernel.ShallowRekeyWithAllZeroKEK();
+        RemoveOldKey("kek", _kernel.ShallowRekeyWithAllZeroKEK());
     }
     changes.hostKeyId = "";
     changes.eraseDisksBeforeUse = changes.eraseDisksBeforeUse.value_or(false);
     changes.enabled = changes.changing = true;
     _kernel.UpdateEncryptionConfig(changes);
     RemoveKeyServers();
-    return oldKek;
 }
 
-std::string KernelEncryption::TurnOff(const EncryptionConfig& present, PexaEncryptionConfig& changes) const {
+void KernelEncryption::TurnOff(const EncryptionConfig& present, PexaEncryptionConfig& changes) const {
     if (!present.dekId.empty()) throw PexaCtlException("Invalid Dek id when disabling encryption");
     if (!present.dekVerifier.empty()) throw PexaCtlException("Invalid Dek verifier when disabling encryption");
     if (!present.wrappedDek.empty()) throw PexaCtlException("Invalid wrapped dek when disabling encryption");
@@ -275,7 +275,13 @@ std::string KernelEncryption::TurnOff(const EncryptionConfig& present, PexaEncry
     changes.enabled = changes.changing = false;
     changes.oldDekId = changes.oldDekVerifier = changes.oldWrappedDek = changes.iv = "";
     _kernel.UpdateEncryptionConfig(changes);
-    return present.oldDekId;
+    RemoveOldKey("dek", present.oldDekId);
+}
+
+void KernelEncryption::RemoveOldKey(const char* type, const std::string& keyId) const {
+    if (keyId.empty()) return;
+    _logger->Log(Welmo::LEVEL_INFO, "Remove old %1 %2 from key cache", type, keyId);
+    _hostKey->RemoveKeyFromKeyCache(keyId);
 }
 
 void KernelEncryption::CheckOldKeyUnused(const EncryptionConfig& present) {

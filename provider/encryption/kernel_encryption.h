@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/runtime/log.h"
+#include "provider/encryption/host_key.h"
 #include "provider/encryption/update_spec.h"
 
 namespace Hostsvc {
@@ -40,38 +41,37 @@ HostCtl::Pexa::PexaEncryptionConfig PlanEnabling(const EncryptionUpdateSpec& spe
 HostCtl::Pexa::PexaEncryptionConfig PlanChange(const EncryptionUpdateSpec& specification,
                                                const EncryptionConfig& present, const Welmo::Service::Logger& logger);
 
-/// The keys that a change has made obsolete. Each field is a key's id in the key cache, or empty if there is no such
-/// key.
-struct RetiredKeys {
-    std::string kek, dek;
-};
-
 /// Changes the kernel's encryption configuration. Each change is checked completely before anything is written. Then a
-/// new KEK is fetched, all settings are written in one step, and the replaced key servers are removed. Errors of the
-/// kernel are logged and thrown as PexaCtlException. After an error, repeat the same call to complete the remaining
-/// steps.
+/// new KEK is fetched, all settings are written in one step, and the replaced keys and key servers are removed. Errors
+/// of the kernel are logged and thrown as PexaCtlException. After an error, repeat the same call to complete the
+/// remaining steps.
 class KernelEncryption {
 public:
-    KernelEncryption(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const Welmo::Ref<Welmo::Service::Logger>& logger)
-        : _kernel(kernel), _logger(logger) {}
+    KernelEncryption(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const Welmo::Ref<HostKey>& hostKey,
+                     const Welmo::Ref<Welmo::Service::Logger>& logger)
+        : _kernel(kernel), _hostKey(hostKey), _logger(logger) {}
 
     EncryptionConfig Read() const;
     void EnableEncryptionConfig(const EncryptionUpdateSpec& specification) const;
-    RetiredKeys ChangeEncryptionConfig(const EncryptionUpdateSpec& specification) const;
+    /// Returns true if this has removed the old data key, or has made it the current one again.
+    bool ChangeEncryptionConfig(const EncryptionUpdateSpec& specification) const;
     /// Disables encryption in two calls. The first call, with `changing` set to true, wraps the data key with the
     /// all-zero KEK, so that the objects can be decrypted without key servers. The second call, with `changing` set to
     /// false, turns encryption off. It fails while an object still needs the data key. Throws a PexaFault while the
-    /// data key is being replaced (deep rekey).
-    RetiredKeys DisableEncryptionConfig(const EncryptionUpdateSpec& specification) const;
+    /// data key is being replaced (deep rekey). Returns true if this has removed the data key.
+    bool DisableEncryptionConfig(const EncryptionUpdateSpec& specification) const;
 
 private:
     /// Writes `changes`, and replaces the key servers if `specification` names new ones.
     void Write(const EncryptionUpdateSpec& specification, const EncryptionConfig& present,
                const HostCtl::Pexa::PexaEncryptionConfig& changes) const;
-    // These two functions are the two steps of disabling encryption. Both return the id of the key that is no longer
-    // needed.
-    std::string WrapWithAllZeroKek(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
-    std::string TurnOff(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
+    // These two functions are the two steps of disabling encryption.
+    void WrapWithAllZeroKek(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
+    void TurnOff(const EncryptionConfig& present, HostCtl::Pexa::PexaEncryptionConfig& changes) const;
+    /// Removes a key that is no longer needed from the kernel's key cache. Does nothing if `keyId` is empty. `type` is
+    /// "kek" or "dek". Call this immediately after the configuration was changed: if another step failed first, a
+    /// repeated update would no longer know the key's id. Errors are only logged.
+    void RemoveOldKey(const char* type, const std::string& keyId) const;
     /// Throws PexaCtlException if an object in the cluster still needs the old data key. The kernel itself checks only
     /// the objects on this host, but objects on other hosts would be lost without the key, too.
     static void CheckOldKeyUnused(const EncryptionConfig& present);
@@ -79,6 +79,7 @@ private:
     void RemoveKeyServers() const;
 
     const KelmCtl::Pexa::PexaInfoEncrypt& _kernel;
+    const Welmo::Ref<HostKey> _hostKey;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
 };
 

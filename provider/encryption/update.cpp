@@ -65,7 +65,7 @@ EncryptionUpdate::EncryptionUpdate(const Ref<Welmo::System::LockableObject>& pro
       _claims(claims),
       _hostKey(hostKey),
       _logger(logger),
-      _encryption(kernel->GetInfoEncrypt(), logger) {}
+      _encryption(kernel->GetInfoEncrypt(), hostKey, logger) {}
 
 void EncryptionUpdate::ReconfigureEncryption(bool isEnabled, uint32_t toBeNodePersonality,
                                              const Kor::Pexa::Host::ConfigInfoEx& config) {
@@ -160,7 +160,7 @@ void EncryptionUpdate::UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus 
 }
 
 void EncryptionUpdate::EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) {
-    UpdateKeyCacheAndDirectory(specification, UpdatePexa2Encryption(specification));
+    PublishDataKeys(specification, UpdatePexa2Encryption(specification));
     _state->InvalidateAllLocked();
     if (!specification.enabled.GetValueOr(true) || specification.dekId.GetValueOr("").empty()) return;
     if (specification.syncing.GetValueOr(true)) {
@@ -171,7 +171,7 @@ void EncryptionUpdate::EnforcePexa2Encryption(const EncryptionUpdateSpec& specif
     _claims->ClaimUnmountedStoragePoolDisk({});
 }
 
-RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) {
+bool EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) {
     const PexaInfoEncrypt& kernel = _kernel->GetInfoEncrypt();
     const bool isEncrypted = kernel.IsEncryptionEnabled();
     const bool toBeEncrypted = specification.enabled.GetValueOr(true);
@@ -195,14 +195,14 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
         const uint32_t wanted = specification.dekGenerationId.GetValueOr(0);
         if (generation != wanted) kernel.SetDekGenerationId(wanted);
         Pexasvc::UpdateEraseDisksBeforeUse(kernel, specification);
-        return {};
+        return false;
     }
     if (keepsKeys) {
         Pexasvc::UpdateEraseDisksBeforeUse(kernel, specification);
-        return {};
+        return false;
     }
 
-    RetiredKeys retired;
+    bool isOldKeyGone = false;
     if (toBeEncrypted && !isEncrypted) {
         _encryption.EnableEncryptionConfig(specification);
         if (!specification.oldDekId.GetValueOr("").empty()) {
@@ -213,17 +213,16 @@ RetiredKeys EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& 
     } else if (toBeEncrypted && !dekId.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Changing Pexa2 Encryption, old DEK: %1, DEK: %2", kernel.GetOldDekId(),
                      kernel.GetDekId());
-        retired = _encryption.ChangeEncryptionConfig(specification);
+        isOldKeyGone = _encryption.ChangeEncryptionConfig(specification);
     } else {
         _logger->Log(Welmo::LEVEL_INFO, "Disabling Pexa2 Encryption");
         return _encryption.DisableEncryptionConfig(specification);
     }
     _hostKey->SetHostCryptoSafe();
-    return retired;
+    return isOldKeyGone;
 }
 
-void EncryptionUpdate::UpdateKeyCacheAndDirectory(const EncryptionUpdateSpec& specification,
-                                                  const RetiredKeys& retired) const {
+void EncryptionUpdate::PublishDataKeys(const EncryptionUpdateSpec& specification, bool isOldKeyGone) const {
     const PexaInfoEncrypt& kernel = _kernel->GetInfoEncrypt();
     const bool isEncrypted = kernel.IsEncryptionEnabled();
     const std::string dekId = kernel.GetDekId();
@@ -232,20 +231,12 @@ void EncryptionUpdate::UpdateKeyCacheAndDirectory(const EncryptionUpdateSpec& sp
         if (!oldDekId.empty()) kernel.AddClusterDekIntoKeyCache(true);
         if (!dekId.empty()) kernel.AddClusterDekIntoKeyCache(false);
     }
-    if (!retired.kek.empty()) {
-        _logger->Log(Welmo::LEVEL_INFO, "Remove old kek %1 from key cache", retired.kek);
-        _hostKey->RemoveKeyFromKeyCache(retired.kek);
-    }
-    if (!retired.dek.empty() && retired.dek != dekId) {
-        _logger->Log(Welmo::LEVEL_INFO, "Remove old dek %1 from key cache", retired.dek);
-        _hostKey->RemoveKeyFromKeyCache(retired.dek);
-    }
 
     // Compare with the published keys, not only with this update's changes: an earlier update may have failed halfway.
     const std::optional<PublishedKeys> published = FindLocalEncrDekEntry(*_logger);
     const auto isObsolete = [&](const std::string& id) { return !id.empty() && id != dekId && id != oldDekId; };
     const bool isKeyObsolete =
-        !retired.dek.empty() || (published && (isObsolete(published->dekId) || isObsolete(published->oldDekId)));
+        isOldKeyGone || (published && (isObsolete(published->dekId) || isObsolete(published->oldDekId)));
     const bool isCurrent = published && published->dekId == dekId && published->oldDekId == oldDekId;
     // A new key is published only after all hosts have received it.
     const bool isSyncing = isEncrypted && specification.syncing.GetValue();

@@ -40,9 +40,11 @@ private:
     void RecountCapacity();
 
     void EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
-    RetiredKeys UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
-    /// Updates the key cache and the cluster's directory to match the configuration.
-    void UpdateKeyCacheAndDirectory(const EncryptionUpdateSpec& specification, const RetiredKeys& retired) const;
+    /// Changes the configuration. Returns true if the old data key was removed or became the current one again.
+    bool UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
+    /// Loads the configured data keys into the key cache, and publishes their ids in the cluster's directory.
+    /// `isOldKeyGone` is the result of UpdatePexa2Encryption().
+    void PublishDataKeys(const EncryptionUpdateSpec& specification, bool isOldKeyGone) const;
     void PublishEncrDekEntry(bool deleteClusterEncrState) const;
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;

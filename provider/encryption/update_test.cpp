@@ -568,7 +568,9 @@ TEST_P(EncryptionUpdateFailures, LeaveValidSettingsAndCanBeRepeated) {
         EXPECT_EQ(ListSettings(), after);
         EXPECT_EQ(Describe(), outcome);
         EXPECT_EQ(World::Get().Read()->encryption.servers.size(), after.at("kmsClusterId") == "" ? 0U : 1U);
-        EXPECT_THAT(World::Get().Read()->cached.keys, testing::IsSupersetOf(cached));
+        // If the kernel can't remove an old key from its cache, this is only logged, so the first update succeeds.
+        const std::set<std::string> keys = World::Get().Read()->cached.keys;
+        EXPECT_TRUE(keys == cached || (failure.empty() && std::ranges::includes(keys, cached))) << ListCachedKeys();
     });
 }
 INSTANTIATE_TEST_SUITE_P(Steps, EncryptionUpdateFailures, testing::Range<std::size_t>(0, 6),
