@@ -83,6 +83,8 @@ void Claims::StartLocked() {
     if (!_state->IsPexaEnabledCachedLocked()) return;
     if (_kernel->GetInfoCluster().IsPexaKrennEnabled(true)) {
         _logger->Log(Welmo::LEVEL_INFO, "Claim unmounted storagepool disks.");
+        // An earlier daemon may have exited after encryption was enabled, but before all disks were encrypted.
+        ScheduleUnmountUnencryptedSpDisks();
         ClaimUnmountedStoragePoolDisk({});
     } else {
         // An earlier daemon may have exited between a key change and its post check, so request the post check now.
@@ -157,15 +159,17 @@ void Claims::ScheduleUnmountUnencryptedSpDisks() {
 }
 
 void Claims::UnmountUnencryptedSpDisks() {
-    const Welmo::OnExit mountAgain([this] { ClaimUnmountedStoragePoolDisk({}); });
     try {
-        _kernel->UnmountUnencryptedSpDisks();
+        const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _kernel->GetInfoEncrypt();
+        if (!encryption.IsEncryptionEnabled() || encryption.GetDekId().empty()) return;
+        if (_loadKeys()) {
+            const Welmo::OnExit mountAgain([this] { ClaimUnmountedStoragePoolDisk({}); });
+            return _kernel->UnmountUnencryptedSpDisks();
+        }
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Unmount unencrypted disks failed with exception %1 ", e);
-        _retryUnmount.Request([self = Ref<Claims>(this)] {
-            if (self->_kernel->GetInfoEncrypt().IsEncryptionEnabled()) self->UnmountUnencryptedSpDisks();
-        });
     }
+    _retryUnmount.Request([self = Ref<Claims>(this)] { self->UnmountUnencryptedSpDisks(); });
 }
 
 }  // namespace Hostsvc

@@ -30,7 +30,7 @@ public:
     /// Handles an event after which disks may have returned. Mounts these disks 100 s later.
     void HandleStorageEvent();
     /// Unmounts the unencrypted disks of the storage pool in the background, and then mounts them again with
-    /// encryption.
+    /// encryption. Waits until the keys for this are available. Does nothing if encryption is off or being turned off.
     void ScheduleUnmountUnencryptedSpDisks();
 
 private:

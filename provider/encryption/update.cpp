@@ -160,15 +160,18 @@ void EncryptionUpdate::UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus 
 }
 
 void EncryptionUpdate::EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) {
+    const bool toBeEncrypted = specification.enabled.GetValueOr(true) && !specification.dekId.GetValueOr("").empty();
+    // Encrypt the disks even if a step fails after the configuration was changed.
+    const Welmo::OnExit encryptDisks([&] {
+        if (!toBeEncrypted) return;
+        _claims->ScheduleUnmountUnencryptedSpDisks();
+        _claims->ClaimUnmountedStoragePoolDisk({});
+    });
     PublishDataKeys(specification, UpdatePexa2Encryption(specification));
     _state->InvalidateAllLocked();
-    if (!specification.enabled.GetValueOr(true) || specification.dekId.GetValueOr("").empty()) return;
-    if (specification.syncing.GetValueOr(true)) {
-        const ProviderPause pause(_lock);
-        _kernel->GetInfoEncrypt().RestampStoragePoolDiskEncrInfo();
-    }
-    _claims->ScheduleUnmountUnencryptedSpDisks();
-    _claims->ClaimUnmountedStoragePoolDisk({});
+    if (!toBeEncrypted || !specification.syncing.GetValueOr(true)) return;
+    const ProviderPause pause(_lock);
+    _kernel->GetInfoEncrypt().RestampStoragePoolDiskEncrInfo();
 }
 
 bool EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) {

@@ -406,16 +406,6 @@ TEST_F(EncryptionUpdateTest, RemountsDisksThatWereUnmountedToEncryptThem) {
         for (const SimulatedHost::Disk& disk : state->disks) EXPECT_TRUE(disk.mounted) << disk.name;
     };
     claim();
-    {
-        const ProviderGuard guard(lock);  // the claim can't end while this lock is held
-        CallGate::Release(mount);
-        SimulatedClock::Settle();
-        claims->ScheduleUnmountUnencryptedSpDisks();
-        SimulatedClock::Settle();
-    }
-    expectMounted();
-
-    claim();
     CallGate::Hold(unmount);
     EXPECT_EQ(ApplyStep(kSteps[0]), "");
     CallGate::Release(mount);
@@ -423,16 +413,48 @@ TEST_F(EncryptionUpdateTest, RemountsDisksThatWereUnmountedToEncryptThem) {
     CallGate::Release(unmount);
     expectMounted();
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; published d1; disks d1 d1");
+
+    ChangeHost([](Host& state) {
+        for (SimulatedHost::Disk& disk : state.disks) disk.encrypted = false;
+    });
+    CallGate::Hold(unmount);
+    claims->ScheduleUnmountUnencryptedSpDisks();
+    claim();
+    {
+        const ProviderGuard guard(lock);  // the claim can't end while this lock is held
+        CallGate::Release(mount);
+        SimulatedClock::Settle();
+        CallGate::Release(unmount);
+        SimulatedClock::Settle();
+        EXPECT_FALSE(World::Get().Read()->disks.front().mounted);
+    }
+    expectMounted();
 }
 
 TEST_F(EncryptionUpdateTest, RetriesUnmountingUnencryptedDisks) {
-    CallGate::Fail("PexaInfo.UnmountUnencryptedSpDisks", "", [] { throw std::runtime_error("refused"); });
-    EXPECT_EQ(ApplyStep(kSteps[0]), "");
+    const auto refuse = [] { throw std::runtime_error("refused"); };
     const auto expectEncrypted = [](bool are) {
         const World::Snapshot state = World::Get().Read();
-        for (const SimulatedHost::Disk& disk : state->disks) EXPECT_EQ(disk.encrypted, are) << disk.name;
+        for (const SimulatedHost::Disk& disk : state->disks) {
+            EXPECT_TRUE(disk.mounted) << disk.name;
+            EXPECT_EQ(disk.encrypted, are) << disk.name;
+        }
     };
+    CallGate::Fail("PexaInfo.UnmountUnencryptedSpDisks", "", refuse);
+    EXPECT_EQ(ApplyStep(kSteps[0]), "");
     expectEncrypted(false);
+    CallGate::Fail("PexaInfoEncrypt.IsEncryptionEnabled", "", refuse);
+    SimulatedClock::Advance(30'000'000);
+    expectEncrypted(false);
+
+    // Without their key, the disks could not be mounted again.
+    ChangeHost([](Host& state) {
+        state.cached.keys.clear();
+        state.keyServers["kms-a"] = false;
+    });
+    SimulatedClock::Advance(30'000'000);
+    expectEncrypted(false);
+    ChangeHost([](Host& state) { state.keyServers["kms-a"] = true; });
     SimulatedClock::Advance(30'000'000);
     expectEncrypted(true);
 }
@@ -561,6 +583,10 @@ TEST_P(EncryptionUpdateFailures, LeaveValidSettingsAndCanBeRepeated) {
         }
         EXPECT_TRUE(!failure.empty() || ListSettings() == after);
         CallGate::Reset();
+        SimulatedClock::Advance(30'000'000);
+        for (const auto state = World::Get().Read(); const SimulatedHost::Disk& disk : state->disks) {
+            EXPECT_TRUE(disk.encrypted || state->encryption.dekId.empty()) << disk.name << " after " << failure;
+        }
         ExpectDataAfterReboot();
 
         restore(left);

@@ -345,6 +345,16 @@ TEST_F(EncryptedDisks, AHostThatLeavesItsClusterForgetsTheClustersKeys) {
     expectForgottenAfterLeaving();
 }
 
+// An earlier daemon has enabled encryption, but exited before it encrypted the disks of the storage pool.
+TEST_F(EncryptedDisks, EncryptsTheStoragePoolAtStartup) {
+    Join(2);
+    ChangeHost([](Host& state) { SimulatedHost::AddToPool(state, "h1"); });
+    Encrypt();
+    ASSERT_EQ(ListDisks(), "h1 ; ");
+    Start();
+    EXPECT_EQ(ListDisks(), "h1 d1; ");
+}
+
 // An earlier daemon has set a new key-encryption key (KEK), but exited before it encrypted the keys of the disk groups
 // with the new KEK.
 TEST_F(EncryptedDisks, FinishesAnInterruptedChangeOfTheKekAtStartup) {
