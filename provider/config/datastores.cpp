@@ -105,12 +105,13 @@ bool DatastoreSettings::MountOnly(const std::vector<PexaDatastore>& wanted) cons
     return isChanged;
 }
 
-void DatastoreSettings::UnmountAndLeave(const std::function<void()>& leave) {
+std::vector<PexaDatastore> DatastoreSettings::UnmountAndLeave(const std::function<void()>& leave) {
     const KelmCtl::Pexa::PexaInfoDatastore& kernel = _kernel->GetInfoDatastore();
-    const std::vector<PexaDatastore> mounted = kernel.GetPexaDatastores();
+    std::vector<PexaDatastore> mounted = kernel.GetPexaDatastores();
     try {
         kernel.ClearDatastoreConfig(true);
         leave();
+        return mounted;
     } catch (...) {
         MountAgain(mounted);
         throw;

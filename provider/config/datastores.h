@@ -21,18 +21,19 @@ public:
     /// isn't notified of them.
     void UpdateDatastoreConfig(Kor::Pexa::DatastoreConfig& config) REQUIRES(theProviderLock);
     /// Unmounts all datastores except the default ones, and then calls `leave`, which lets the host leave its clusters
-    /// or client mode. If one of these steps fails, mounts the datastores again, because the host still needs them, and
-    /// passes on the exception.
-    void UnmountAndLeave(const std::function<void()>& leave) REQUIRES(theProviderLock);
+    /// or client mode. Returns the datastores that were mounted before. If one of these steps fails, mounts them again,
+    /// because the host still needs them, and passes on the exception.
+    std::vector<HostCtl::Pexa::PexaDatastore> UnmountAndLeave(const std::function<void()>& leave)
+        REQUIRES(theProviderLock);
+    /// Mounts those of `datastores` that aren't mounted anymore, except the default ones. Does nothing if the host is
+    /// neither in a cluster nor in client mode. Failures are logged.
+    void MountAgain(const std::vector<HostCtl::Pexa::PexaDatastore>& datastores) const;
     /// Returns the mounted datastores. Throws PexaCtlException on failure.
     Welmo::Ref<Kor::Pexa::DatastoreConfig> GetDatastoreConfig() const;
 
 private:
     /// Returns true if anything was changed.
     bool MountOnly(const std::vector<HostCtl::Pexa::PexaDatastore>& wanted) const;
-    /// Mounts those of `datastores` that aren't mounted anymore. Does nothing if the host is neither in a cluster nor
-    /// in client mode. Failures are logged.
-    void MountAgain(const std::vector<HostCtl::Pexa::PexaDatastore>& datastores) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;
     const Welmo::Ref<HostState> _state;

@@ -54,7 +54,8 @@ void HostUpdate::Apply(const Request& request) {
         request.present.personality, decision.toBeNodePersonality, decision.needPersonalityChange, decision.toBeMode);
     const bool changesStorageMode = ChangesStorageMode(request);
     _logger->Log(LEVEL_VERBOSE, "executeModuleReloadWorkflow: %1", decision.NeedsReload());
-    if (decision.needLeave || decision.NeedsReload()) LeaveClusters(request);
+    std::vector<HostCtl::Pexa::PexaDatastore> unmounted;
+    if (decision.needLeave || decision.NeedsReload()) unmounted = LeaveClusters(request);
     try {
         if (changesStorageMode) _kernel->SetMode(decision.toBeMode);
         if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
@@ -69,6 +70,7 @@ void HostUpdate::Apply(const Request& request) {
         // Repeat this in case it has failed, because the host must not join with some of its former keys.
         ForgetClusters(request);
         JoinClusters(request);
+        _settings.datastores->MountAgain(unmounted);
         throw;
     }
 
@@ -101,17 +103,17 @@ bool HostUpdate::ChangesStorageMode(const Request& request) const {
     return true;
 }
 
-void HostUpdate::LeaveClusters(const Request& request) {
+std::vector<HostCtl::Pexa::PexaDatastore> HostUpdate::LeaveClusters(const Request& request) {
     if (_conversions->HasCurrentTask()) {
         _logger->Log(LEVEL_INFO,
                      "It's an arbitrator host doing convertObjectsForEncryption. Need to cancel the task...");
         _conversions->AbortCurrentTask();
     }
     _datastoreRefresh->QueueLater();
-    _settings.datastores->UnmountAndLeave([&]() NO_THREAD_SAFETY_ANALYSIS {
+    auto unmounted = _settings.datastores->UnmountAndLeave([&]() NO_THREAD_SAFETY_ANALYSIS {
         for (const ClusterTarget& target : request.targets) _membership->LeaveCluster(target.clusterUuid);
     });
-    if (!request.decision.NeedsReload() || PexaUtil::GetPexaPersonality() == PERSONALITY_NONE) return;
+    if (!request.decision.NeedsReload() || PexaUtil::GetPexaPersonality() == PERSONALITY_NONE) return unmounted;
     const char* text =
         "Pexa reconfiguration can not be completed. Please reboot the host and retry the reconfiguration.";
     _logger->Log(LEVEL_ERROR, text);

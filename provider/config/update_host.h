@@ -47,7 +47,8 @@ private:
     /// Returns true if the update starts or ends storage mode. Throws InvalidArgument if the host's architecture
     /// doesn't support that mode.
     bool ChangesStorageMode(const Request& request) const;
-    void LeaveClusters(const Request& request) REQUIRES(theProviderLock);
+    /// Returns the datastores that were mounted before.
+    std::vector<HostCtl::Pexa::PexaDatastore> LeaveClusters(const Request& request) REQUIRES(theProviderLock);
     void ForgetClusters(const Request& request) const REQUIRES(theProviderLock);
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);

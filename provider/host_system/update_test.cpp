@@ -135,6 +135,7 @@ TEST_F(UpdateTest, ChangingTheArchitectureRejoinsTheCluster) {
 TEST_F(UpdateTest, RejoinsTheClusterIfAChangeIsRefusedWhileTheArchitectureChanges) {
     SetHost({"s1", "h1"});
     EXPECT_EQ(Update(Request(true)), "success");
+    ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, kSharedDatastore); });
     const Host prepared = *World::Get().Read();
     const Ref<ConfigInfoEx> krenn(new ConfigInfoEx);
     krenn->pexaKrennEnabled = true;
@@ -158,6 +159,7 @@ TEST_F(UpdateTest, RejoinsTheClusterIfAChangeIsRefusedWhileTheArchitectureChange
         inject();
         EXPECT_EQ(Update(krenn), "SystemError");
         EXPECT_EQ(GetCluster(), kCluster);
+        EXPECT_EQ(World::Get().Read()->settings.datastores, prepared.settings.datastores);
         EXPECT_EQ(Update(krenn), "success");
         EXPECT_EQ(World::Get().Read()->personality, 2U);
         EXPECT_TRUE(World::Get().Read()->settings.rdma);
