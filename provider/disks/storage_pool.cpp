@@ -112,9 +112,13 @@ void StoragePool::Describe(const Names& names, Entries& entries) {
 
 void StoragePool::DescribeAbsentDisk(const std::string& identifier, MethodFault* fault, Entries& entries) {
     const std::string uuid = Pexasvc::ExtractPexaDiskUuid(identifier);
-    const Ref<HostDisks> agentDisks = _changes.state->GetAgentDisks().Get(false);
     const Ref<DiskResultEx> result(new DiskResultEx);
-    result->disk = Pexasvc::FindScsiDiskByName(identifier, *agentDisks);
+    try {
+        const Ref<HostDisks> agentDisks = _changes.state->GetAgentDisks().Get(false);
+        result->disk = Pexasvc::FindScsiDiskByName(identifier, *agentDisks);
+    } catch (const std::exception& e) {  // the operation on the disks isn't affected
+        _logger->Log(Welmo::LEVEL_WARNING, "The host agent's disks are unknown: %1", e);
+    }
     if (!result->disk) result->disk = MakeAbsentDisk(uuid);
     result->pexaUuid = uuid;
     result->storagePoolDiskState = std::string(Kor::Pexa::Host::DiskResult::STATE_INUSE);

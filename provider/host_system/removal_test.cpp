@@ -167,6 +167,17 @@ TEST_F(RemovalTest, KeepsTheGroupIfTheHostLeavesItsClusterMeanwhile) {
     });
 }
 
+TEST_F(RemovalTest, RemovesAllLostPoolDisksEvenIfTheHostAgentIsUnreachable) {
+    Start(2);
+    ChangeHost([](Host& state) {
+        for (const char* name : {"h1", "h2"}) SimulatedHost::PullDisk(state, name);
+    });
+    Get<HostState>().GetAgentDisks().Set(nullptr);  // as after a restart of the daemon
+    CallGate::Fail("HostAgent.GetStorageDeviceInfo", "", [] { throw Welmo::ConnectionException("gone"); }, 0, 100);
+    EXPECT_EQ(Remove(), "success");
+    EXPECT_EQ(ListDisks(), "h3 ");
+}
+
 TEST_F(RemovalTest, FaultContainsTheDiskNameFromTheRequest) {
     Start(1);
     CallGate::Fail("Actor", "DISK_DECOM_STATE", 5);
