@@ -6,7 +6,6 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/on_exit.h"
-#include "provider/agent_connection/task_end.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
 #include "provider/util/text.h"
@@ -344,7 +343,7 @@ void DiskRebuild::TrimPexaDisks(const TrimDiskSpec& specification, const std::st
         CheckDisksKnown(_parts.kernel->GetInfoDisk(), specification);
         Trim(specification, option, task);
     } catch (const PexaCtlException& e) {
-        Pexa::PyPexaMOProviderUtil::EndTask(*_logger, task, nullptr, Ardel::MakeSystemError(e.GetMessage()).Get());
+        Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
     }
 }
 

@@ -50,8 +50,8 @@ public:
     /// later recreate a disk group that was removed on purpose. Passes on the exceptions of the kernel and the
     /// configuration store.
     void ForgetExistingGroups();
-    /// Trims the disks. Throws a fault if this host doesn't have one of them. If the kernel refuses, ends the task with
-    /// a fault, and throws nothing.
+    /// Trims the disks. The caller must end the task. Throws a fault if this host doesn't have one of the disks, and
+    /// SystemError if the kernel refuses.
     void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);
 
 private:

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/host_agent/task.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/storage_pool.h"
@@ -9,6 +10,7 @@
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/backend/disk_names.h"
+#include "provider/host_system/task_work.h"
 #include "provider/testing/provider_host.h"
 
 namespace Hostsvc {
@@ -319,6 +321,31 @@ TEST_F(RebuildTest, RejectsGroupsThatCannotBeCreatedAgain) {
     ChangeHost([](Host& state) { state.personality = 2; });
     EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.rebuildnotsupported");
     EXPECT_EQ(Groups(), "s1: h1? h2? h3?");
+}
+
+/// A task of a host agent that doesn't respond to the first 11 calls.
+class UnreachableTask : public HostAgent::Task {
+public:
+    UnreachableTask() : Task("trim", "trim", true, [] {}) {}
+    void SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) override {
+        if (_failures-- > 0) throw Welmo::ConnectionException("gone");
+        Task::SetState(state, result, fault);
+    }
+
+private:
+    int _failures = 11;
+};
+
+TEST_F(DiskCareTest, RefusedTrimFailsEvenIfTheHostAgentIsUnreachable) {
+    Start();
+    CallGate::Fail("PexaInfoDisk.TrimDisks", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("refused"); });
+    const Ref<Kor::Task> task(new UnreachableTask);
+    const auto trim = [this](Kor::Task* running, Ref<Ardel::Any>&) {
+        provider->TrimPexaDisks({}, "fullDisk", running);
+    };
+    PostTask(provider, task, {"TrimPexaDisks", trim, FinalRefresh::None}, nullptr);
+    SimulatedClock::Advance(60 * kSecond);
+    EXPECT_EQ(Pexasvc::Describe(task), "SystemError");
 }
 
 class PoolQueryTest : public DiskCareTest {};

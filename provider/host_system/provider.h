@@ -103,7 +103,7 @@ public:
     virtual void RebuildDiskGroup(const std::string& objectAction, const RequestCluster& cluster,
                                   const std::string& ssd, const std::string& uuid, const std::string& trim,
                                   Kor::Task* task, const std::string& reason) = 0;
-    /// Trims the disks. If the kernel refuses this, ends the task itself with a fault, and throws nothing.
+    /// Trims the disks. Throws SystemError if the kernel refuses.
     virtual void TrimPexaDisks(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option,
                                Kor::Task* task) = 0;
     /// Starts to erase the disks, and returns immediately. Ends the task itself when all disks are erased.
