@@ -26,7 +26,7 @@ using Welmo::System::Thread;
 
 namespace {
 
-constexpr std::int64_t kNotIdle = std::numeric_limits<std::int64_t>::max();
+constexpr std::int64_t kNever = std::numeric_limits<std::int64_t>::max();
 
 /// Returns the maximum number of connections. They may use at most half of the process's file descriptors. The rest is
 /// for disks, databases and logs.
@@ -45,13 +45,19 @@ struct SocketServer::State : public Welmo::ObjectImpl {
     struct Connection {
         explicit Connection(SocketChannel connected) : channel(std::move(connected)) {}
 
+        /// Returns the time (Clock::MonotonicMicros) since which the connection has been idle. If it isn't idle,
+        /// returns a later time than now.
+        std::int64_t GetIdleSince() const { return std::min(waitsSince.load(), responseDeadline.load()); }
+
         SocketChannel channel;
         std::unique_ptr<Thread> thread;
-        bool isEnding = false;
-        /// The time (Clock::MonotonicMicros) at which the server began to wait for the client to send a request or read
-        /// a response. It is kNotIdle while the server handles a request.
-        std::atomic<std::int64_t> idleSince{Welmo::Clock::MonotonicMicros()};
-        std::atomic<bool> isSendingResponse{false};
+        /// The time at which the server began to wait for the next request, or kNever if it isn't waiting for one.
+        std::atomic<std::int64_t> waitsSince{Welmo::Clock::MonotonicMicros()};
+        /// The time until which the client should read the response that the server is sending, or kNever if the server
+        /// isn't sending one.
+        std::atomic<std::int64_t> responseDeadline{kNever};
+        /// True if the server has told the connection to end. It may still handle a last request.
+        std::atomic<bool> isEnding{false};
     };
     using Connections = std::list<Connection>;
 
@@ -63,6 +69,8 @@ struct SocketServer::State : public Welmo::ObjectImpl {
     SocketListener listener;
     Welmo::System::MutexValue lock;
     Welmo::System::ConditionVariable allHandled;
+    /// Signaled when a connection has ended, or when one that should end has received a last request.
+    Welmo::System::ConditionVariable endingChanged;
     Connections connections GUARDED_BY(lock);
     bool isFull GUARDED_BY(lock) = false;
     // These two variables are atomic, because a lock would slow down concurrent calls. Each request increases
@@ -71,9 +79,9 @@ struct SocketServer::State : public Welmo::ObjectImpl {
     std::atomic<bool> isStopping{false};
 
     void Accept();
-    void Connect(int descriptor);
-    /// If there are too many connections, closes the one that has been idle longest. Returns false if none can be
-    /// closed, because all of them are handling requests.
+    void AddConnection(int descriptor);
+    /// If there are too many connections, closes the one that has been idle longest, and waits until it has ended.
+    /// Returns false if none is idle. Releases the lock while it waits.
     bool EvictIfFullLocked() REQUIRES(lock);
     void Serve(Connections::iterator connection);
     void HandleRequests(Connection& connection);
@@ -91,7 +99,7 @@ void SocketServer::State::Accept() {
             error = errno;
         }
         if (descriptor >= 0) {
-            Connect(descriptor);
+            AddConnection(descriptor);
             continue;
         }
         if (isStopping) return;
@@ -102,12 +110,12 @@ void SocketServer::State::Accept() {
     }
 }
 
-void SocketServer::State::Connect(int descriptor) {
+void SocketServer::State::AddConnection(int descriptor) {
     Connections added;
     added.emplace_back(SocketChannel(descriptor));
     const auto connection = added.begin();
     ScopedLock guard(lock);
-    if (isStopping || !EvictIfFullLocked()) return;
+    if (!EvictIfFullLocked() || isStopping) return;
     connections.splice(connections.end(), added);
     try {
         connection->thread = std::make_unique<Thread>(
@@ -121,23 +129,33 @@ void SocketServer::State::Connect(int descriptor) {
 
 bool SocketServer::State::EvictIfFullLocked() {
     const bool wasFull = std::exchange(isFull, false);
-    if (std::ranges::count(connections, false, &Connection::isEnding) < GetMaxConnections()) return true;
-    const auto idlest = std::ranges::min_element(connections, {}, [](const Connection& connection) {
-        return connection.isEnding ? kNotIdle : connection.idleSince.load();
-    });
-    if (idlest == connections.end() || idlest->isEnding || idlest->idleSince == kNotIdle) {
-        isFull = true;
-        if (!wasFull) {
-            Welmo::Service::Logger::sDefaultLogger->Log(
-                Welmo::LEVEL_WARNING, "%1 refuses new connections: %2 calls are in progress", path, connections.size());
+    while (std::ssize(connections) >= GetMaxConnections()) {
+        const std::int64_t now = Welmo::Clock::MonotonicMicros();
+        Connection* idlest = nullptr;
+        std::int64_t idleSince = now + 1;
+        for (Connection& connection : connections) {
+            const std::int64_t since = connection.GetIdleSince();
+            if (since >= idleSince) continue;
+            idlest = &connection;
+            idleSince = since;
         }
-        return false;
-    }
-    idlest->isEnding = true;
-    if (idlest->isSendingResponse) {
-        idlest->channel.End();
-    } else {
-        idlest->channel.EndReading();  // a request that has just arrived is still handled
+        if (idlest == nullptr) {
+            isFull = true;
+            if (!wasFull) {
+                Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING,
+                                                            "%1 refuses new connections: %2 calls are in progress",
+                                                            path, connections.size());
+            }
+            return false;
+        }
+        idlest->isEnding = true;
+        if (idlest->responseDeadline <= now) {
+            idlest->channel.End();
+        } else {
+            idlest->channel.EndReading();  // a request that has just arrived is still handled
+        }
+        // If the connection has just received a last request, it may be busy for a long time, so close another one.
+        if (idlest->GetIdleSince() <= now) endingChanged.Wait(lock);
     }
     return true;
 }
@@ -156,17 +174,23 @@ void SocketServer::State::Serve(Connections::iterator connection) {
     ScopedLock guard(lock);
     self = std::move(connection->thread);
     connections.erase(connection);
+    endingChanged.Broadcast();
     guard.Unlock();
 }
 
 void SocketServer::State::HandleRequests(Connection& connection) {
+    constexpr std::int64_t kResponseMicros = 1'000'000;
     std::string message;
     while (true) {
         {
             ExternalWait wait(ExternalWait::ClientRequest);
             if (!connection.channel.Read(message)) return;
         }
-        connection.idleSince = kNotIdle;
+        connection.waitsSince = kNever;
+        if (connection.isEnding) {
+            const ScopedLock guard(lock);
+            endingChanged.Broadcast();
+        }
         activeRequests++;
         const Welmo::OnExit requestEnd([this] {
             if (--activeRequests > 0 || !isStopping) return;
@@ -175,10 +199,10 @@ void SocketServer::State::HandleRequests(Connection& connection) {
         });
         if (isStopping) return;
         const std::string response = handler(std::move(message));
-        connection.isSendingResponse = true;
-        connection.idleSince = Welmo::Clock::MonotonicMicros();
+        connection.responseDeadline = Welmo::Clock::MonotonicMicros() + kResponseMicros;
         connection.channel.Write(response);
-        connection.isSendingResponse = false;
+        connection.waitsSince = Welmo::Clock::MonotonicMicros();
+        connection.responseDeadline = kNever;
     }
 }
 

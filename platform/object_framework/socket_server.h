@@ -11,8 +11,8 @@ namespace Ardel {
 ///
 /// Each connection has its own thread, which handles one request at a time. At most 256 connections are open, and they
 /// use at most half of the process's file descriptors. If there are more clients, the server closes the connection that
-/// has been idle longest. A connection also counts as idle while its client is reading a response; closing it cuts off
-/// that response. If all connections are handling requests, the server refuses new clients.
+/// has been idle longest. A connection also counts as idle if its client hasn't read the whole response after a second;
+/// closing it cuts off that response. If no connection is idle, the server refuses new clients.
 class SocketServer {
 public:
     /// Handles a request and returns the response. Called on the threads of the connections.

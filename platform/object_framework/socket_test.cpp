@@ -6,12 +6,17 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <csignal>
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <latch>
+#include <semaphore>
 #include <set>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/object_framework/adapter_server.h"
@@ -22,6 +27,7 @@
 #include "platform/object_framework/testing/painter.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/simulated_clock.h"
+#include "platform/runtime/thread.h"
 
 namespace {
 
@@ -59,16 +65,33 @@ protected:
         return descriptor;
     }
 
+    static std::string Frame(std::uint32_t length, const std::string& text) {
+        return std::string(reinterpret_cast<const char*>(&length), sizeof(length)) + text;
+    }
+
+    static void Write(int descriptor, const std::string& bytes) {
+        EXPECT_EQ(::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL), static_cast<ssize_t>(bytes.size()));
+    }
+
+    /// Returns the next `size` bytes that the server sends, or fewer if it closes the connection.
+    static std::string Read(int descriptor, std::size_t size = SIZE_MAX) {
+        std::string bytes;
+        char buffer[4096];
+        while (bytes.size() < size) {
+            const ssize_t got = ::recv(descriptor, buffer, std::min(sizeof(buffer), size - bytes.size()), 0);
+            EXPECT_GE(got, 0) << "The server neither sent anything nor closed the connection";
+            if (got <= 0) break;
+            bytes.append(buffer, static_cast<std::size_t>(got));
+        }
+        return bytes;
+    }
+
     /// Sends the bytes without changes. Returns everything that the server sends before it closes the connection.
     std::string Send(const std::string& bytes) const {
         const int descriptor = Connect();
-        EXPECT_EQ(::send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL), static_cast<ssize_t>(bytes.size()));
+        Write(descriptor, bytes);
         ::shutdown(descriptor, SHUT_WR);
-        std::string response;
-        char buffer[4096];
-        for (ssize_t got = 0; (got = ::recv(descriptor, buffer, sizeof(buffer), 0)) > 0;) {
-            response.append(buffer, static_cast<std::size_t>(got));
-        }
+        std::string response = Read(descriptor);
         ::close(descriptor);
         return response;
     }
@@ -170,16 +193,13 @@ TEST_F(Socket, SendsLongMessagesUpToALimit) {
 
 TEST_F(Socket, SurvivesInvalidRequests) {
     server->Listen(path);
-    const auto frame = [](std::uint32_t length, const std::string& text) {
-        return std::string(reinterpret_cast<const char*>(&length), sizeof(length)) + text;
-    };
     EXPECT_EQ(Send(""), "");
     EXPECT_EQ(Send("ab"), "");
-    EXPECT_EQ(Send(frame(100, "truncated")), "");
-    EXPECT_EQ(Send(frame(0xFFFFFFFF, "")), "");
-    EXPECT_EQ(Send(frame(3, "longer")), "");
+    EXPECT_EQ(Send(Frame(100, "truncated")), "");
+    EXPECT_EQ(Send(Frame(0xFFFFFFFF, "")), "");
+    EXPECT_EQ(Send(Frame(3, "longer")), "");
     for (const std::string text : {"", "no call", "<call/>", "<other><argument/></other>"}) {
-        EXPECT_NE(Send(frame(static_cast<std::uint32_t>(text.size()), text)).find("<fault type="), std::string::npos);
+        EXPECT_NE(Send(Frame(static_cast<std::uint32_t>(text.size()), text)).find("<fault type="), std::string::npos);
     }
     EXPECT_EQ(stub->ReturnText("still served"), "still served");
 }
@@ -222,6 +242,107 @@ TEST_F(Socket, ClosesTheLongestIdleConnectionsWhenThereAreTooMany) {
         EXPECT_EQ(::recv(clients[i], &byte, 1, MSG_DONTWAIT), -1) << i;
     }
     for (const int client : clients) ::close(client);
+}
+
+/// A server that has only a single connection left for clients that aren't waiting for a response.
+class FullSocket : public Socket {
+protected:
+    FullSocket() {
+        server->Listen(path);
+        painter->work = [this] {
+            _allBusy.count_down();
+            _end.wait();
+        };
+        for (int& client : _busyClients) {
+            client = Connect();
+            Write(client, MakeRequest("ReturnNothing", ""));
+        }
+        _allBusy.wait();
+    }
+    ~FullSocket() override {
+        _end.count_down();
+        server->Stop();
+        for (const int client : _busyClients) ::close(client);
+    }
+
+    static std::string MakeRequest(const std::string& method, const std::string& argument) {
+        const std::string text = "<call><object>painter</object><method>" + method + "</method>" +
+                                 (argument.empty() ? "" : "<argument type=\"string\">" + argument + "</argument>") +
+                                 "</call>";
+        return Frame(static_cast<std::uint32_t>(text.size()), text);
+    }
+
+    /// Waits for a response, and returns its length.
+    static std::size_t ReadLength(int descriptor) {
+        std::uint32_t length = 0;
+        Read(descriptor, sizeof(length)).copy(reinterpret_cast<char*>(&length), sizeof(length));
+        return length;
+    }
+
+    /// Moves the time forward by at least a second. A simulated clock can't do this alone, because the server's threads
+    /// wait for clients that don't read. But each simulated clock starts at the next whole second, and the real clock
+    /// continues there.
+    static void SkipASecond() {
+        for (int i = 0; i < 2; i++) const SimulatedClock clock;
+    }
+
+    /// The response to this request is too long for the socket's buffer, so the server has to wait until the client
+    /// reads it.
+    const std::string longRequest = MakeRequest("ReturnText", std::string(5'000'000, 'x'));
+
+private:
+    std::array<int, 255> _busyClients{};
+    std::latch _allBusy{255};
+    std::latch _end{1};
+};
+
+TEST_F(FullSocket, GivesClientsASecondToReadAResponse) {
+    const int reader = Connect();
+    Write(reader, longRequest);
+    const std::size_t length = ReadLength(reader);
+    const int refused = Connect();
+    EXPECT_EQ(Read(refused), "");
+    EXPECT_EQ(Read(reader, length).size(), length);
+
+    Write(reader, longRequest);
+    ReadLength(reader);
+    SkipASecond();
+    EXPECT_EQ(stub->ReturnText("served"), "served");
+    EXPECT_LT(Read(reader).size(), length);
+    ::close(reader);
+    ::close(refused);
+}
+
+std::atomic<bool> sHoldNext{false};
+std::binary_semaphore sIsHeld{0};
+std::binary_semaphore sContinue{0};
+
+TEST_F(FullSocket, ClosesAConnectionThatReceivedALastRequest) {
+    const int client = Connect();
+    Write(client, MakeRequest("ReturnText", "accepted"));
+    Read(client, ReadLength(client));
+
+    // The server's thread has received the request, but hasn't begun to handle it when the server decides to close the
+    // connection.
+    Welmo::System::SetWaitHooks(nullptr, [] {
+        if (!sHoldNext.exchange(false)) return;
+        sIsHeld.release();
+        sContinue.acquire();
+    });
+    sHoldNext = true;
+    Write(client, longRequest);
+    sIsHeld.acquire();
+    const int refused = Connect();
+    while (::send(client, "", 0, MSG_NOSIGNAL) == 0) std::this_thread::yield();
+    sContinue.release();
+    EXPECT_EQ(Read(refused), "") << "The old connection must count while it exists";
+
+    const std::size_t length = ReadLength(client);
+    SkipASecond();
+    EXPECT_EQ(stub->ReturnText("served"), "served");
+    EXPECT_LT(Read(client).size(), length);
+    ::close(client);
+    ::close(refused);
 }
 
 TEST_F(Socket, UsesNewConnectionsInAForkedProcess) {
