@@ -267,6 +267,7 @@ private:
             last = std::max(last, position);
             const SoapProperty& property = layout.Properties()[static_cast<std::size_t>(position)];
             if (property.member.kind == MemberKind::Array) {
+                if (SkipNullArray(elements)) continue;
                 auto& array = MemberAt<Slot>(object.Get(), property.member);
                 array = property.member.createArray();
                 ReadItems(elements, array, property.type);
@@ -276,6 +277,18 @@ private:
             }
         }
         return object;
+    }
+
+    /// If the current element represents an array that is null, skips it and returns true. Such an element is marked as
+    /// null, names no type, and isn't followed by one with the same name. Any other element is an item.
+    static bool SkipNullArray(Elements& elements) {
+        const Attributes attributes(elements.Get());
+        if (!attributes.isNil || attributes.type != nullptr) return false;
+        Elements next = elements;
+        next.Next();
+        if (!next.IsAtEnd() && std::strcmp(next.GetName(), elements.GetName()) == 0) return false;
+        elements = next;
+        return true;
     }
 
     /// Returns true if an earlier element of the same parent has the same name.

@@ -112,6 +112,17 @@ TEST(Soap, ReadsTextsFromOtherPrograms) {
     EXPECT_EQ(*Ardel::NarrowAnyTo<Sample::Everything>(holder.Get())->GetTexts(), std::vector<std::string>({"b", "c"}));
 }
 
+TEST(Soap, ReadsANullArrayAsUnset) {
+    const Ref<Any> read = Ardel::DeserializeSoapToObject(
+        R"(<o type="SampleEverything"><colors nil="true"/><numbers nil="true"/><optionalTexts nil="true"/>)"
+        R"(<tags nil="true"/><texts/></o>)");
+    const auto* type = Ardel::GetDoType<Sample::Everything>();
+    for (const char* name : {"colors", "numbers", "optionalTexts", "tags"}) {
+        EXPECT_FALSE(type->Find(name)->IsSet(Ardel::NarrowAnyTo<Sample::Everything>(read.Get()))) << name;
+    }
+    EXPECT_EQ(*Ardel::NarrowAnyTo<Sample::Everything>(read.Get())->GetTexts(), std::vector<std::string>({""}));
+}
+
 std::string Nest(int depth) {
     std::string text;
     for (int i = 0; i < depth; i++) text += i == 0 ? R"(<o type="Tag">)" : R"(<value type="Tag">)";

@@ -29,9 +29,7 @@ public:
     /// reader expects.
     void Write(const SoapTag& tag, const Any* value, const TypeInfo& declared) {
         if (value == nullptr) {
-            Open(tag, &declared == &gAnyTypeInfo ? gAnyTypeInfo.wireName : nullptr, R"( nil="true")");
-            _out += tag.close;
-            return;
+            return WriteNull(tag, &declared == &gAnyTypeInfo ? gAnyTypeInfo.wireName : nullptr);
         }
         if (_depth == kMaxSoapDepth) ThrowRuntimeFault("Objects are nested too deeply");
         _depth++;
@@ -61,6 +59,11 @@ public:
     }
 
 private:
+    void WriteNull(const SoapTag& tag, const char* type) {
+        Open(tag, type, R"( nil="true")");
+        _out += tag.close;
+    }
+
     void Open(const SoapTag& tag, const char* type, std::string_view attributes = {}) {
         if (type == nullptr && attributes.empty()) {
             _out += tag.open;
@@ -121,7 +124,13 @@ private:
     void WriteItems(const SoapTag& tag, const AnyArray& array, const TypeInfo& itemType) {
         if (array._GetShape() == Shape::DataArray) {
             const auto& items = static_cast<const DataArrayBase&>(array);
-            for (std::size_t i = 0; i < items.size(); i++) Write(tag, items.GetItem(i), itemType);
+            for (std::size_t i = 0; i < items.size(); i++) {
+                if (const Any* item = items.GetItem(i)) {
+                    Write(tag, item, itemType);
+                } else {
+                    WriteNull(tag, itemType.wireName);  // without the type, it could mean that the array is null
+                }
+            }
             return;
         }
         Welmo::Ref<Any> tags;
