@@ -96,7 +96,7 @@ SocketChannel& SocketChannel::operator=(SocketChannel&& other) noexcept {
 
 SocketChannel SocketChannel::Connect(const std::string& path) {
     NewSocket socket(path);
-    if (!socket.Connect()) ThrowSocketError("Nobody answers on " + path, errno);
+    if (!socket.Connect()) ThrowSocketError("Cannot connect to " + Welmo::System::RealPath(path), errno);
     ucred peer{};
     socklen_t size = sizeof(peer);
     ::getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);

@@ -75,7 +75,8 @@ serve("gate", types.Kor.Task, Gatekeeper())
 gate = MoRef(types.Kor.Task, "gate")
 assert [caller.call(gate, "info").name for caller in (ardelbridge, guest)] == ["True", "False"]
 assert ardelbridge.caller_may("Host.Config.Storage")
-assert "Nobody answers" in raised(connect, "/var/run/other.sock").message
+assert "Cannot connect to " + ardelbridge.real_path("/var/run/other.sock") in \
+    raised(connect, "/var/run/other.sock").message
 
 # A forked process has its own connections to what its parent serves.
 import os
