@@ -92,7 +92,9 @@ PreparedCall PrepareCall(std::string request, const std::string& user) {
     auto* object = dynamic_cast<ManagedObject*>(found.Get());
     if (object == nullptr) ThrowManagedObjectNotFound(call.GetObjectId());
     ManagedMethod* method = FindMethod(object->_GetType(), call.GetMethod());
-    if (method == nullptr) ThrowNotSupported();
+    if (method == nullptr) {
+        ThrowFaultWithMsg<Fault::NotSupported>(call.GetObjectId() + " has no method " + call.GetMethod());
+    }
     const std::string realUser = call.GetUser(user);
     CheckPrivileges(*method, call, realUser);
     PreparedCall prepared{Ref<ManagedObject>(object), method, call.ReadContext(), call.ReadArguments()};
@@ -155,7 +157,7 @@ Ref<Any> AdapterServer::Call(std::string request, const std::string& user) {
     Ref<Any> result;
     if (router != nullptr && (*router)(call.object.Get(), call.method, call.arguments, result)) return result;
     const auto invoke = call.method->GetOwner()->GetRecord().invokeMethod;
-    if (invoke == nullptr) ThrowNotSupported();
+    if (invoke == nullptr) ThrowNotSupported(call.method->GetWireName());
     invoke(call.object.Get(), call.method->GetIndex(), call.arguments, result);
     return result;
 }

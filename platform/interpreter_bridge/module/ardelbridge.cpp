@@ -88,7 +88,9 @@ PyObject* Call(Ardel::StubAdapter* adapter, const std::string& user, PyObject* a
     const std::string name = GetText(PyTuple_GET_ITEM(arguments, 1));
     const Ref<Ardel::MoRef> target = GetTarget(PyTuple_GET_ITEM(arguments, 0), name);
     ManagedMethod* method = target ? FindMethod(target->GetType(), name) : nullptr;
-    if (method == nullptr) throw Welmo::NotFoundException("The object has no method " + name);
+    if (method == nullptr) {
+        throw Welmo::NotFoundException((target ? target->GetId() : "None") + " has no method " + name);
+    }
 
     const auto& parameters = method->GetParameters();
     if (static_cast<std::size_t>(count - 2) > parameters.size()) {

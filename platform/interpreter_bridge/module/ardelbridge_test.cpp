@@ -60,10 +60,13 @@ for caller in (ardelbridge, connect("/var/run/orvanta/pexamgmtd.sock")):
     assert raised(caller.call, task, "SetProgress", 101) == types.Ardel.Fault.InvalidArgument(invalidProperty="percent")
     assert type(raised(caller.call, task, "Cancel")) is types.Ardel.Fault.NotImplemented
     assert "found: str" in raised(caller.call, task, "SetProgress", "all").message
-    assert "no method Fly" in raised(caller.call, task, "Fly").message
+    assert "task-1 has no method Fly" in raised(caller.call, task, "Fly").message
     assert "without type and id" in raised(caller.call, tuple.__new__(MoRef), "info").message
     assert "Several interfaces" in raised(caller.call, "task-2", "info").message
     assert type(raised(caller.call, "task-2", "TaskCancel")) is types.Ardel.Fault.ManagedObjectNotFound
+    fault = raised(caller.call, MoRef(types.Kor.Host.PexaSystem, "task-1"), "QueryHostStatus")
+    assert type(fault) is types.Ardel.Fault.NotSupported, fault
+    assert fault.faultMessages[0].message == "task-1 has no method PexaSystemQueryHostStatus"
 
 guest = connect("/var/run/orvanta/pexamgmtd.sock", user="guest")
 assert guest.call(task, "info").progress == 42
