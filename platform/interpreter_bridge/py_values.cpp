@@ -13,7 +13,6 @@
 #include "platform/object_framework/fault.h"
 #include "platform/object_framework/member_storage.h"
 #include "platform/object_framework/mo_ref.h"
-#include "platform/object_framework/text.h"
 #include "platform/runtime/exception.h"
 
 namespace PyCppArdel {
@@ -28,13 +27,48 @@ using Welmo::System::DateTime;
 
 constexpr int kMaximumDepth = 100;
 
-/// A position inside a converted value, and the type that is expected there. Error messages name the position by its
-/// path, such as "children[0].numbers[1]".
+/// Returns the name of the Python class that represents the type.
+std::string GetPythonName(const Ardel::TypeInfo& type) {
+    switch (type.kind) {
+        case Ardel::KIND_BOOL:
+            return "bool";
+        case Ardel::KIND_INT:
+        case Ardel::KIND_LONG:
+            return "int";
+        case Ardel::KIND_FLOAT:
+            return "float";
+        case Ardel::KIND_STRING:
+        case Ardel::KIND_ENUM:
+            return "str";
+        case Ardel::KIND_DATETIME:
+            return "datetime";
+        case Ardel::KIND_BINARY:
+            return "bytes";
+        case Ardel::KIND_MANAGED_OBJECT:
+            return "MoRef";
+        default:
+            return GetScriptName(type);
+    }
+}
+
+/// Returns the name after "a" or "an".
+std::string AddArticle(const std::string& name) {
+    return (std::string_view("AEIOaeio").find(name[0]) != std::string_view::npos ? "an " : "a ") + name;
+}
+
+/// Thrown if a Python object, or an object inside it, doesn't have the expected type.
+struct Mismatch {
+    std::string path;  // the position inside the converted object, such as "children[0].numbers[1]"
+    std::string expected;
+    std::string found;
+};
+
+/// A position inside a converted value, and the type that is expected there.
 struct Place {
     const Ardel::TypeInfo* type;  // null if any type is allowed
     bool isArray = false;
     const Place* outer = nullptr;
-    const char* property = nullptr;  // the name, if the value is a property of `outer`
+    const char* property = nullptr;  // the name, if the value is a property of `outer`, or an argument
     Py_ssize_t item = -1;            // the position, if the value is an item of the array `outer`
     int depth = 0;
 
@@ -47,14 +81,18 @@ struct Place {
     Place WithAnyType(bool array) const { return {nullptr, array, outer, property, item, depth}; }
 
     [[noreturn]] void ThrowMismatch(const std::string& found) const {
-        PropertyInfo wanted = {};
-        wanted.type = type != nullptr ? type : &Ardel::gAnyTypeInfo;
-        if (isArray) wanted.flags = Ardel::FLAG_ARRAY;
-        const std::string path = GetPath();
-        const std::string expected = Ardel::DescribeType(wanted);
-        Welmo::ThrowTypeMismatchException(path.empty() ? expected : expected + " for " + path, found);
+        const bool isAnyType = type == nullptr || type->kind == Ardel::KIND_ANY;
+        std::string expected;
+        if (isArray) {
+            expected = isAnyType ? "a list" : "a list of " + GetPythonName(*type);
+        } else {
+            expected = isAnyType ? "a value of the API" : AddArticle(GetPythonName(*type));
+        }
+        throw Mismatch{GetPath(), expected, found};
     }
-    [[noreturn]] void ThrowMismatch(PyObject* found) const { ThrowMismatch(Py_TYPE(found)->tp_name); }
+    [[noreturn]] void ThrowMismatch(PyObject* found) const {
+        ThrowMismatch(found == Py_None ? "None" : AddArticle(Py_TYPE(found)->tp_name));
+    }
 };
 
 Ref<Any> ToAny(PyObject* object, const Place& place);
@@ -146,7 +184,7 @@ Ref<Any> ToDataObject(PyObject* object, const Place& place) {
     const Ardel::DataObjectType* type = GetDataType(object);
     if (type == nullptr) place.ThrowMismatch(object);
     if (place.type != nullptr && !type->IsA(Ardel::FindType(*place.type))) {
-        place.ThrowMismatch(Ardel::GetClassName(type->GetInfo()));
+        place.ThrowMismatch(AddArticle(GetScriptName(type->GetInfo())));
     }
     Ref<Ardel::DynamicData> result(type->Create());
     const PyRef members(CheckPy(PyObject_GenericGetDict(object, nullptr)));
@@ -187,7 +225,7 @@ Ref<Any> ToReference(PyObject* object, const Place& place) {
     if (Py_TYPE(object) != reinterpret_cast<PyTypeObject*>(GetMoRefClass())) place.ThrowMismatch(object);
     if (PyTuple_GET_SIZE(object) != 2) place.ThrowMismatch("a MoRef without type and id");
     PyObject* id = PyTuple_GET_ITEM(object, 1);
-    if (!PyUnicode_Check(id)) place.ThrowMismatch(std::string("an id of type ") + Py_TYPE(id)->tp_name);
+    if (!PyUnicode_Check(id)) place.ThrowMismatch("a MoRef whose id is " + AddArticle(Py_TYPE(id)->tp_name));
     return Ref<Any>(Ardel::MakeMoRef(GetInterface(PyTuple_GET_ITEM(object, 0)), GetText(id)).Get());
 }
 
@@ -391,7 +429,17 @@ std::string GetText(PyObject* text) {
     const PyRef bytes(PyUnicode_AsEncodedString(text, "utf-8", "surrogateescape"));
     if (bytes) return {PyBytes_AS_STRING(bytes.Get()), static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.Get()))};
     PyErr_Clear();
-    Welmo::ThrowTypeMismatchException("std::string", "a text with only half of a surrogate pair");
+    Welmo::ThrowTypeMismatchException("std::string", "a string with an unpaired surrogate");
+}
+
+Ref<Any> ConvertArgument(PyObject* argument, const PropertyInfo& parameter, const std::string& method) {
+    const PyCallScope scope;
+    RequireScope(scope);
+    try {
+        return ToAny(argument, {parameter.type, parameter.IsArray(), nullptr, parameter.name});
+    } catch (const Mismatch& e) {
+        Ardel::ThrowRuntimeFault(method + ": `" + e.path + "` must be " + e.expected + ", but is " + e.found);
+    }
 }
 
 }  // namespace PyCppArdel
@@ -400,7 +448,11 @@ Welmo::Ref<Ardel::Any> PyObject_AsArdelAny(PyObject* object, Ardel::Type* wanted
     using namespace PyCppArdel;
     const PyCallScope scope;
     RequireScope(scope);
-    return ToAny(object, {wanted != nullptr ? &wanted->GetInfo() : nullptr, array});
+    try {
+        return ToAny(object, {wanted != nullptr ? &wanted->GetInfo() : nullptr, array});
+    } catch (const Mismatch& e) {
+        Welmo::ThrowTypeMismatchException(e.path.empty() ? e.expected : e.expected + " for " + e.path, e.found);
+    }
 }
 
 PyObject* PyObject_FromArdelAny(const Ardel::Any* value) {

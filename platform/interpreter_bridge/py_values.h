@@ -34,6 +34,11 @@ PyObject* PyObject_FromArdelAny(const Ardel::Any* value);
 
 namespace PyCppArdel {
 
+/// Converts an argument of a call to the type of its parameter. Returns null for None. If the argument doesn't have
+/// this type, throws a RuntimeFault that names the method and the parameter.
+Welmo::Ref<Ardel::Any> ConvertArgument(PyObject* argument, const Ardel::PropertyInfo& parameter,
+                                       const std::string& method);
+
 /// Returns true if None is allowed as the value of this property. It isn't allowed for mandatory numbers, strings and
 /// other plain values.
 bool AcceptsNone(const Ardel::PropertyInfo& info);

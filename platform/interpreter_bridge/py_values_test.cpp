@@ -122,27 +122,26 @@ TEST(PyValues, ErrorsNameTheValueThatDoesNotFit) {
         const char* message;
     };
     for (const Case& c : {
-             Case{"2**31", "int", false, "expected: int, found: a number beyond 32 bits"},
+             Case{"2**31", "int", false, "expected: an int, found: a number beyond 32 bits"},
              Case{"2**63", nullptr, false, "found: a number beyond 64 bits"},
              Case{"1e39", "float", false, "found: a number beyond the range of float"},
-             Case{"True", "int", false, "expected: int, found: bool"},
-             Case{"1", "boolean", false, "expected: bool, found: int"},
-             Case{"object()", nullptr, false, "found: object"},
-             Case{"('a',)", "string", true, "expected: Ardel::Array<std::string>, found: tuple"},
-             Case{"['a', 1]", nullptr, true, "expected: std::string for [1], found: int"},
-             Case{"['a', None]", "string", true, "expected: std::string for [1], found: NoneType"},
+             Case{"True", "int", false, "expected: an int, found: a bool"},
+             Case{"1", "boolean", false, "expected: a bool, found: an int"},
+             Case{"object()", nullptr, false, "expected: a value of the API, found: an object"},
+             Case{"('a',)", "string", true, "expected: a list of str, found: a tuple"},
+             Case{"['a', 1]", nullptr, true, "expected: a str for [1], found: an int"},
+             Case{"['a', None]", "string", true, "expected: a str for [1], found: None"},
              Case{"[types.Sample.Tag(), types.Sample.Empty()]", "sample.Tag", true,
-                  "expected: Sample::Tag for [1], found: Sample::Empty"},
+                  "expected: a Sample.Tag for [1], found: a Sample.Empty"},
              Case{"types.Sample.Everything(children=[types.Sample.Everything(numbers=[1, 'x'])])", nullptr, false,
-                  "expected: int for children[0].numbers[1], found: str"},
-             Case{"types.Sample.Everything(text=None)", nullptr, false,
-                  "expected: std::string for text, found: NoneType"},
+                  "expected: an int for children[0].numbers[1], found: a str"},
+             Case{"types.Sample.Everything(text=None)", nullptr, false, "expected: a str for text, found: None"},
              Case{"types.Sample.Everything(color='pink')", nullptr, false, "pink"},
              Case{"circle", nullptr, false, "deep"},
              Case{"tuple.__new__(MoRef)", nullptr, false, "found: a MoRef without type and id"},
              Case{"type('Moment', (datetime.datetime,), {'astimezone': lambda *_: None})(2024, 5, 1, "
                   "tzinfo=timezone.utc)",
-                  nullptr, false, "found: NoneType"},
+                  nullptr, false, "found: None"},
          }) {
         SCOPED_TRACE(c.expression);
         python.Run("circle = types.Sample.Tag()\ncircle.value = circle");

@@ -18,13 +18,6 @@ namespace PyCppArdel {
 
 namespace {
 
-/// Returns the type's name in scripts. For example, the type "kor.host.ScsiDisk" has the name "Kor.Host.ScsiDisk".
-std::string GetScriptName(const Ardel::Type& type) {
-    std::string name = Ardel::GetClassName(type.GetInfo());
-    for (std::size_t i = name.find("::"); i != std::string::npos; i = name.find("::", i)) name.replace(i, 2, ".");
-    return name;
-}
-
 /// Returns the default value of a property in scripts, or null if the default is None. For an array, returns the class
 /// `list`, from which api_types.py creates an empty list for each object.
 PyObject* MakeDefault(const Ardel::PropertyInfo& property) {
@@ -82,7 +75,7 @@ public:
     Ardel::Type* FindType(const std::string& name) {
         if (const std::vector<Ardel::Type*> types = Ardel::TypeRegistry::All(); types.size() != _knownTypes) {
             for (Ardel::Type* type : types) {
-                if (type->GetKind() >= Ardel::KIND_ENUM) _names.emplace(GetScriptName(*type), type);
+                if (type->GetKind() >= Ardel::KIND_ENUM) _names.emplace(GetScriptName(type->GetInfo()), type);
             }
             _knownTypes = types.size();
         }
@@ -129,7 +122,7 @@ private:
     }
 
     PyRef Create(Ardel::Type* type) {
-        const std::string name = GetScriptName(*type);
+        const std::string name = GetScriptName(type->GetInfo());
         if (type->GetKind() == Ardel::KIND_MANAGED_OBJECT) return Call("make_class", "(s(){})", name.c_str());
         const PyRef members(CheckPy(PyDict_New()));
         if (type->GetKind() == Ardel::KIND_ENUM) {
@@ -169,7 +162,7 @@ private:
             try {
                 return MakeText(Ardel::FormatValue(PyObject_AsArdelAny(object).Get(), true));
             } catch (const Welmo::Exception& e) {  // print the problem instead of the object
-                return MakeText("(" + GetScriptName(*GetDataType(object)) + ") " + e.GetMessage());
+                return MakeText("(" + GetScriptName(GetDataType(object)->GetInfo()) + ") " + e.GetMessage());
             }
         });
     }
@@ -183,6 +176,12 @@ private:
 };
 
 }  // namespace
+
+std::string GetScriptName(const Ardel::TypeInfo& type) {
+    std::string name = Ardel::GetClassName(type);
+    for (std::size_t i = name.find("::"); i != std::string::npos; i = name.find("::", i)) name.replace(i, 2, ".");
+    return name;
+}
 
 PyObject* GetClass(Ardel::Type* type) { return Classes::Instance().Get(type); }
 

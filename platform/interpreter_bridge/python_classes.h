@@ -6,7 +6,7 @@
 
 #include <Python.h>
 
-#include <string_view>
+#include <string>
 
 #include "platform/object_framework/type.h"
 
@@ -14,6 +14,9 @@ namespace PyCppArdel {
 
 /// Returns the class of a data object, fault, enumeration or interface.
 PyObject* GetClass(Ardel::Type* type);
+
+/// Returns the type's name in scripts. For example, the type "kor.host.ScsiDisk" has the name "Kor.Host.ScsiDisk".
+std::string GetScriptName(const Ardel::TypeInfo& type);
 
 /// Returns the API type of a data object or fault. If a script has defined the object's class itself, returns the
 /// nearest API type from which the class is derived. Returns null for any other object.

@@ -98,9 +98,8 @@ PyObject* Call(Ardel::StubAdapter* adapter, const std::string& user, PyObject* a
     }
     Ardel::ArgumentList values(parameters.size());
     for (Py_ssize_t i = 2; i < count; i++) {
-        const Ardel::PropertyInfo& parameter = *parameters[static_cast<std::size_t>(i - 2)];
-        values[static_cast<std::size_t>(i - 2)] =
-            PyObject_AsArdelAny(PyTuple_GET_ITEM(arguments, i), Ardel::FindType(*parameter.type), parameter.IsArray());
+        const auto position = static_cast<std::size_t>(i - 2);
+        values[position] = ConvertArgument(PyTuple_GET_ITEM(arguments, i), *parameters[position], name);
     }
 
     Ref<Any> result;

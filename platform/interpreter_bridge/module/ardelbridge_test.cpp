@@ -59,7 +59,8 @@ for caller in (ardelbridge, connect("/var/run/orvanta/pexamgmtd.sock")):
     assert caller.call(task, "GetInfo") == types.Kor.TaskInfo(name="build", progress=42)
     assert raised(caller.call, task, "SetProgress", 101) == types.Ardel.Fault.InvalidArgument(invalidProperty="percent")
     assert type(raised(caller.call, task, "Cancel")) is types.Ardel.Fault.NotImplemented
-    assert "found: str" in raised(caller.call, task, "SetProgress", "all").message
+    assert raised(caller.call, task, "SetProgress", "all").message == \
+        "SetProgress: `percent` must be an int, but is a str"
     assert "task-1 has no method Fly" in raised(caller.call, task, "Fly").message
     assert "without type and id" in raised(caller.call, tuple.__new__(MoRef), "info").message
     assert "Several interfaces" in raised(caller.call, "task-2", "info").message
