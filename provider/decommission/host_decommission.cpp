@@ -1,5 +1,7 @@
 #include "provider/decommission/host_decommission.h"
 
+#include <algorithm>
+
 #include "platform/kernel_control/decommission.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
@@ -8,6 +10,7 @@
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/backend/decommission_fault.h"
 #include "provider/decommission/progress.h"
+#include "provider/directory/object_state.h"
 
 namespace Hostsvc {
 
@@ -239,7 +242,8 @@ void HostDecommission::Recommission() {
     QuilmFullEntry entry;
     DecommissionRecord record;
     HostDecommissionInfo current;
-    KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    KELM_ReturnStatus status = NodeEntry::Read(entry, record);
+    const bool isLoading = status == KELM_NOT_READY;
     if (status == KELM_OK) status = ToHostDecommissionState(*record, current);
     if (status == KELM_OK && IsKernelCanceling(*entry, *record)) {
         // The kernel is still canceling an earlier decommissioning, and resets the entry itself when it has finished.
@@ -249,8 +253,10 @@ void HostDecommission::Recommission() {
     } else if (status == KELM_OK && current.state != HostDecommissionState::NotDecommissioned) {
         status = _entry->Publish({}, "");
     }
-    if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
+    if (status != KELM_OK && status != KELM_NOT_FOUND && !isLoading) Fail(status);
     SetHostDecommissionConfig({});
+    // The entry that the directory is still loading may say that the host is decommissioned.
+    if (isLoading) RestoreLater();
 }
 
 void HostDecommission::CancelDecomOp(const Ref<DecommissionRequest>& request) {
@@ -421,8 +427,9 @@ HostDecommissionInfo HostDecommission::AwaitEnd(HostDecommissionMode mode, Decom
         DecommissionRecord record;
         const KELM_ReturnStatus status = _entry->ReadProgress(entry, record);
         if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) Fail(status);
-        // On a witness, ReadProgress() carries out the request itself. If it fails, there is no progress to wait for.
-        if (status != KELM_OK && _entry->IsWitness()) Fail(status);
+        // On a witness, ReadProgress() carries out the request itself. If it fails, there is no progress to wait for,
+        // unless the directory is only restarting.
+        if (status != KELM_OK && status != KELM_NOT_READY && _entry->IsWitness()) Fail(status);
         if (status == KELM_OK) {
             stallDetector.Observe(*entry);
             HostDecommissionInfo current;
@@ -549,7 +556,14 @@ void HostDecommission::Restore() {
     SetEntryReliable(true);
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     _logger->Log(Welmo::LEVEL_INFO, "Update host decommission state");
-    isDone = RestoreInAllClusters(info);
+    // If a cluster's directory is still loading, an older entry may replace the one that is written now.
+    const std::vector<std::string> clusters = _kernel->GetInfoCluster().GetPexaClusterUuidList();
+    const bool areReady = std::ranges::all_of(clusters, [](const std::string& cluster) {
+        PEXAUUID uuid{};
+        PexaUuidFromText(cluster, uuid);
+        return CheckClusterReady(uuid) == KELM_OK;
+    });
+    isDone = RestoreInAllClusters(info) && areReady;
     if (!isDone) return;
     _logger->Log(Welmo::LEVEL_INFO, "Restored host decommission state: %1, mode: %2",
                  HostDecommissionStateToString(info.state), HostDecommissionModeToString(info.mode));

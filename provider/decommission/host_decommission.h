@@ -19,7 +19,8 @@ namespace Hostsvc {
 /// - The host's entry in the cluster directory shows the state to the kernel and to other hosts.
 ///
 /// Restoring the entry means overwriting it with the persisted state. This happens after each refresh, after the host
-/// has joined a cluster, and after an operation has failed. If it fails, it is retried every 10 s.
+/// has joined a cluster, and after an operation has failed. It is repeated every 10 s if it fails, and while the
+/// cluster's directory is loading.
 ///
 /// Other clients can also decommission the host by writing the entry. This lasts until the entry is restored. They
 /// can't recommission the host, because the entry of a host in maintenance mode is restored after each change.
@@ -127,8 +128,8 @@ private:
     void RestoreUnlessDisabled();
     /// Restores the host's entry after 1 s if the host is in maintenance mode at that time.
     void ScheduleEntryCheck();
-    /// Restores the host's entry. If an operation is running, does this after the operation has ended. If it fails,
-    /// tries again after 10 s.
+    /// Restores the host's entry. If an operation is running, does this after the operation has ended. If it fails, or
+    /// the directory is still loading, does it again after 10 s.
     void Restore();
     /// Schedules a call to Restore() in 10 s.
     void RestoreLater();

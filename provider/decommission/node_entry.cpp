@@ -4,6 +4,7 @@
 
 #include "platform/kernel_control/decommission.h"
 #include "platform/kernel_control/host_roles.h"
+#include "provider/directory/object_state.h"
 
 namespace Hostsvc {
 
@@ -54,8 +55,16 @@ KELM_ReturnStatus NodeEntry::PublishCancel(const QuilmDecomStateEntry& record) c
     return Publish(cancel, "");
 }
 
-KELM_ReturnStatus NodeEntry::ReadProgress(QuilmFullEntry& entry, DecommissionRecord& record) const {
+KELM_ReturnStatus NodeEntry::Read(QuilmFullEntry& entry, DecommissionRecord& record) {
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    if (status != KELM_NOT_FOUND) return status;
+    if (const KELM_ReturnStatus ready = CheckClusterReady({})) return ready;
+    // The directory may have finished loading only after the first attempt.
+    return GetDecomStateEntryForCluster({}, entry, record);
+}
+
+KELM_ReturnStatus NodeEntry::ReadProgress(QuilmFullEntry& entry, DecommissionRecord& record) const {
+    const KELM_ReturnStatus status = Read(entry, record);
     if (status != KELM_OK) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to find decom state entry: %1", KelmStatusToString(status));
         return status;

@@ -23,8 +23,11 @@ public:
     /// supports this, and otherwise resets the entry.
     KELM_ReturnStatus PublishCancel(const QuilmDecomStateEntry& record) const;
 
-    /// Reads this host's entry in its first cluster. On a witness, also completes a requested decommissioning, because
-    /// the kernel doesn't process the entries of witnesses.
+    /// Reads this host's entry in its first cluster. Returns KELM_NOT_FOUND only if there is no entry, and
+    /// KELM_NOT_READY if there may be one that the cluster's directory hasn't loaded yet.
+    static KELM_ReturnStatus Read(QuilmFullEntry& entry, DecommissionRecord& record);
+    /// Does the same as Read(). On a witness, also completes a requested decommissioning, because the kernel doesn't
+    /// process the entries of witnesses.
     KELM_ReturnStatus ReadProgress(QuilmFullEntry& entry, DecommissionRecord& record) const;
 
     /// Returns the name of another host whose decommissioning the kernel is still canceling. Returns an empty string if

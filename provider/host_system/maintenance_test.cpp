@@ -156,6 +156,23 @@ protected:
         SimulatedClock::Settle();
     }
 
+    /// Restarts the cluster's directory. Until FinishLoading() is called, it finds no entry of a host in maintenance.
+    static void RestartDirectory() {
+        SetDirectoryReady(false);
+        CallGate::Fail("QUILM_FindFullEntryByQuery", "NODE_DECOM_STATE", KELM_NOT_FOUND, 0, 1000);
+        SimulatedClock::Settle();
+    }
+    static void FinishLoading() {
+        CallGate::Reset();
+        SetDirectoryReady(true);
+        SimulatedClock::Settle();
+    }
+    static void SetDirectoryReady(bool isReady) {
+        PEXAUUID cluster{};
+        PexaUuidFromText(kCluster, cluster);
+        Quilm::Directory::Get().SetClusterReady(cluster, isReady);
+    }
+
     Ref<PexaSystemProvider> provider;
     std::string phonehomeEvents;
 };
@@ -484,6 +501,28 @@ TEST_F(MaintenanceTest, FailsIfTheHostLeavesItsClusterMeanwhile) {
         EXPECT_EQ(World::Get().Read()->decommission.state, 0U);
         ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kOtherCluster); });
     }
+}
+
+TEST_F(MaintenanceTest, ContinuesTheEvacuationAfterTheDirectoryRestarted) {
+    const Ref<Kor::Task> entering = Enter();
+    SimulatedClock::Advance(40 * kSecond);
+    RestartDirectory();
+    SimulatedClock::Advance(2 * kSecond);
+    FinishLoading();
+    SimulatedClock::Advance(58 * kSecond);
+    EXPECT_EQ(Describe(entering), "success");
+    EXPECT_EQ(Describe(), "in maintenance 3");
+}
+
+TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
+    EXPECT_EQ(Describe(Enter("noAction")), "success");
+    RestartDirectory();
+    EXPECT_EQ(Describe(Exit()), "success");
+    SimulatedClock::Advance(15 * kSecond);
+    SetEntry("", DECOM_DONE);  // the directory loads the old entry, which replaces the one that was written meanwhile
+    FinishLoading();
+    SimulatedClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(), "in service");
 }
 
 /// The host has left its cluster and joins it again. The directory still has the entry of an earlier evacuation, but
