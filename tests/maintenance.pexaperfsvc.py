@@ -206,14 +206,12 @@ class Maintenance(scenario.Scenario):
 
     def test_a_cancel_before_the_evacuation_changes_nothing(self):
         entry = own_entries()
-        before = len(control("calls"))
         self.assertEnds(enter("everything"), 0, "InvalidArgument", "in service")
-        first = next(call for call in control("calls")[before:] if call.startswith("Pexa")).split()[0]
-        control("hold", call=first)
+        control("hold", call="PexaInfo.GetNodeType")  # the task's first call
         task = enter(EVACUATE)
         ardelbridge.advance_time(5)
         cancel(task)
-        control("release", call=first)
+        control("release", call="PexaInfo.GetNodeType")
         self.assertEnds(task, 0, "RequestCanceled", "in service")
         set_phase("b", 10)
         task = enter(EVACUATE)
@@ -290,6 +288,19 @@ class Maintenance(scenario.Scenario):
                 self.assertRegex(explanation(task), f"within cluster {CLUSTER}, which the host has left$")
             provider.JoinCluster(CLUSTER, 0, "", 0)
             ardelbridge.advance_time(60)
+
+    def test_an_evacuation_fails_if_the_host_leaves_its_cluster_before_the_task_begins(self):
+        for name in "EnterMaintenanceMode", "EvacuateNode":
+            with self.subTest(name):
+                task = scenario.Task()
+                getattr(provider, name)(evacuation(EVACUATE), 0, task.id)
+                provider.LeaveCluster()
+                ardelbridge.advance_time(1)
+                provider.JoinCluster(CLUSTER, 0, "", 0)
+                ardelbridge.advance_time(60)
+                (_, _, fault), = task.ends
+                self.assertIsNotNone(fault)
+                self.assertRegex(fault.faultMessages[0].message, f"within cluster {CLUSTER}, which the host has left$")
 
     def test_another_tool_can_start_the_evacuation(self):
         control("set", name="missingGb", value=500)

@@ -277,11 +277,11 @@ void HostDecommission::CheckStopped(DecommissionRequest& request) const {
     request.CheckStopped();
 }
 
-void HostDecommission::EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds,
-                                    Kor::Task* task) {
+void HostDecommission::EvacuateNode(const Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                                    int timeoutSeconds, Kor::Task* task) {
     HostDecommissionMode mode = HostDecommissionMode::None;
     try {
-        const Ref<DecommissionRequest> request(new DecommissionRequest(task, timeoutSeconds));
+        const Ref<DecommissionRequest> request(new DecommissionRequest(task, cluster, timeoutSeconds));
         mode = ChooseMode(specification, *request).mode;
         CheckHostDecommissionState(HostDecommissionState::NotDecommissioned);
         if (task != nullptr) {

@@ -70,9 +70,11 @@ public:
     /// Returns true if no other operation has started since this request's operation.
     bool IsLatest(const DecommissionRequest& request) const;
 
-    /// Decommissions the host. Throws Timedout if this takes longer than `timeoutSeconds`; 0 means no timeout. Throws
-    /// InvalidArgument unless the host's state is NotDecommissioned.
-    void EvacuateNode(const Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task);
+    /// Decommissions the host. `cluster` is the cluster to which this host belonged when the request arrived. Throws
+    /// Timedout if the operation takes longer than `timeoutSeconds`; 0 means no timeout. Throws InvalidArgument unless
+    /// the host's state is NotDecommissioned.
+    void EvacuateNode(const Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                      int timeoutSeconds, Kor::Task* task);
     /// Recommissions the host. Throws InvalidArgument unless the host's state is Decommissioned.
     void RecommissionNode(Kor::Task* task);
 

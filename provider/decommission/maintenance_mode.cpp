@@ -31,7 +31,8 @@ Ref<MethodFault> MaintenanceMode::CatchFault(const char* name, const std::functi
     return fault;
 }
 
-void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* specification, Kor::Task* task) {
+void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* specification,
+                                           const RequestCluster& cluster, Kor::Task* task) {
     const auto begin = static_cast<std::uint64_t>(Welmo::Clock::UtcMicros() / 1000);
     const Welmo::OnExit phoneHome([&] {
         if (const PhonehomeCallback callback = _findPhonehomeCallback("EMMCompleted")) {
@@ -39,7 +40,7 @@ void MaintenanceMode::EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* spe
         }
     });
     _progress->PostDescription(task, MakeDecommissionMessage("enteringMM"));
-    const Ref<DecommissionRequest> request(new DecommissionRequest(task));
+    const Ref<DecommissionRequest> request(new DecommissionRequest(task, cluster));
     HostDecommission::Choice choice{};
     const Ref<MethodFault> fault = CatchFault("EnterMaintenanceMode", [&] {
         FollowTaskCancel(task, [self = Ref<MaintenanceMode>(this), request](Kor::Task*, const std::string& name) {

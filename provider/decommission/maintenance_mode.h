@@ -19,7 +19,9 @@ public:
           _findPhonehomeCallback(findPhonehomeCallback),
           _logger(logger) {}
 
-    void EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* specification, Kor::Task* task);
+    /// `cluster` is the cluster to which this host belonged when the request arrived.
+    void EnterMaintenanceMode(const Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                              Kor::Task* task);
     /// Leaves maintenance mode. Canceling the task has no effect: the task still ends with the result of the operation.
     void ExitMaintenanceMode(Kor::Task* task);
 

@@ -15,9 +15,11 @@ namespace Hostsvc {
 /// has ended.
 class DecommissionRequest : public Welmo::ObjectImpl {
 public:
-    /// `givenTask` may be null. If `timeoutSeconds` is 0, the request has no timeout.
-    explicit DecommissionRequest(Kor::Task* givenTask, int timeoutSeconds = 0)
+    /// `givenTask` may be null. `givenCluster` is the cluster to which this host belonged when the request arrived. It
+    /// isn't used for requests to recommission the host. If `timeoutSeconds` is 0, the request has no timeout.
+    explicit DecommissionRequest(Kor::Task* givenTask, const RequestCluster& givenCluster = {}, int timeoutSeconds = 0)
         : task(givenTask),
+          cluster(givenCluster),
           _deadline(timeoutSeconds > 0 ? Welmo::Clock::MonotonicMicros() + timeoutSeconds * std::int64_t{1'000'000}
                                        : kNever) {}
 

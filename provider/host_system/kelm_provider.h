@@ -140,12 +140,14 @@ public:
         _objectConversions->ConvertObjectsForEncryption(timeoutSeconds, task);
     }
 
-    void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, Kor::Task* task) override {
-        _maintenanceMode->EnterMaintenanceMode(specification, task);
+    void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                              Kor::Task* task) override {
+        _maintenanceMode->EnterMaintenanceMode(specification, cluster, task);
     }
     void ExitMaintenanceMode(Kor::Task* task) override { _maintenanceMode->ExitMaintenanceMode(task); }
-    void EvacuateNode(Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task) override {
-        _hostDecommission->EvacuateNode(specification, timeoutSeconds, task);
+    void EvacuateNode(Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster, int timeoutSeconds,
+                      Kor::Task* task) override {
+        _hostDecommission->EvacuateNode(specification, cluster, timeoutSeconds, task);
     }
     void RecommissionNode(Kor::Task* task) override { _hostDecommission->RecommissionNode(task); }
 

@@ -88,14 +88,15 @@ protected:
         return action.empty() ? nullptr : Pexasvc::Evacuation(action);
     }
     Ref<Kor::Task> Enter(const std::string& action = "evacuateAllData") const {
-        return Begin([this, specification = Specify(action)](Kor::Task* task) {
-            provider->EnterMaintenanceMode(specification.Get(), task);
+        return Begin([this, specification = Specify(action), cluster = RequestCluster()](Kor::Task* task) {
+            provider->EnterMaintenanceMode(specification.Get(), cluster, task);
         });
     }
     Ref<Kor::Task> Evacuate(int timeoutSeconds = 0) const {
-        return Begin([this, timeoutSeconds, specification = Specify("evacuateAllData")](Kor::Task* task) {
+        return Begin([this, timeoutSeconds, specification = Specify("evacuateAllData"),
+                      cluster = RequestCluster()](Kor::Task* task) {
             try {
-                provider->EvacuateNode(specification.Get(), timeoutSeconds, task);
+                provider->EvacuateNode(specification.Get(), cluster, timeoutSeconds, task);
                 task->SetState(PexaTaskSvcLib::TASK_SUCCESS, nullptr, nullptr);
             } catch (const Ardel::MethodFault::Exception& e) {
                 task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, e.GetFault());

@@ -128,13 +128,18 @@ public:
     // "PEXA.DefaultHostDecommissionMode" is used, except on a witness host or the only node of a cluster, which keeps
     // its data.
     //
+    // `cluster` is the cluster to which this host belonged when the request arrived. If the host has left that cluster
+    // meanwhile, the functions fail instead of evacuating its data.
+    //
     // EnterMaintenanceMode() and ExitMaintenanceMode() end the task themselves.
 
-    virtual void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, Kor::Task* task) = 0;
+    virtual void EnterMaintenanceMode(Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                                      Kor::Task* task) = 0;
     virtual void ExitMaintenanceMode(Kor::Task* task) = 0;
     /// Puts the host into maintenance mode. Unlike EnterMaintenanceMode(), throws InvalidArgument if the host is
     /// already in this mode. A `timeoutSeconds` of 0 means no timeout.
-    virtual void EvacuateNode(Kor::Host::MaintenanceSpec* specification, int timeoutSeconds, Kor::Task* task) = 0;
+    virtual void EvacuateNode(Kor::Host::MaintenanceSpec* specification, const RequestCluster& cluster,
+                              int timeoutSeconds, Kor::Task* task) = 0;
     /// Takes the host out of maintenance mode. Throws InvalidArgument if the host isn't in this mode.
     virtual void RecommissionNode(Kor::Task* task) = 0;
 

@@ -32,9 +32,10 @@ PyObject* PyEnterMaintenanceMode(PyObject* arguments) {
     return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\n timeout: %3, task: %4", counter.name,
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
-        PostWork([specification, task = GetTask(taskId)] {
-            RunSelfEndingTask("EnterMaintenanceMode", task.Get(),
-                              [&] { GetModule().provider->EnterMaintenanceMode(specification.Get(), task.Get()); });
+        PostWork([specification, cluster = Hostsvc::RequestCluster(), task = GetTask(taskId)] {
+            RunSelfEndingTask("EnterMaintenanceMode", task.Get(), [&] {
+                GetModule().provider->EnterMaintenanceMode(specification.Get(), cluster, task.Get());
+            });
         });
     });
 }
@@ -57,8 +58,8 @@ PyObject* PyEvacuateNode(PyObject* arguments) {
     return RunCounted(counter, [&] {
         GetModule().logger->Log(LEVEL_VERBOSE, "[%1] spec: %2\ntimeout: %3, task: %4", counter.name,
                                 SkipUnsetFormatter(specification.Get()), timeout, taskId);
-        PostTask(counter, taskId, [specification, timeout](Kor::Task* task, Ref<Ardel::Any>&) {
-            GetModule().provider->EvacuateNode(specification.Get(), timeout, task);
+        PostTask(counter, taskId, [=, cluster = Hostsvc::RequestCluster()](Kor::Task* task, Ref<Ardel::Any>&) {
+            GetModule().provider->EvacuateNode(specification.Get(), cluster, timeout, task);
         });
     });
 }
