@@ -47,7 +47,7 @@ public:
 
     /// Handles a change to the decommissioning record of any disk. Called on the directory's queue. Restarts the
     /// timeout: if there is no further event for "PexaDecomAbortWaitTime" seconds, the operation is stopped. If the
-    /// record of the current disk was deleted, only cancels the timeout.
+    /// record of the current disk was deleted, or the subscription to the records has ended, only cancels the timeout.
     void ScheduleDecomAbortTimer(const EntryEvent& event);
     /// Ends all waits for the directory and prevents retries, because the daemon is shutting down.
     void Shutdown();

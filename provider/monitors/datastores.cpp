@@ -125,7 +125,7 @@ private:
     // Elements are never deleted, because other threads may be using their subscriptions without the lock.
     std::map<PEXAUUID, ClusterState> _clusters GUARDED_BY(_lock);
     std::map<PEXAUUID, ClusterStateChange> _changes GUARDED_BY(_lock);
-    // Scheduled calls of Publish(): at most 2, so that an urgent one needn't wait for a delayed one.
+    // The number of scheduled calls to Publish(). There can be 2, so that an urgent one needn't wait for a delayed one.
     int _scheduledRuns GUARDED_BY(_lock) = 0;
 };
 

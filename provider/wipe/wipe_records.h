@@ -37,7 +37,7 @@ public:
     void SetProgress(const Record& record, uint8_t percentage, int64_t estimatedTime);
 
     Info Get(const Record& record) const;
-    /// Returns the record of the disk's last wipe, or null if the disk was never wiped.
+    /// Returns the record of the disk's last wipe, or nullopt if the disk was never wiped.
     std::optional<Info> Find(const std::string& disk) const;
     size_t GetCount() const;
     /// Returns the records of all disks that are being erased, sorted by the names of the disks.
