@@ -255,10 +255,10 @@ class Maintenance(scenario.Scenario):
         set_phase("b", 10)
         task = enter(NO_ACTION)
         ardelbridge.advance_time(100)
-        self.assertRegex(client.call(task, "GetInfo").description.message, "^Host b still cleans up")
+        self.assertRegex(client.call(task, "GetInfo").description.message, "^Host b is still cleaning up")
         ardelbridge.advance_time(1900)
         self.assertEqual((outcome(task), host_mode()), ("Timedout concurrentDecom()", "in service"))
-        self.assertRegex(explanation(task), "^Host b still cleans up")
+        self.assertRegex(explanation(task), "^Host b is still cleaning up")
         control("setNode", name="b", field="alive", value=False)
         self.assertEnds(enter(NO_ACTION), 0, "success", NO_ACTION)
 

@@ -380,9 +380,8 @@ HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& reque
         const std::string host = isThisHost ? "" : _entry->FindCancelingHost();
         if (!isThisHost && host.empty()) return current;
         const std::string reason =
-            isThisHost
-                ? "The storage kernel still cleans up after an earlier evacuation of this host, which was canceled"
-                : "Host " + host + " still cleans up after its own evacuation, which was canceled";
+            isThisHost ? "The storage kernel is still cleaning up after a canceled evacuation of this host"
+                       : "Host " + host + " is still cleaning up after its own canceled evacuation";
         if (Welmo::Clock::MonotonicMicros() - begin > kKernelTimeout) {
             TimeOut(host.empty() ? "generalError" : "concurrentDecom", reason);
         }

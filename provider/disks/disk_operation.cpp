@@ -90,9 +90,9 @@ Pexasvc::OperationItem DiskOperation::MakeItem(std::size_t count, std::uint32_t 
             [evacuation = _evacuation] { evacuation->EndDisk(); }};
 }
 
-Ref<MethodFault> DiskOperation::GetFault(const Ref<MethodFault>& ofItems) const {
+Ref<MethodFault> DiskOperation::GetFault(const Ref<MethodFault>& itemFault) const {
     const Ref<MethodFault> reason = _evacuation->GetReason();
-    return ofItems && reason ? reason : ofItems;
+    return itemFault && reason ? reason : itemFault;
 }
 
 void DiskOperation::WaitForEarlierCancel() const {

@@ -43,9 +43,9 @@ public:
     /// Describes one item of this operation for the storage backend. `count` is the number of items in the operation,
     /// and `index` is the position of this one, starting with 0.
     Pexasvc::OperationItem MakeItem(std::size_t count, std::uint32_t index) const;
-    /// Returns the fault with which the operation ends, or null if no item failed. `ofItems` is the combined fault of
-    /// the items. If the operation was stopped, the reason for that replaces `ofItems`.
-    Welmo::Ref<Ardel::MethodFault> GetFault(const Welmo::Ref<Ardel::MethodFault>& ofItems) const;
+    /// Returns the fault with which the operation ends, or null if no item failed. `itemFault` is the combined fault
+    /// of the items. If the operation was stopped, returns the reason for that instead.
+    Welmo::Ref<Ardel::MethodFault> GetFault(const Welmo::Ref<Ardel::MethodFault>& itemFault) const;
 
 private:
     void StopUponCancel();

@@ -117,7 +117,7 @@ void StoragePool::DescribeAbsentDisk(const std::string& identifier, MethodFault*
         const Ref<HostDisks> agentDisks = _changes.state->GetAgentDisks().Get(false);
         result->disk = Pexasvc::FindScsiDiskByName(identifier, *agentDisks);
     } catch (const std::exception& e) {  // the operation on the disks isn't affected
-        _logger->Log(Welmo::LEVEL_WARNING, "The host agent's disks are unknown: %1", e);
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to read the host agent's disks: %1", e);
     }
     if (!result->disk) result->disk = MakeAbsentDisk(uuid);
     result->pexaUuid = uuid;

@@ -312,7 +312,7 @@ TEST_F(MaintenanceTest, StopsWaitingIfTheKernelNeverFinishesACancel) {
     const Ref<Kor::Task> next = Enter("noAction");
     SimulatedClock::Advance(1780 * kSecond);
     EXPECT_EQ(Describe(next), "running 0");
-    EXPECT_THAT(GetMessage(GetInfo(next)->description), HasSubstr("The storage kernel still cleans up"));
+    EXPECT_THAT(GetMessage(GetInfo(next)->description), HasSubstr("The storage kernel is still cleaning up"));
     SimulatedClock::Advance(30 * kSecond);
     EXPECT_EQ(Describe(next), "success");
 
@@ -467,10 +467,10 @@ TEST_F(MaintenanceTest, WaitsUntilTheCancelOfAnotherHostIsFinished) {
 
     SetEntry("b", DECOM_CLEANING_UP);
     const Ref<Kor::Task> late = Enter("noAction");
-    EXPECT_THAT(GetMessage(GetInfo(late)->description), HasSubstr("Host b still"));
+    EXPECT_THAT(GetMessage(GetInfo(late)->description), HasSubstr("Host b is still"));
     SimulatedClock::Advance(1811 * kSecond);
     EXPECT_EQ(Describe(late), "Timedout");
-    EXPECT_THAT(GetMessage(GetInfo(late)->error->faultMessages->front()), HasSubstr("Host b still"));
+    EXPECT_THAT(GetMessage(GetInfo(late)->error->faultMessages->front()), HasSubstr("Host b is still"));
     ChangeHost([](Host& state) {
         SimulatedHost::ChangeNode(state, "b", [](SimulatedHost::Node& node) { node.alive = false; });
     });

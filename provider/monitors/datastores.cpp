@@ -40,35 +40,34 @@ const Logger& Log() {
 /// Returns false if reading failed, but may succeed later.
 bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
     uuid = {};
-    const auto fail = [&](const char* text, const auto&... arguments) {
-        Log().Log(Welmo::LEVEL_ERROR, text, arguments...);
-        return true;
-    };
     EntryWalk entry(AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster), &cluster);
     KELM_ReturnStatus status = entry.Find();
     if (status != KELM_OK) {
-        fail("Failed to find SUB_CLUSTER_MEMBERSHIP for cluster '%1': %2", FormatUuidLogArg(&cluster),
-             KelmStatusToString(status));
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to find SUB_CLUSTER_MEMBERSHIP for cluster '%1': %2",
+                  FormatUuidLogArg(&cluster), KelmStatusToString(status));
         return status == KELM_NOT_FOUND;
     }
     if (!PexaExprScanner_IsValidExpr(entry->Payload(), entry->payloadLength)) {
-        return fail("Invalid membership entry for cluster '%1'", FormatUuidLogArg(&cluster));
+        Log().Log(Welmo::LEVEL_ERROR, "Invalid membership entry for cluster '%1'", FormatUuidLogArg(&cluster));
+        return true;
     }
     PexaExprArg elements[3];
     uint32_t count = 3;
     status = PexaExprScanner_GetArgs(entry->Payload(), entry->payloadLength, "%E", elements, &count);
     if (status != KELM_OK || count != 3) {
-        return fail("Failed to scan expression (%1) for cluster '%2': %3", count, FormatUuidLogArg(&cluster),
-                    KelmStatusToString(status));
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to scan expression (%1) for cluster '%2': %3", count,
+                  FormatUuidLogArg(&cluster), KelmStatusToString(status));
+        return true;
     }
     PEXAUUID found{};
     status = PexaExprScanner_GetArgs(elements[0].data, elements[0].length, "%u", &found);
     if (status == KELM_OK) {
         uuid = found;
-        return true;
+    } else {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to scan membershipUuid for cluster '%1': %2", FormatUuidLogArg(&cluster),
+                  KelmStatusToString(status));
     }
-    return fail("Failed to scan membershipUuid for cluster '%1': %2", FormatUuidLogArg(&cluster),
-                KelmStatusToString(status));
+    return true;
 }
 
 /// Sends information about datastores to the host agent (see InitDatastoreUpdater()). There is only one instance in the

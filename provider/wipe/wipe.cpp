@@ -265,7 +265,7 @@ bool DiskWipes::CheckWipeDiskTaskProgress(WipeDiskTask& wipe, TaskUpdate& update
         try {
             UpdateDiskRecord(wipe, i);
         } catch (const std::exception& e) {
-            _logger->Log(Welmo::LEVEL_ERROR, "Failed to follow a wipe: %1", e);
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to check the progress of a wipe: %1", e);
         }
         const WipeDiskInfoCache::Info info = _records.Get(wipe.records[i]);
         if (info.isSanitize) erased->push_back(info.diskName);
