@@ -19,6 +19,7 @@ namespace {
 constexpr int64_t kSecond = 1'000'000;
 constexpr int64_t kIdleTime = 60 * kSecond;
 constexpr int64_t kShutdownTime = 10 * kSecond;
+constexpr int64_t kStallTime = kSecond;
 constexpr int kMinThreads = 4;
 
 using Held = Scheduler::Held;
@@ -91,7 +92,11 @@ struct PoolState final : WorkerPool, std::enable_shared_from_this<PoolState> {
     ThreadRecord* CreateWorkerLocked();
     void Work();
     void RunItem(Held& held, const Ref<Item>& item);
+    /// Runs on a thread of its own, which starts the timers' work when it is due. This thread also adds a worker when
+    /// all others hang.
     void ServeTimers();
+    /// Returns null, or a new thread that the caller must start after releasing the lock.
+    ThreadRecord* CreateWorkerIfStalledLocked();
 
     std::deque<Ref<Item>> items;
     std::map<std::pair<int64_t, uint64_t>, Ref<Item>> timers;
@@ -104,6 +109,10 @@ struct PoolState final : WorkerPool, std::enable_shared_from_this<PoolState> {
     /// The number of threads that were woken or created for an item, and haven't begun to look for it yet.
     size_t startingWorkers = 0;
     bool servesTimers = false;
+    /// The time at which another thread is added if no work starts before. It is kNever unless work had to wait because
+    /// all threads were busy. These threads may be hanging in a library, such as the storage kernel's, and the pool
+    /// can't tell that from running.
+    int64_t stallDeadline = Scheduler::kNever;
     bool stopping = false;
 };
 
@@ -147,7 +156,18 @@ ThreadRecord* PoolState::WakeOrCreateWorkerLocked() {
     }
     // On a simulated clock, ignore the number of processor cores, so that events have the same order on every machine.
     const int cores = Scheduler::IsSimulated() ? 0 : static_cast<int>(std::thread::hardware_concurrency());
-    return unblockedThreads < std::max(kMinThreads, cores) ? CreateWorkerLocked() : nullptr;
+    if (unblockedThreads < std::max(kMinThreads, cores)) return CreateWorkerLocked();
+    if (stallDeadline == Scheduler::kNever && !Scheduler::IsSimulated()) {
+        stallDeadline = Scheduler::DeadlineAfter(kStallTime);
+        scheduler.EndWaitsLocked(&timers);
+    }
+    return nullptr;
+}
+
+ThreadRecord* PoolState::CreateWorkerIfStalledLocked() {
+    if (Clock::MonotonicMicros() < stallDeadline) return nullptr;
+    stallDeadline = items.empty() ? Scheduler::kNever : Scheduler::DeadlineAfter(kStallTime);
+    return items.empty() ? nullptr : CreateWorkerLocked();
 }
 
 ThreadRecord* PoolState::CreateWorkerLocked() {
@@ -196,7 +216,7 @@ void PoolState::Add(const Ref<Item>& item, int64_t micros) {
         Start(worker);
         held.lock();
     }
-    if (micros > 0 && !servesTimers && !stopping) {
+    if (!servesTimers && !stopping) {
         servesTimers = true;
         ThreadRecord* thread = scheduler.PrepareThreadLocked("timers", nullptr);
         held.unlock();
@@ -233,7 +253,13 @@ void PoolState::ServeTimers() {
     while (!stopping) {
         Scheduler::Wait wait{.object = &timers, .reason = "the next timer"};
         if (!timers.empty()) std::tie(wait.deadline, wait.order) = timers.begin()->first;
+        wait.deadline = std::min(wait.deadline, stallDeadline);
         if (scheduler.Park(held, wait)) continue;
+        if (ThreadRecord* thread = CreateWorkerIfStalledLocked()) {
+            held.unlock();
+            Start(thread);
+            held.lock();
+        }
         // On a simulated clock, start only one item at a time, because a sleep with the same deadline may have to end
         // before the next item.
         while (!timers.empty() && timers.begin()->first.first <= Clock::MonotonicMicros()) {
@@ -289,6 +315,7 @@ void PoolState::RunItem(Held& held, const Ref<Item>& item) {
     if (item->state == Item::Queued) {
         item->state = Item::Started;
         running.push_back(item);
+        if (stallDeadline != Scheduler::kNever) stallDeadline = Scheduler::DeadlineAfter(kStallTime);
         held.unlock();
         tQueueName = item->queue ? &item->queue->name : nullptr;
         RunWork(item->Name(), [&item] { item->function(item.Get()); });

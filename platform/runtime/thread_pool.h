@@ -40,8 +40,9 @@ public:
     static std::string Current();
 };
 
-/// Runs work on threads of its own, and adds threads while existing ones wait. A posted function never runs inside the
-/// call that posts it. If a function throws, the exception is logged.
+/// Runs work on threads of its own, and adds threads while existing ones wait. If all threads are busy and no work has
+/// started for a second, adds another one, except on a simulated clock. A posted function never runs inside the call
+/// that posts it. If a function throws, the exception is logged.
 class ThreadPool {
 public:
     ThreadPool();

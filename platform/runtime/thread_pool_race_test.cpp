@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
+#include <future>
 #include <thread>
 
 #include "platform/runtime/clock.h"
@@ -71,6 +73,18 @@ TEST(ThreadPoolRace, AddsThreadsOnlyWhileItemsWait) {
     // Allow one more, because an item that has called End() may still wait for the countdown's lock while the next one
     // starts.
     EXPECT_LE(maxRunning, std::max(4U, std::thread::hardware_concurrency()) + 1);
+}
+
+TEST(ThreadPoolRace, AddsAThreadIfAllHangWhereTheRuntimeCantSeeIt) {
+    std::promise<void> end;
+    const std::shared_future<void> ended(end.get_future());
+    std::promise<void> ran;
+    ThreadPool pool;
+    const unsigned threads = std::max(4U, std::thread::hardware_concurrency());
+    for (unsigned i = 0; i < threads; ++i) pool.Post([ended] { ended.wait(); });
+    pool.Post([&] { ran.set_value(); });
+    EXPECT_EQ(ran.get_future().wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    end.set_value();
 }
 
 TEST(ThreadPoolRace, RunsOrCancelsEachItemOnce) {
