@@ -26,10 +26,11 @@ std::vector<std::string> ListCurrentKeyServers(const KelmCtl::Pexa::PexaInfoEncr
 /// Returns the ids of the clusters of key servers that were replaced, but that the kernel still knows.
 std::vector<std::string> ListOldKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
-/// Checks whether replaced key servers are still needed. First encrypts the keys of all disk groups with the configured
-/// key-encryption key (KEK), as far as this is possible now. If this succeeds for all groups, removes the replaced key
-/// servers. Returns a message that names the disk groups that still need the old key servers, or an empty string if
-/// there are none. Waits up to 5 s for other changes to the disks. Throws PexaCtlException.
+/// Checks whether replaced key servers are still needed. If the kernel still knows any, first encrypts the keys of all
+/// disk groups with the configured key-encryption key (KEK), as far as this is possible now. If this succeeds for all
+/// groups, removes the replaced key servers. Returns a message that names the disk groups that still need the old key
+/// servers, or an empty string if there are none. Waits up to 5 s for other changes to the disks. Throws
+/// PexaCtlException.
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
 /// Checks whether the host can switch to this cluster of key servers while encryption is being turned off. During that
