@@ -41,10 +41,10 @@ void Check(const EncryptionUpdateSpec& wanted) {
     CheckCerts(wanted);
 }
 
-/// Returns the id of the cluster of key servers that the host uses after the change. `present` is the id of the current
-/// cluster.
-std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string& present) {
-    return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : present;
+/// Returns the id of the cluster of key servers that the host uses after the change. `current` is the id of the
+/// cluster that it uses now.
+std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string& current) {
+    return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : current;
 }
 
 /// Turns encryption off. If disk groups are still encrypted, this takes two steps. The first step sets `changing` to

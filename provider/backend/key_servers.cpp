@@ -19,13 +19,13 @@ namespace {
 
 /// Copies the secret settings of the current key servers to the same servers in a request, if they are missing there.
 /// Clients that aren't allowed to read these settings can't send them back.
-void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& present) {
+void KeepSettings(std::vector<KmsInfo>& servers, const std::vector<KmsInfo>& current) {
     const auto identify = [](const KmsInfo& server) {
         return std::tie(server.keyProviderId, server.name, server.address, server.port);
     };
     for (KmsInfo& server : servers) {
-        const auto known = std::ranges::find(present, identify(server), identify);
-        if (!server.settings && known != present.end()) server.settings = known->settings;
+        const auto known = std::ranges::find(current, identify(server), identify);
+        if (!server.settings && known != current.end()) server.settings = known->settings;
     }
 }
 

@@ -39,8 +39,8 @@ auto FindByName(Nics& nics, const std::string& name) {
 }
 
 /// Converts the configuration of an interface to the form that the kernel needs. Settings that `record` doesn't contain
-/// are copied from `present`, the interface's current configuration. `present` is null for a new interface.
-PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmNicConfig2* present) {
+/// are copied from `current`, the interface's configuration in the kernel. `current` is null for a new interface.
+PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmNicConfig2* current) {
     const PexaIpAddress agent = PexaIpAddress::Ipv4(record.downstreamIpV4Address);
     const PexaIpAddress agentV6 = PexaIpAddress::Ipv6(record.downstreamIpV6Address);
     const PexaIpAddress primary = PexaIpAddress::Ipv4(record.upstreamIpV4Address);
@@ -52,23 +52,23 @@ PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmN
             primaryV6,
             record.downstreamPort,
             record.upstreamPort,
-            present != nullptr ? present->GetHostUnicastPort() : 0,
-            present != nullptr ? present->GetMulticastTTL() : 0,
+            current != nullptr ? current->GetHostUnicastPort() : 0,
+            current != nullptr ? current->GetMulticastTTL() : 0,
             record.pexaTraffic,
             record.witnessTraffic,
-            present != nullptr ? present->GetIfaceUuid() : "",
+            current != nullptr ? current->GetIfaceUuid() : "",
             record.pexaExternalTraffic};
 }
 
-bool IsSame(const PexaKelmNicConfig2& present, const PexaNicConfig& record) {
-    return present.GetPrimaryMulticastGroup().ToString() == record.upstreamIpV4Address &&
-           present.GetAgentMulticastGroup().ToString() == record.downstreamIpV4Address &&
-           present.GetPrimaryV6MulticastGroup().ToString() == record.upstreamIpV6Address &&
-           present.GetAgentV6MulticastGroup().ToString() == record.downstreamIpV6Address &&
+bool IsSame(const PexaKelmNicConfig2& current, const PexaNicConfig& record) {
+    return current.GetPrimaryMulticastGroup().ToString() == record.upstreamIpV4Address &&
+           current.GetAgentMulticastGroup().ToString() == record.downstreamIpV4Address &&
+           current.GetPrimaryV6MulticastGroup().ToString() == record.upstreamIpV6Address &&
+           current.GetAgentV6MulticastGroup().ToString() == record.downstreamIpV6Address &&
            std::ranges::all_of(kTrafficTypes,
-                               [&](const auto& type) { return present.*type.isCarried == record.*type.isWanted; }) &&
-           present.GetPrimaryMulticastPort() == record.upstreamPort &&
-           present.GetAgentMulticastPort() == record.downstreamPort;
+                               [&](const auto& type) { return current.*type.isCarried == record.*type.isWanted; }) &&
+           current.GetPrimaryMulticastPort() == record.upstreamPort &&
+           current.GetAgentMulticastPort() == record.downstreamPort;
 }
 
 void CheckNamesDiffer(const std::vector<std::shared_ptr<PexaNicConfig>>& configs) {
@@ -117,19 +117,19 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
     CheckNamesDiffer(configs);
     try {
         const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
-        std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
-        Log().Log(Welmo::LEVEL_VERBOSE, "Dump IP config from PexaInfo:%1", present.size());
+        std::vector<PexaKelmNicConfig2> current = network.GetKelmNicConfigs2();
+        Log().Log(Welmo::LEVEL_VERBOSE, "Dump IP config from PexaInfo:%1", current.size());
         // Convert all addresses before the first change, so that a malformed address changes nothing.
         std::vector<PexaKelmNicConfig2> wanted;
         for (const auto& config : configs) {
             Log().Log(Welmo::LEVEL_VERBOSE, "Kelmnic name[%1]: %2", wanted.size(), config->kelmnicName);
-            const auto known = FindByName(present, config->kelmnicName);
-            wanted.push_back(MakeKernelConfig(*config, known == present.end() ? nullptr : &*known));
+            const auto known = FindByName(current, config->kelmnicName);
+            wanted.push_back(MakeKernelConfig(*config, known == current.end() ? nullptr : &*known));
         }
 
         bool isChanged = false;
         for (const PexaKelmNicConfig2& nic : wanted) {
-            if (FindByName(present, nic.GetKelmnicName()) != present.end()) continue;
+            if (FindByName(current, nic.GetKelmnicName()) != current.end()) continue;
             Log().Log(Welmo::LEVEL_INFO, "Adding network port %1", nic.GetKelmnicName());
             network.AddKelmNic(nic);
             isChanged = true;
@@ -137,11 +137,11 @@ bool PexaManagerImpl::UpdateNetwork(const std::vector<std::shared_ptr<PexaNicCon
         }
         // Begin with the interfaces that will carry the storage traffic. If a later change fails, the host is still
         // connected.
-        std::ranges::partition(present, [&](const PexaKelmNicConfig2& nic) {
+        std::ranges::partition(current, [&](const PexaKelmNicConfig2& nic) {
             const auto next = FindByName(wanted, nic.GetKelmnicName());
             return next != wanted.end() && next->pexaTraffic;
         });
-        for (const PexaKelmNicConfig2& nic : present) {
+        for (const PexaKelmNicConfig2& nic : current) {
             const std::string& name = nic.GetKelmnicName();
             const auto next = FindByName(wanted, name);
             if (next == wanted.end()) {
@@ -173,9 +173,9 @@ bool PexaManagerImpl::AddKelmnic(const std::string& name, const std::string& tra
     const bool isDedicated = KelmCtl::Pexa::PexaUtil::IsPexaDedicatedNicVornelEnabled();
     const TrafficType& type = !isDedicated && trafficType == kExternal.name ? kPexa : GetTrafficType(trafficType);
     const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
-    std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
-    const auto known = FindByName(present, name);
-    if (known != present.end()) {
+    std::vector<PexaKelmNicConfig2> current = network.GetKelmNicConfigs2();
+    const auto known = FindByName(current, name);
+    if (known != current.end()) {
         if ((*known).*type.isCarried) return false;
         (*known).*type.isCarried = true;
         network.AddKelmNic(*known);
@@ -191,9 +191,9 @@ bool PexaManagerImpl::AddKelmnic(const std::string& name, const std::string& tra
 bool PexaManagerImpl::RemoveKelmnic(const std::string& name, const std::string& trafficType) {
     const TrafficType& type = GetTrafficType(trafficType);
     const KelmCtl::Pexa::PexaInfoNetwork& network = _info->GetInfoNetwork();
-    const std::vector<PexaKelmNicConfig2> present = network.GetKelmNicConfigs2();
-    const auto known = FindByName(present, name);
-    if (known == present.end()) {
+    const std::vector<PexaKelmNicConfig2> current = network.GetKelmNicConfigs2();
+    const auto known = FindByName(current, name);
+    if (known == current.end()) {
         Log().Log(Welmo::LEVEL_WARNING, "kelmnic %1 is not used by pexa", name);
         return false;
     }

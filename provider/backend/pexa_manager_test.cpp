@@ -425,7 +425,7 @@ TEST_F(PexaManager, ChangesDisksOneOperationAtATime) {
         return fault;
     };
     EXPECT_EQ(runDuringRemoval("h1", 241, [&] { return Add({"s2", "h4"}); }), "Timedout");
-    EXPECT_TRUE(message.starts_with("The operation had to wait too long for another change of this host's disks"));
+    EXPECT_TRUE(message.starts_with("The operation had to wait too long for another change to this host's disks"));
     EXPECT_EQ(Groups(), "s1: h2 h3");
     EXPECT_EQ(runDuringRemoval("h2", 239, [&] { return Add({"s2", "h4"}); }), "");
     EXPECT_EQ(Groups(), "s1: h3; s2: h4");

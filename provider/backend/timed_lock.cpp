@@ -8,8 +8,8 @@ namespace Pexasvc {
 
 std::string ExplainLockTimeout(const std::string& disk) {
     return (disk.empty() ? "The operation" : "Disk " + disk) +
-           " had to wait too long for another change of this host's disks, such as the evacuation of one. Try again "
-           "when that change has finished.";
+           " had to wait too long for another change to this host's disks, such as an evacuation. Try again when that "
+           "change has finished.";
 }
 
 PexaSynchronized::PexaSynchronized(Welmo::System::MutexValue& mutex, const std::string& disk, int64_t timeout,

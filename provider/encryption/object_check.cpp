@@ -204,7 +204,8 @@ std::string FindNeedForOldKey(const DataKeyId& present, const std::string& oldDe
         KELM_ReturnStatus status = CheckClusterReady({});
         if (status == KELM_OK) status = FindObject(QUILM_TYPE_DOBM_OWNER_CANDIDATE, object, &MatchAll);
         if (status == KELM_OK) {
-            return "Object " + PexaUuidToText(object->uuid) + " is being taken over by another host and maybe" + need;
+            return "Object " + PexaUuidToText(object->uuid) +
+                   " is being taken over by another host, and may still need the data key " + oldDekId;
         }
         if (status == KELM_NOT_FOUND) status = FindObject(QUILM_TYPE_CONFIG_STATUS, object, needsIt);
         if (status == KELM_OK) return "Object " + PexaUuidToText(object->uuid) + need;

@@ -161,7 +161,7 @@ TEST_F(ObjectCheckTest, FindsObjectsThatMayNeedTheOldKey) {
     EXPECT_NE(find(""), "");
     const QUILMEntryHeader candidate = Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(1), kOtherNode);
     directory.WriteEntry(kCluster, candidate);
-    EXPECT_EQ(find(""), object + " is being taken over by another host and maybe" + need);
+    EXPECT_EQ(find(""), object + " is being taken over by another host, and may still need the data key d1");
     // Between the first and the second search, another host finishes a takeover and publishes the object's state.
     CallGate::Fail("QUILM_FindFullEntryByQuery", "CONFIG_STATUS", [&] { WriteStatus(kServing | kEncrypted); }, 1);
     directory.RemoveEntry(kCluster, candidate);

@@ -67,7 +67,7 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
     }
     if (clusterUuid.empty()) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host is in no cluster");
     Ending ended;
-    const Welmo::OnExit tell([&] { CompleteTask(ended); });
+    const Welmo::OnExit completeTask([&] { CompleteTask(ended); });
     {
         const ScopedLock guard(_lock);
         if (_isStopped) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("KELM_SHUTTING_DOWN");
