@@ -143,7 +143,10 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     const std::string cluster = kernel.GetKmsClusterId();
     const std::string newCluster = GetNewCluster(wanted, cluster);
     const std::vector<std::string> currentServers = ListCurrentKeyServers(kernel);
-    const bool isReplaced = !currentServers.empty() && std::ranges::count(currentServers, newCluster) == 0;
+    // If a daemon was killed while it turned encryption on again, `currentServers` contains both the old cluster and
+    // the new one.
+    const bool isReplaced =
+        std::ranges::any_of(currentServers, [&](const std::string& present) { return present != newCluster; });
     const std::string kek = kernel.GetKekId();
     const std::string newKek = wanted.kekId.GetValueOr(kek);
     const std::string hostKey = kernel.GetHostKeyId();
@@ -236,13 +239,12 @@ bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request)
         const std::string kek = readKek();
         const bool isRewrapped = kernel.ShallowRekey({}, !request.keyChanged);
         const Welmo::System::ScopedLock keyServers(_keyServersLock);
-        // If another request has replaced the KEK in the meantime, disk groups may still need the previous one. In that
-        // case, the post check of that request removes the old key servers and forgets the old keys.
+        // If another request has replaced the KEK in the meantime, disk groups still need the previous one.
         const bool isDone = isRewrapped && readKek() == kek;
         if (isDone) kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
         const bool areRemoved = RemoveOldKeys();
         if (isDone && areRemoved) _oldKeys.clear();
-        return isRewrapped && areRemoved;
+        return isDone && areRemoved;
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Mount diskgroup failed with exception %1 ", e);
         return false;

@@ -210,7 +210,7 @@ TEST_F(EncryptionTest, KeepsOldKeyServersThatAreConfiguredAgain) {
     {
         const Thread updating("updating", [&] { second = backend->UpdateEncryption(MakeRequest("kms-a", "k1")); });
         SimulatedClock::Settle();
-        const Thread claiming("claiming", [&] { EXPECT_TRUE(backend->RunEncryptionPostCheck(first)); });
+        const Thread claiming("claiming", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck(first)); });
         SimulatedClock::Settle();
         CallGate::Release(write);
     }
@@ -269,13 +269,16 @@ TEST_F(EncryptionTest, KeepsTheCertificatesOfOldKeyServersUntilTheNewOnesAreConf
     Update(WithAccess(MakeRequest("kms-a", "k1"), "a"));
     Format("s1", "h1");
     Update(MakeDisableRequest(true));
-    Host killed;
-    CallGate::Fail("PexaInfoEncrypt.UpdateEncryptionConfig", "", [&] { killed = *World::Get().Read(); });
-    Update(WithAccess(MakeRequest("kms-b", "k2"), "b"));
-    EXPECT_THAT(World::Get().Read()->encryption.serverCerts, ElementsAre("root b"));
-    SimulatedHost::RestoreCerts(killed.encryption);  // the kernel does this when the daemon starts again
-    EXPECT_THAT(killed.encryption.serverCerts, ElementsAre("root a"));
-    EXPECT_EQ(killed.encryption.clientCert, "certificate a");
+    for (int kills = 0; kills < 2; ++kills) {
+        Host killed;
+        CallGate::Fail("PexaInfoEncrypt.UpdateEncryptionConfig", "", [&] { killed = *World::Get().Read(); });
+        Update(WithAccess(MakeRequest("kms-b", "k2"), "b"));
+        EXPECT_THAT(World::Get().Read()->encryption.serverCerts, ElementsAre("root b"));
+        SimulatedHost::RestoreCerts(killed.encryption);  // the kernel does this when the daemon starts again
+        EXPECT_THAT(killed.encryption.serverCerts, ElementsAre("root a"));
+        EXPECT_EQ(killed.encryption.clientCert, "certificate a");
+        ChangeHost([&](Host& state) { state = killed; });
+    }
 }
 
 TEST_F(EncryptionTest, RejectsIncompleteRequests) {
