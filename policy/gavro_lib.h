@@ -43,8 +43,8 @@ public:
 
     /// Does nothing, because the library needs no preparation.
     static void Init() {}
-    /// Deletes all policies and all datastores. If the store refuses to delete the policies, they are kept, and the
-    /// datastores are deleted anyway, and vice versa. Throws no exception in that case.
+    /// Deletes all policies and all datastores. If the store can't delete the policies, this function still deletes the
+    /// datastores, and vice versa. It throws no exception in that case.
     static void Reset();
 
     /// Replaces all policies in one transaction, and then calls the change callback. If the callback throws an

@@ -14,7 +14,7 @@ enum DecommissionPhase : uint32_t {
     DECOM_CLEANING_UP = 10,
 };
 
-/// Returns true if the host or disk is in service, because its decommissioning was never requested or has failed.
+/// Returns true if the host or disk is in service: it isn't decommissioned, and no decommissioning is in progress.
 inline bool IsInService(uint32_t phase) { return phase == DECOM_NONE || phase == DECOM_FAILED; }
 /// Returns true while the decommissioning is being canceled.
 inline bool IsCanceling(uint32_t phase) { return phase == DECOM_CANCEL_REQUESTED || phase == DECOM_CLEANING_UP; }
