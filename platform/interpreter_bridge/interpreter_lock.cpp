@@ -35,9 +35,9 @@ bool HoldsInterpreterLock() {
 /// Python forcibly ends every thread that asks for the lock, and this would abort the process. To prevent that, the
 /// gate works in two steps:
 /// - It delays the shutdown until no thread is running a script or waiting to return to one, but for at most 10 s.
-///   Calls in progress can continue during this time. Other threads that scripts have created are blocked, because they
-///   might ask for the lock over and over.
-/// - After that, it blocks all threads that ask for the lock.
+///   During this time, calls in progress can continue, but new calls are refused. Other threads that scripts have
+///   created are blocked, because they might ask for the lock over and over.
+/// - After that, it blocks all threads that want to return to a script.
 class Gate {
 public:
     static Gate& Instance() {
@@ -100,7 +100,7 @@ public:
     }
 
     /// Prepares the shutdown of the interpreter. Waits up to 10 s until no other thread is running a script. From then
-    /// on, blocks all other threads that ask for the interpreter lock. Waits up to 10 s more for threads that are
+    /// on, no other thread can begin to wait for the interpreter lock. Waits up to 10 s more for threads that are
     /// already waiting for it. Call this on the thread that shuts the interpreter down, with the lock held.
     void Close() {
         {

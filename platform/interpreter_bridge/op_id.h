@@ -48,5 +48,5 @@ private:
 }  // namespace PyCppArdel
 
 /// Returns a string from the context of the request that this thread is handling. `key` is, for example, "operationID".
-/// Returns an empty string if there is no request, or if its context doesn't contain the key.
+/// Returns an empty string if there is no request, or if its context has no string with this key.
 std::string PyCppArdel_GetRequestContext(const std::string& key);

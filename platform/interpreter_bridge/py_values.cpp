@@ -51,7 +51,7 @@ std::string GetPythonName(const Ardel::TypeInfo& type) {
     }
 }
 
-/// Returns the name after "a" or "an".
+/// Returns the name with its article, for example "an int".
 std::string AddArticle(const std::string& name) {
     return (std::string_view("AEIOaeio").find(name[0]) != std::string_view::npos ? "an " : "a ") + name;
 }
@@ -68,7 +68,7 @@ struct Place {
     const Ardel::TypeInfo* type;  // null if any type is allowed
     bool isArray = false;
     const Place* outer = nullptr;
-    const char* property = nullptr;  // the name, if the value is a property of `outer`, or an argument
+    const char* property = nullptr;  // the name, if the value is an argument, or a property of `outer`
     Py_ssize_t item = -1;            // the position, if the value is an item of the array `outer`
     int depth = 0;
 
@@ -263,8 +263,8 @@ Ref<Any> Collect(const Ardel::TypeInfo& type, const std::vector<Ref<Any>>& items
     return array;
 }
 
-/// Returns the nearest common type of all items, or the string type if there are no items. Throws TypeMismatchException
-/// if the items have no common type.
+/// Returns the nearest common type of all items, or the string type if there are no items. Throws a Mismatch if the
+/// items have no common type.
 const Ardel::TypeInfo* FindCommonType(PyObject* list, const Place& place) {
     const Ardel::TypeInfo* common = nullptr;
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); i++) {
