@@ -57,9 +57,10 @@ void DeleteDiskDecomEntry(const std::string& disk);
 
 /// Stores the calling thread's operation id in the record. Stores 0 if the id isn't a hexadecimal number.
 void RecordOpIdOnDecommission(QuilmDecomStateEntry& record);
-/// Parses the report that explains why a host's data could not be evacuated. If the cluster lacks space, the results
-/// say how many new hosts it needs, how many GB these must have, and how many GB its existing hosts need. If the report
-/// gives another reason, `detail` explains it. Returns false if the text isn't such a report.
+/// Parses the report that explains why a host's data could not be evacuated. If the cluster lacks hosts or space, the
+/// results say either how many new hosts it needs, and how many GB these must have, or how many GB its existing hosts
+/// need. The other results are 0. If the report gives another reason, `detail` explains it. Returns false if the text
+/// isn't such a report.
 bool ParseAuditReport(const std::string& report, uint32_t& newHosts, uint32_t& newHostsGb, uint32_t& existingHostsGb,
                       std::string& detail);
 

@@ -23,8 +23,8 @@ std::string GetCacheId(const std::string& cluster, const std::string& kekId);
 // On failure, the next functions throw PexaCtlException. The simulated key servers can return any key, but only if they
 // are configured and reachable.
 
-/// Throws if this cluster of key servers isn't configured or can't be reached. `key` names the needed key in the
-/// exception's message.
+/// Throws if this cluster of key servers isn't configured or can't be reached, unless the keys come from a cloud
+/// provider. `key` names the needed key in the exception's message.
 void RequireKeyServers(const Host& state, const std::string& cluster, const std::string& key);
 /// Adds the key with this id to the key cache if it is missing there. Data keys come from the host's encryption
 /// settings, and all other keys from the key servers.

@@ -356,7 +356,7 @@ struct Host {
     std::string mode = "Mode_None";
     uint32_t personality = 0;  // 0 none, 1 disk groups, 2 storage pool (Krenn)
     std::string faultDomain;
-    /// Feature switches. A missing switch is off, unless its name is "feature" followed by a number.
+    /// Feature switches by name. A missing switch is on if its name is "feature" followed by a number, otherwise off.
     std::map<std::string, bool> switches;
     std::map<std::string, int64_t> options;           // kernel options; missing ones have their default values
     std::map<std::string, std::string> agentOptions;  // advanced options of the host agent that are set
@@ -402,7 +402,7 @@ struct Host {
     std::map<std::string, bool> keyServers;  // whether each cluster of key servers is reachable (default: true)
     bool cldx = false;                       // the host runs in the hosted service
     bool cloudKms = false;                   // keys come from the key service of a cloud provider
-    bool trovek = false;                     // the host gets its keys from Trovek, not from key servers
+    bool trovek = false;                     // keys come through the key-management exchange (Trovek)
     bool trustedKeyProvider = false;         // Trovek uses a trusted key provider
     Settings settings;
 

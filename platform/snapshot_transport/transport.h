@@ -80,7 +80,8 @@ using DpSizeCallback = void (*)(void* context, DpStatus status, DpSyncData* data
                                 uint64_t collectionIndex, uint64_t size);
 using DpReadCallback = void (*)(void* context, DpStatus status, DpSyncData* data, uint64_t offset, uint64_t size);
 
-// The next two functions are asynchronous. They call `callback` once, after they have returned.
+// The next two functions are asynchronous. They don't call `callback` themselves: one of the transport's threads calls
+// it once, with the result.
 
 void DpTransport_GetPeFileMetadataSize(DpSyncData* data, const DpUuid& entity, uint32_t keyType,
                                        uint64_t collectionIndex, DpSizeCallback callback, void* context);
