@@ -39,8 +39,8 @@ public:
     /// Returns the type of the value, or of the items if the value is an array. Returns null if the type isn't
     /// registered.
     virtual Type* _GetType() const = 0;
-    /// Returns an independent copy with a reference count of 0. Boolean values and references to managed objects aren't
-    /// copied: they return themselves.
+    /// Returns an independent copy with a reference count of 0. Boolean values and references to managed objects return
+    /// themselves, because they never change.
     virtual Any* _Clone() const = 0;
     /// Compares the contents of two values. `other` must have the same class as this value. If `ignoreUnsetInOther` is
     /// true, properties that are unset in `other` aren't compared.

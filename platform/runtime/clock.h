@@ -21,8 +21,8 @@ public:
     /// Returns the microseconds since a fixed moment in the past. The result never decreases, so use it to measure time
     /// spans.
     static int64_t MonotonicMicros();
-    /// Sleeps for the given time. Returns false, early or at once, if a thread pool is shutting down or was shut down.
-    /// In that case, the caller must leave its loop.
+    /// Sleeps for the given time, and returns true. If a thread pool is shutting down or was shut down, stops sleeping
+    /// and returns false. In that case, the caller must leave its loop.
     static bool Sleep(int64_t micros);
 
 private:

@@ -16,8 +16,8 @@ constexpr int64_t kDay = 1440 * kMinute;
 // Larger years are rejected early. A 64-bit number of microseconds can't represent them.
 constexpr int64_t kMaxYear = 300'000;
 
-/// A date in the proleptic Gregorian calendar. The functions below calculate with years that begin in March, so that
-/// the leap day is the last day of a year.
+/// A date in the Gregorian calendar, which is also used for times before its introduction. The functions below
+/// calculate with years that begin in March, so that the leap day is the last day of a year.
 struct Date {
     int64_t year;
     int64_t month;

@@ -55,7 +55,8 @@ WELMO_SIMPLE_EXCEPTION(FileIONotFoundException, FileIOException);
 
 class TypeMismatchException : public Exception {
 public:
-    /// The arguments are the names of C++ types, such as "Ardel::Array<std::string>".
+    /// The arguments describe the expected and the actual type, for example "Ardel::Array<std::string>" or "a list of
+    /// str".
     TypeMismatchException(const std::string& expected, const std::string& actual);
     WELMO_EXCEPTION(TypeMismatchException)
 };

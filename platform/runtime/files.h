@@ -15,8 +15,9 @@ WELMO_SIMPLE_EXCEPTION(FileIOExistsException, FileIOException);
 namespace Welmo::System {
 
 /// Puts this folder in front of all paths that begin with /etc/orvanta, /var/log, /var/run or /bvfs/volumes. Other
-/// paths are unchanged. Before the first call, the environment variable PEXA_ROOT is used. Except for the result of
-/// RealPath(), paths in arguments, results and messages never contain this folder.
+/// paths are unchanged. Before the first call, the environment variable PEXA_ROOT is used. Of the functions in this
+/// file, only RealPath() returns paths with this folder. All other arguments, results and messages contain paths
+/// without it.
 void SetRootPrefix(const std::string& folder);
 /// Returns the path under which a file of the host is really stored, with the folder that SetRootPrefix() has set.
 std::string RealPath(const std::string& path);

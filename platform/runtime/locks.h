@@ -76,7 +76,7 @@ public:
     void Wait(MutexValue& mutex, Place place = Place::current()) REQUIRES(mutex);
     /// Like Wait(), but waits for at most `micros` microseconds. Returns false if no signal came in that time.
     bool WaitFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
-    /// Like WaitFor(), but also returns false, early or at once, if a thread pool is shutting down or was shut down.
+    /// Like WaitFor(), but also stops waiting and returns false if a thread pool is shutting down or was shut down.
     bool SleepFor(MutexValue& mutex, int64_t micros, Place place = Place::current()) REQUIRES(mutex);
 
     /// Wakes the thread that has waited longest.

@@ -217,8 +217,8 @@ bool Scheduler::BeginExternalWait(ExternalWait::Kind kind) {
     if (self.isInExternalWait) return false;
     CallHook(_beforeWait);
     self.externalWaitKind = kind;
-    // On the real clock, only a thread pool needs to know about this wait. Don't take the lock for other threads,
-    // because every call over a socket comes through here.
+    // On the real clock, only a thread pool needs to know about this wait. If the thread belongs to none, return
+    // without taking the lock, because every call over a socket comes through here.
     if (!IsSimulated() && self.pool == nullptr) return true;
     Held held(_mutex);
     self.isInExternalWait = true;
