@@ -55,8 +55,8 @@ public:
     /// Requests a notification. `callback` and `intervalSeconds` are only used if the tag is new. A tag is forgotten
     /// after an interval without a request.
     void Enqueue(const std::string& tag, const std::function<void()>& callback, int intervalSeconds);
-    /// Cancels all notifications that are waiting for an interval to end. Later notifications don't start a new
-    /// interval.
+    /// Cancels all notifications that are waiting for an interval to end. Later notifications are sent at once, and
+    /// don't start an interval.
     void Stop() override;
 
 private:

@@ -16,9 +16,9 @@ using TaskCancelCallback = std::function<void(Kor::Task* task, const std::string
 /// Must be called once, before any other function of this file.
 void InitTaskMonitor();
 
-/// Calls `cancelCallback` once, on a thread of the thread pool, when the task is canceled, or immediately if it was
-/// already canceled. Ignores `cancelCallback` if the task already has a callback. Throws ManagedObjectNotFound if the
-/// task doesn't exist.
+/// Calls `cancelCallback` once, on a thread of the thread pool, when the task is canceled. If it was already canceled,
+/// the call may come some time after this function has returned. Ignores `cancelCallback` if the task already has a
+/// callback. Throws ManagedObjectNotFound if the task doesn't exist.
 void RegisterTaskChangeListener(Kor::Task* task, TaskCancelCallback cancelCallback);
 /// Does the same as RegisterTaskChangeListener(). In addition, if the task is already canceled, calls `cancelCallback`
 /// before this function returns. The callback can therefore run twice.

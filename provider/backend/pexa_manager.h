@@ -31,7 +31,8 @@ using DiskResults = Ardel::DataArray<Kor::Pexa::Host::DiskResultEx>;
 struct ClaimUnmountedDGReq {
     int32_t doWait = 0;  // seconds that the caller waits before it mounts; not used by the backend
     // If true, the caller must call RunEncryptionPostCheck() after it has mounted the disk groups. The fields below
-    // describe which keys and key servers were replaced. Except for `keyChanged`, they are only logged.
+    // describe which keys and key servers were replaced. The check uses only `keyChanged`. The other fields are logged,
+    // and help to recognize repeated requests.
     bool encPostCheck = false;
     bool keyChanged = false;
     bool deepRekey = false;  // true if the data keys were replaced, too
@@ -240,8 +241,8 @@ private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
     /// Changes a disk, or the disk group whose cache disk is `disk`. Waits until no other change is running, and then
     /// calls `check`, the item's `begin` function and `change`. Doesn't call `change` if `check` returns a fault, or if
-    /// `begin` returns an obstacle. If the kernel throws an exception, logs it with the message `failure`, and returns
-    /// it as a fault.
+    /// `begin` returns a reason. If the kernel throws an exception, logs it with the message `failure`, and returns it
+    /// as a fault.
     [[nodiscard]] Welmo::Ref<Ardel::MethodFault> ChangeItem(
         const OperationItem& item, const std::string& disk, const char* failure, const ItemChange& change,
         const std::function<Welmo::Ref<Ardel::MethodFault>()>& check = {});
