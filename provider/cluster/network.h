@@ -61,8 +61,8 @@ public:
     /// Configures the interfaces that `network` lists as ports. Settings that a port doesn't contain are left
     /// unchanged, or get their default values if the interface is new. All other interfaces lose their storage traffic.
     /// If the host would lose its storage traffic completely, the listed ports that name no traffic types carry it. If
-    /// a port names external traffic, all interfaces whose ports don't name it lose it. An interface that carries no
-    /// traffic anymore is deleted. All traffic types in `network` must be valid (see FindTraffic()).
+    /// some ports name external traffic, all other interfaces lose it. An interface that carries no traffic anymore is
+    /// deleted. All traffic types in `network` must be valid (see FindTraffic()).
     void UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) REQUIRES(theProviderLock);
     void UpdateAdvNetworkConfig(const std::vector<std::shared_ptr<Pexasvc::PexaNicConfig>>& configs)
         REQUIRES(theProviderLock);

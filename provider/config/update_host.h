@@ -53,8 +53,8 @@ private:
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     void UpdatePeers(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
-    /// Updates the settings for other clusters that all types of nodes have. UpdatePeers() updates those that only data
-    /// nodes have.
+    /// Updates the settings about other clusters, except settings that only data nodes have. UpdatePeers() updates
+    /// those.
     void UpdateOtherClusters(const ConfigInfoEx& config) const;
     void UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const;
 
