@@ -621,7 +621,8 @@ void HostDecommission::PostNodeDecommEntryUpdate(const EntryEvent& event) {
         _datastoreRefresh->Queue();
     }
     // This status means that the subscription has ended, for example because the host has left its cluster. If a script
-    // makes the host join again, RestoreDecommissionState() may not be called, so mark the entry as unreliable now.
+    // then makes the host join again, RestoreDecommissionState() isn't always called, so mark the entry as unreliable
+    // now.
     if (event.status == KELM_IS_DISABLED) SetEntryReliable(false);
     Wake();
     // Ignore the entries of other hosts, which change with each step of an evacuation.

@@ -49,7 +49,8 @@ KELM_ReturnStatus PublishDecomStateEntry(uint8_t entryType, const PEXAUUID& uuid
                                          const Welmo::Ref<Welmo::Service::Logger>& logger);
 
 /// Sets the calling thread's operation id, which appears in its log lines, until the returned object is destroyed. The
-/// id consists of `name` and, if known, the id of the operation that wrote the event's entry.
+/// id consists of `name` and the id of the operation that wrote the event's entry. If that id is unknown, does the same
+/// as OpIdOnStack::ForEvent().
 PyCppArdel::OpIdOnStack GetDecomEntryOpIds(const EntryEvent& event, const char* name);
 
 }  // namespace Hostsvc
