@@ -118,9 +118,9 @@ private:
     Welmo::System::MutexValue _lock;
     std::deque<Request> _requests GUARDED_BY(_lock);  // the first one is being served or waits for its timer
     Welmo::Ref<Welmo::System::ScheduledItem> _item GUARDED_BY(_lock);
-    /// The waiting time of a request that was dropped because a request in the queue covers it. If the queue was
-    /// already serving that request, it may have missed a disk that returned late. In that case, the queue adds a new
-    /// request with this waiting time.
+    /// The waiting time of a request that was dropped because another one in the queue covers it. If the other one was
+    /// already being served at that time, it may have missed a disk that returned late. In that case, the queue adds a
+    /// new request with this waiting time.
     std::optional<int32_t> _droppedWait GUARDED_BY(_lock);
     bool _isStopped GUARDED_BY(_lock) = false;
 };

@@ -20,8 +20,8 @@ namespace Hostsvc {
 ///
 /// Functions that evacuate data have more rules:
 /// - Only one of them can run at a time. If another one is running, they throw the fault for concurrent decommissions.
-/// - They don't change disks after the host has left the cluster to which it belonged when the request arrived. The
-///   data of these disks could no longer be evacuated, and would be lost.
+/// - If data must be evacuated, they don't change disks after the host has left the cluster to which it belonged when
+///   the request arrived. The data of these disks could no longer be evacuated, and would be lost.
 /// - They stop with RequestCanceled if the task is canceled, and with Timedout after `timeoutSeconds`. Zero or less
 ///   means that there is no timeout. Disks that were already removed or unmounted aren't added again. The disk that is
 ///   being evacuated remains in use. However, a host outside any cluster can't stop an evacuation, so it finishes this

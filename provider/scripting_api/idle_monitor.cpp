@@ -66,7 +66,7 @@ void ScheduleCheckLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     Pexa::PyPexaCommonUtil::ScheduleTimerWrapper([number] { RunYorxMonitor(number); }, kPeriod, monitor.item);
 }
 
-/// Returns true if the daemon is idle and must be stopped, and refuses new calls from now on. Otherwise, returns false,
+/// If the daemon is idle and must be stopped, refuses new calls from now on and returns true. Otherwise, returns false,
 /// and schedules the next check unless storage is enabled.
 bool CheckIdleLocked(Monitor& monitor) REQUIRES(monitor.lock) {
     const bool isKnown = ReadStorageEnabledLocked(monitor, "PEXA");
