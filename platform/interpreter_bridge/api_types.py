@@ -12,7 +12,8 @@ from collections import namedtuple
 
 
 class Named(type):
-    """The class of all classes and namespaces. It finds nested types by name, such as types.Kor.Host.ScsiLun.State."""
+    """The metaclass of all classes and namespaces. It finds nested types by name, such as
+    types.Kor.Host.ScsiLun.State."""
 
     def __getattr__(cls, name):
         if name.startswith("_"):

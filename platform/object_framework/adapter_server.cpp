@@ -175,7 +175,7 @@ std::string AdapterServer::HandleRequest(std::string request, const std::string&
         }
     }
     if (response.size() <= kMaxMessageSize) return response;
-    return WriteFault(MakeSystemError("The result is longer than the maximum message").Get());
+    return WriteFault(MakeSystemError("The result exceeds the maximum message size").Get());
 }
 
 AdapterServer* GetAdapterServer() {

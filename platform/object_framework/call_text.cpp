@@ -121,7 +121,7 @@ Welmo::Ref<Any> ReadResponse(std::string text) {
     const Welmo::Ref<Any> value = document.Read(document.GetRoot());
     if (document.GetRoot().name() != kFault.GetName()) return value;
     if (auto* fault = dynamic_cast<FaultBase*>(value.Get())) fault->Raise();
-    ThrowRuntimeFault("The response announces a fault but contains none");
+    ThrowRuntimeFault("The response should contain a fault but doesn't");
 }
 
 }  // namespace Ardel

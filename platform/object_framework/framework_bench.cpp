@@ -226,7 +226,7 @@ bool CompareCalls() {
     std::vector<std::unique_ptr<Welmo::System::Thread>> responders;
     for (auto& pair : sockets) {
         if (::socketpair(AF_UNIX, SOCK_STREAM, 0, pair) != 0) throw Welmo::Exception("socketpair");
-        responders.push_back(std::make_unique<Welmo::System::Thread>("answerer", [&, descriptor = pair[1]] {
+        responders.push_back(std::make_unique<Welmo::System::Thread>("responder", [&, descriptor = pair[1]] {
             std::string received(request.size(), ' ');
             while (::recv(descriptor, received.data(), received.size(), MSG_WAITALL) > 0) {
                 if (::send(descriptor, response.data(), response.size(), MSG_NOSIGNAL) < 0) return;

@@ -188,7 +188,7 @@ private:
     Ref<Any> ReadTyped(xml_node element, Type* type) {
         switch (type->GetKind()) {
             case KIND_ANY:
-                ThrowMalformed(element, "does not say which type its value has");
+                ThrowMalformed(element, "does not name the type of its value");
             case KIND_DATA_OBJECT:
             case KIND_FAULT:
                 return ReadObject(element, *static_cast<DataObjectType*>(type));

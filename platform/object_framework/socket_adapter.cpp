@@ -17,7 +17,7 @@ SocketAdapter::~SocketAdapter() = default;
 Welmo::Ref<Any> SocketAdapter::Invoke(MoRef* ref, ManagedMethod* method, const ArgumentList& arguments,
                                       RequestContext* context) {
     std::string message = WriteCall(*ref, *method, arguments, context);
-    if (message.size() > kMaxMessageSize) ThrowRuntimeFault("The arguments are longer than the maximum message");
+    if (message.size() > kMaxMessageSize) ThrowRuntimeFault("The arguments exceed the maximum message size");
     SocketChannel channel = TakeChannel();
     try {
         channel.Write(message);

@@ -102,8 +102,8 @@ SocketChannel SocketChannel::Connect(const std::string& path) {
     ::getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
     // If a signal arrives just before a wait, it doesn't interrupt the wait. Reading therefore times out every second,
     // and HandleError() checks for signals.
-    constexpr timeval kLookForSignals{.tv_sec = 1, .tv_usec = 0};
-    ::setsockopt(socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &kLookForSignals, sizeof(kLookForSignals));
+    constexpr timeval kSignalCheckInterval{.tv_sec = 1, .tv_usec = 0};
+    ::setsockopt(socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &kSignalCheckInterval, sizeof(kSignalCheckInterval));
     SocketChannel channel(socket.Take());
     channel._isToThisProcess = peer.pid == ::getpid();
     return channel;

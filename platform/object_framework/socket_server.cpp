@@ -10,6 +10,8 @@
 #include <limits>
 #include <list>
 #include <memory>
+#include <system_error>
+#include <utility>
 
 #include "platform/object_framework/socket_channel.h"
 #include "platform/runtime/clock.h"
@@ -104,8 +106,8 @@ void SocketServer::State::Accept() {
         }
         if (isStopping) return;
         if (error == EINTR || error == ECONNABORTED) continue;
-        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Cannot accept a connection on %1: error %2",
-                                                    path, error);
+        Welmo::Service::Logger::sDefaultLogger->Log(Welmo::LEVEL_WARNING, "Cannot accept a connection on %1: %2", path,
+                                                    std::generic_category().message(error));
         if (!Welmo::Clock::Sleep(kRetryMicros)) return;
     }
 }

@@ -338,8 +338,8 @@ PyMODINIT_FUNC PyInit_ardelbridge() {
         {"caller_may", CallerMay, METH_O,
          "caller_may(privilege): returns whether the client whose call is being handled has this privilege."},
         {"connect", WithKeywords(Connect), METH_VARARGS | METH_KEYWORDS,
-         "connect(socket, user=\"\"): returns a client of a daemon. Its function call() works like the one of this "
-         "module."},
+         "connect(socket, user=\"\"): connects to a daemon. The result has a function call(), which works like "
+         "ardelbridge.call()."},
         {"run", Run, METH_NOARGS,
          "run(): serves clients on the daemon's socket until stop() is called or a signal stops the daemon."},
         {"stop", Stop, METH_NOARGS, "stop(): makes run() return."},

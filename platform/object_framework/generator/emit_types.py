@@ -112,9 +112,9 @@ def result_forms(result, is_task=False):
 
 
 def operations(type_):
-    """Yields the C++ operations of an interface, first the getters of its properties and then its methods. Each
-    operation is a tuple of its name, parameters, result_forms() and index. In these indexes, the methods come before
-    the getters."""
+    """Yields the C++ operations of an interface: first the getters of its properties, then its methods. Each operation
+    is a tuple of its name, parameters, result_forms() and index. Unlike this order, the indexes count the methods
+    first."""
     for index, item in enumerate(type_.properties):
         yield getter_name(item), [], result_forms(item), len(type_.methods) + index
     for index, method in enumerate(type_.methods):
@@ -240,7 +240,7 @@ def define_data(type_):
 
 
 def define_method_record(name, index, method):
-    """The tables that a method's descriptor names, then the descriptor."""
+    """Returns the lines that define the tables of a method's record, and the line with the record itself."""
     parameters, faults = "Ardel::kNoItems", "Ardel::kNoFaults"
     lines = []
     if method.parameters:

@@ -191,9 +191,9 @@ class Library:
         self._wire_names[wire] = name
 
     def _name_in_cpp(self, declared):
-        """Sets the C++ names of the types. C++ can't declare a nested class in advance, so the class is written next to
-        its owner instead. Its name is the names of both together, and the owner contains an alias for it. Only
-        enumerations are really nested."""
+        """Sets the C++ names of the types. C++ can't forward-declare a nested class, so the class is declared next to
+        its owner. Its name joins both names, and the owner contains an alias for it. Only enumerations are really
+        nested."""
         taken = {}
         # Sorted by length, the name of a type comes before the names of the types nested in it.
         for type_, declaration in sorted(declared, key=lambda pair: len(pair[0].name)):
