@@ -48,8 +48,8 @@ private:
             ->Post([self = Ref<Subscription>(this)] { self->Update(); });
     }
 
-    /// Reads the selected objects, and notifies the listener of all changes since the last successful call. Retries
-    /// after 5 s if the host agent doesn't respond.
+    /// Reads the selected objects, and notifies the listener of all changes since they were last read. If an object
+    /// can't be read, tries again after 5 s.
     void Update() {
         std::map<std::string, std::pair<Ref<MoRef>, Values>> current;
         try {
