@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -140,6 +142,29 @@ TEST_F(LogFile, RespectsTheConfiguredSizeAndNumberOfFiles) {
         files++;
     }
     EXPECT_EQ(files, 2);
+}
+
+TEST_F(LogFile, LosesNothingIfSeveralProcessesRotateIt) {
+    constexpr int kProcesses = 4;
+    constexpr int kLines = 200;
+    const auto config = Service::CreateScratchConfig();
+    config->GetRoot()->Set("log/outputToFiles", true);
+    config->GetRoot()->Set("log/maxFileSize", 1000);
+    config->GetRoot()->Set("log/maxFileNum", 1000);
+    for (int i = 0; i < kProcesses; i++) {
+        const pid_t process = ::fork();
+        ASSERT_GE(process, 0);
+        if (process > 0) continue;
+        Service::InitApp(config.Get());
+        for (int line = 0; line < kLines; line++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1", line);
+        ::_exit(0);
+    }
+    for (int i = 0; i < kProcesses; i++) ::wait(nullptr);
+    std::ptrdiff_t lines = 0;
+    for (const auto& file : std::filesystem::directory_iterator(root + "/var/log")) {
+        lines += std::ranges::count(System::ReadFile("/var/log/" + file.path().filename().string()), '\n');
+    }
+    EXPECT_EQ(lines, kProcesses * kLines);
 }
 
 /// A log whose files are full after a few lines.

@@ -75,16 +75,13 @@ public:
 
     /// Throws FileIOException if the text can't be written.
     void Write(std::string_view text) {
-        struct stat opened = {};
-        struct stat current = {};
-        ::fstat(_file, &opened);
-        const bool exists = ::stat(_path.c_str(), &current) == 0;
-        if (!exists || current.st_ino != opened.st_ino || current.st_dev != opened.st_dev) {
+        struct stat file = {};
+        if (!IsCurrent(file)) {
             // Another process has deleted or renamed the file.
-            if (!Open() && opened.st_nlink == 0) ThrowError();
-            ::fstat(_file, &opened);
+            if (!Open() && file.st_nlink == 0) ThrowError();
+            ::fstat(_file, &file);
         }
-        const auto size = static_cast<std::size_t>(opened.st_size);
+        const auto size = static_cast<std::size_t>(file.st_size);
         if (size > 0 && size + text.size() > _maxSize) Rotate();
         while (!text.empty()) {
             const ssize_t written = ::write(_file, text.data(), text.size());
@@ -95,6 +92,13 @@ public:
     }
 
 private:
+    /// Sets `file` to the status of the open file. Returns false if the file no longer has its name.
+    bool IsCurrent(struct stat& file) const {
+        struct stat named = {};
+        ::fstat(_file, &file);
+        return ::stat(_path.c_str(), &named) == 0 && named.st_ino == file.st_ino && named.st_dev == file.st_dev;
+    }
+
     /// Opens the file, and closes the one that was open before. If that fails, keeps the old one and returns false.
     bool Open() {
         std::error_code ignored;
@@ -106,7 +110,18 @@ private:
         return true;
     }
 
+    /// Does nothing while another process rotates the log. Doesn't wait for that process, because it may hang.
     void Rotate() {
+        if (::lockf(_file, F_TLOCK, 0) != 0 && (errno == EAGAIN || errno == EACCES)) return;
+        if (struct stat file = {}; IsCurrent(file)) {
+            RotateLocked();
+        } else {
+            Open();  // another process has just rotated the log
+        }
+        [[maybe_unused]] const int result = ::lockf(_file, F_ULOCK, 0);
+    }
+
+    void RotateLocked() {
         if (_maxOldFiles == 0) {
             [[maybe_unused]] const int result = ::ftruncate(_file, 0);
             return;
