@@ -81,11 +81,7 @@ void Application::WaitForStop() {
     }
 }
 
-bool Application::Shutdown() {
-    const bool ended = _pool.Shutdown();
-    FlushLog();
-    return ended;
-}
+bool Application::Shutdown() { return _pool.Shutdown(); }
 
 bool IsAppInitialized() { return GetApp() != nullptr; }
 

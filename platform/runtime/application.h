@@ -39,7 +39,7 @@ public:
     /// Waits until RequestStop() is called. Signal handlers that scripts have set can run during the wait. If one of
     /// them raises an exception, this function throws InvalidStateException.
     void WaitForStop();
-    /// Shuts the thread pool down, and flushes the log. Returns false if some work is still running after 10 s.
+    /// Shuts the thread pool down. Returns false if some work is still running after 10 s.
     bool Shutdown();
 
 private:

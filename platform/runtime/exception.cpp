@@ -73,7 +73,6 @@ void Panic(const char* format, ...) {
     va_end(arguments);
     std::fprintf(stderr, "PANIC: %s\n", text.c_str());
     BaseLogFunc(LEVEL_ERROR, ("PANIC: " + text).c_str());
-    Service::FlushLog();
     std::abort();
 }
 

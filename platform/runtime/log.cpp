@@ -185,11 +185,6 @@ void RemoveSink(LogSink* sink) {
     std::erase(Sinks::Instance().list, sink);
 }
 
-void FlushLog() {
-    std::lock_guard guard(Sinks::Instance().lock);
-    for (LogSink* sink : Sinks::Instance().list) sink->Flush();
-}
-
 }  // namespace Service
 
 void BaseLogFunc(int level, const char* text) {

@@ -44,7 +44,6 @@ class LogSink {
 public:
     virtual ~LogSink() = default;
     virtual void Write(const LogLine& line) = 0;
-    virtual void Flush() {}
 };
 
 namespace LogDetail {
@@ -131,7 +130,6 @@ void SetUsingLogFastPath(bool use);
 /// Adds a receiver of log messages. The caller still owns `sink`, and must call RemoveSink() before destroying it.
 void AddSink(LogSink* sink);
 void RemoveSink(LogSink* sink);
-void FlushLog();
 
 }  // namespace Service
 
