@@ -1,7 +1,5 @@
 #include "provider/decommission/host_decommission.h"
 
-#include <algorithm>
-
 #include "platform/kernel_control/decommission.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
@@ -555,14 +553,7 @@ void HostDecommission::Restore() {
     SetEntryReliable(true);
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     _logger->Log(Welmo::LEVEL_INFO, "Update host decommission state");
-    // If a cluster's directory is still loading, an older entry may replace the one that is written now.
-    const std::vector<std::string> clusters = _kernel->GetInfoCluster().GetPexaClusterUuidList();
-    const bool areReady = std::ranges::all_of(clusters, [](const std::string& cluster) {
-        PEXAUUID uuid{};
-        PexaUuidFromText(cluster, uuid);
-        return CheckClusterReady(uuid) == KELM_OK;
-    });
-    isDone = RestoreInAllClusters(info) && areReady;
+    isDone = RestoreInAllClusters(info);
     if (!isDone) return;
     _logger->Log(Welmo::LEVEL_INFO, "Restored host decommission state: %1, mode: %2",
                  HostDecommissionStateToString(info.state), HostDecommissionModeToString(info.mode));
@@ -579,6 +570,8 @@ bool HostDecommission::RestoreInAllClusters(const HostDecommissionInfo& info) {
 bool HostDecommission::RestoreInCluster(const std::string& cluster, const HostDecommissionInfo& info) {
     PEXAUUID uuid{};
     PexaUuidFromText(cluster, uuid);
+    // While the directory is loading, an older entry may replace the present one, so check the entry again later.
+    if (CheckClusterReady(uuid) != KELM_OK) RestoreLater();
     QuilmFullEntry entry;
     DecommissionRecord record;
     HostDecommissionInfo current;

@@ -516,14 +516,18 @@ TEST_F(MaintenanceTest, ContinuesTheEvacuationAfterTheDirectoryRestarted) {
 }
 
 TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
-    EXPECT_EQ(Describe(Enter("noAction")), "success");
-    RestartDirectory();
-    EXPECT_EQ(Describe(Exit()), "success");
-    SimulatedClock::Advance(15 * kSecond);
-    SetEntry("", DECOM_DONE);  // the directory loads the old entry, which replaces the one that was written meanwhile
-    FinishLoading();
-    SimulatedClock::Advance(10 * kSecond);
-    EXPECT_EQ(Describe(), "in service");
+    for (const bool isWitness : {false, true}) {
+        SCOPED_TRACE(isWitness);
+        if (isWitness) BecomeWitness();
+        EXPECT_EQ(Describe(Enter("noAction")), "success");
+        RestartDirectory();
+        EXPECT_EQ(Describe(Exit()), "success");
+        SimulatedClock::Advance(15 * kSecond);
+        SetEntry("", DECOM_DONE);  // the directory loads the old entry, which replaces the one that was written since
+        FinishLoading();
+        SimulatedClock::Advance(10 * kSecond);
+        EXPECT_EQ(Describe(), "in service");
+    }
 }
 
 /// The host has left its cluster and joins it again. The directory still has the entry of an earlier evacuation, but
