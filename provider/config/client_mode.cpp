@@ -3,6 +3,7 @@
 #include "platform/config_store/setting_store.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
+#include "platform/runtime/on_exit.h"
 #include "types/kor/pexa/cluster_settings.h"
 
 namespace Hostsvc {
@@ -18,7 +19,8 @@ using Welmo::Ref;
 namespace {
 
 /// Returns the id of a record in the configuration store. The record exists from the moment when the host begins to
-/// leave client mode until all settings of the client are deleted. It is ignored while the host is a client.
+/// leave client mode until the kernel refuses this or all settings of the client are deleted. It is ignored while the
+/// host is a client.
 TekuSettingStore::SettingStoreObjectId GetLeavingId() { return {"leave_client_mode", "host", "pexa"}; }
 
 std::shared_ptr<TekuSettingStore::SettingStore> GetStore() {
@@ -34,6 +36,8 @@ bool IsLeavingRecorded(const Welmo::Service::Logger& logger) {
         return false;
     }
 }
+
+void DeleteLeavingRecord() { GetStore()->DeleteObjects(TekuSettingStore::FilterSpecObject(GetLeavingId())); }
 
 }  // namespace
 
@@ -102,6 +106,11 @@ void ClientMode::Leave() {
         // Continue, because the record is only needed if this update is interrupted.
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to record that this host is leaving client mode: %1", e);
     }
+    // If the host remains a client, delete the record. Otherwise, a later update could delete settings that belong to
+    // the host's next role.
+    const Welmo::OnExit deleteRecord([this] {
+        if (_kernel->GetInfoCluster().IsComputeMode()) DeleteLeavingRecord();
+    });
     _settings.datastores->UnmountAndLeave([this] { _kernel->ClearComputeMode(); });
     ForgetServerCluster();
 }
@@ -112,7 +121,7 @@ void ClientMode::ForgetServerCluster() {
         _kernel->SetStretchedClient(false);
         _readLocality->RefreshLocked();
     }
-    if (IsLeavingRecorded(*_logger)) GetStore()->DeleteObjects(TekuSettingStore::FilterSpecObject(GetLeavingId()));
+    if (IsLeavingRecorded(*_logger)) DeleteLeavingRecord();
     _logger->Log(Welmo::LEVEL_INFO, "Notify disable waiter after clearing Pexa mode");
     NotifyDisableWaiter();
 }

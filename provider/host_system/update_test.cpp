@@ -195,6 +195,22 @@ TEST_F(UpdateTest, MountsDatastoresAgainIfOnlySomeCanBeUnmounted) {
     EXPECT_EQ(Pexasvc::ListSettings(), before);
 }
 
+// The kernel refuses to end client mode. Later, a script ends it and lets the host join a cluster.
+TEST_F(UpdateTest, KeepsSettingsForOtherClustersAfterClientModeCouldNotBeEnded) {
+    ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
+    const Ref<ConfigInfoEx> leaving(new ConfigInfoEx);
+    leaving->mode = std::string("Mode_None");
+    CallGate::Fail("PexaInfo.ClearComputeMode", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("busy"); });
+    EXPECT_EQ(Update(leaving), "SystemError");
+    ChangeHost([](Host& state) {
+        SimulatedHost::LeaveAsClient(state);
+        SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+        state.settings.telviSites[kOtherCluster] = "left";
+    });
+    EXPECT_EQ(Update(new ConfigInfo), "success");
+    EXPECT_EQ(World::Get().Read()->settings.telviSites.size(), 1U);
+}
+
 TEST_F(UpdateTest, WaitingUpdateFailsIfTheDaemonStops) {
     ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
     const Ref<Kor::Task> waiting = Begin(Request(true));
