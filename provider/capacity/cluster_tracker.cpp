@@ -107,7 +107,7 @@ void ClusterTracker<Kind>::CheckMasterLater() {
 template <class Kind>
 void ClusterTracker<Kind>::CheckMaster() {
     const PEXAUUID cluster = GetCluster();
-    if (cluster == PEXAUUID{}) return;
+    if (cluster.IsZero()) return;
     try {
         PEXAUUID leader;
         const bool isMaster = PexaUtil::IsLocalHostQuilmMaster(cluster, leader);
