@@ -24,6 +24,10 @@ bool IsSameAddress(const UnicastAgentRecord& one, const UnicastAgentRecord& othe
            one.clusterUuid == other.clusterUuid;
 }
 
+/// Returns the type of the interface that the agent uses. Agents that were added without one use the storage traffic's
+/// interface.
+std::string GetNicType(const UnicastAgentRecord& agent) { return agent.nicType.empty() ? "pexa" : agent.nicType; }
+
 /// Returns true if the directory knows the cluster. Throws PexaCtlException if the directory can't be read: returning
 /// false would make the callers skip the cluster's agents.
 bool IsClusterKnown(const std::string& clusterUuid) {
@@ -80,7 +84,7 @@ void UnicastAgents::UpdateUnicastAgents(const std::vector<Record>& requested, bo
         }
         const auto has = [&](const std::vector<Record>& agents, const Record& agent) {
             return std::ranges::any_of(agents, [&](const Record& other) {
-                return IsSameAddress(other, agent) && (!hasNicTypes || other.nicType == agent.nicType) &&
+                return IsSameAddress(other, agent) && (!hasNicTypes || GetNicType(other) == GetNicType(agent)) &&
                        (!isTransitEncrypted ||
                         (other.thumbprint == agent.thumbprint && other.nodeType == agent.nodeType));
             });

@@ -696,14 +696,22 @@ TEST_F(ClusterTest, UpdatesUnicastAgentsToMatchTheList) {
         EXPECT_EQ(CountCalls("PexaInfoNetwork.AddUnicastAgent"), 1);
         EXPECT_EQ(World::Get().Read()->agents.size(), 1U);
     }
-    UnicastAgents::Record external = good;
-    external.nicType = "pexaExternal";
-    // While the kernel's feature switch is off, requests contain no `nicType`, so the agent must be left unchanged.
-    for (const bool hasNicTypes : {true, false}) {
-        ChangeHost([&](Host& state) { state.switches["IsPexaDedicatedNicVornelEnabled"] = hasNicTypes; });
-        EXPECT_EQ(update({hasNicTypes ? external : good}), "");
+    const struct {
+        bool hasNicTypes;
+        const char* requested;
+        const char* stored;
+    } nicTypes[] = {
+        {true, "pexa", ""},  // the agent was added without a type, which means the same
+        {true, "pexaExternal", "pexaExternal"},
+        {false, "", "pexaExternal"},  // requests contain no type while the kernel's feature switch is off
+    };
+    for (const auto& c : nicTypes) {
+        ChangeHost([&](Host& state) { state.switches["IsPexaDedicatedNicVornelEnabled"] = c.hasNicTypes; });
+        UnicastAgents::Record agent = good;
+        agent.nicType = c.requested;
+        EXPECT_EQ(update({agent}), "");
         ASSERT_EQ(World::Get().Read()->agents.size(), 1U);
-        EXPECT_EQ(World::Get().Read()->agents.front().nicType, "pexaExternal");
+        EXPECT_EQ(World::Get().Read()->agents.front().nicType, c.stored);
     }
     UnicastAgents::Record malformed = good;
     malformed.address = "10.0.0";
