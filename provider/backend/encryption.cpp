@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/config_store/setting_store.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/key_servers.h"
 #include "provider/backend/log_failure.h"
@@ -12,8 +13,26 @@ namespace Pexasvc {
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::KmsInfo;
 using KelmCtl::Pexa::PexaInfoEncrypt;
+using TekuSettingStore::FilterSpecObject;
+using TekuSettingStore::SettingStore;
+using TekuSettingStore::SettingStoreObject;
 
 namespace {
+
+/// Returns the id of a replaced key's record in the configuration store. If `key` is empty, selects all records.
+TekuSettingStore::SettingStoreObjectId MakeRecordId(const std::string& key) {
+    return {"replaced_key", "encryption", "pexa", key};
+}
+
+/// Calls `use` with the configuration store. If that fails, only logs it: the records are needed only if the daemon
+/// restarts before the replaced keys were removed.
+void UseRecords(const std::function<void(SettingStore& store)>& use) {
+    try {
+        use(*SettingStore::GetStore(TekuSettingStore::sGlobalNamespace));
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_WARNING, "Failed to access the records of replaced keys: %1", e);
+    }
+}
 
 void Require(bool condition, const char* failure) {
     if (!condition) throw PexaCtlException(failure);
@@ -202,20 +221,36 @@ void PexaManagerImpl::ForgetEncryption(bool isKrenn) {
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
     RememberKek();
     for (const std::string& dataKey : {kernel.GetDekId(), kernel.GetOldDekId()}) {
-        if (!dataKey.empty()) _oldKeys.insert(dataKey);
+        RememberKey(dataKey);
     }
     kernel.ClearEncryptionConfig(false, isKrenn);
     kernel.SetEncryptionEnabled(false, false);
-    if (RemoveOldKeys()) _oldKeys.clear();
+    if (RemoveOldKeys()) ForgetOldKeys();
 }
 
 void PexaManagerImpl::RememberKek() {
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-    const std::string kek = kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId());
-    if (!kek.empty()) _oldKeys.insert(kek);
+    RememberKey(kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId()));
+}
+
+void PexaManagerImpl::RememberKey(const std::string& key) {
+    if (key.empty() || !_oldKeys.insert(key).second) return;
+    UseRecords(
+        [&](SettingStore& store) { store.SetObject(std::make_shared<SettingStoreObject>(MakeRecordId(key)), 0); });
+}
+
+void PexaManagerImpl::ForgetOldKeys() {
+    if (_oldKeys.empty()) return;
+    _oldKeys.clear();
+    UseRecords([](SettingStore& store) { store.DeleteObjects(FilterSpecObject(MakeRecordId(""))); });
 }
 
 bool PexaManagerImpl::RemoveOldKeys() {
+    UseRecords([&](SettingStore& store) NO_THREAD_SAFETY_ANALYSIS {  // finds the keys that an earlier daemon replaced
+        for (const auto& record : store.GetObjects(FilterSpecObject(MakeRecordId("")))) {
+            _oldKeys.insert(record->GetSettingStoreObjectId().instanceId);
+        }
+    });
     bool areRemoved = true;
     for (const std::string& key : _oldKeys) {
         try {
@@ -243,7 +278,7 @@ bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request)
         const bool isDone = isRewrapped && readKek() == kek;
         if (isDone) kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
         const bool areRemoved = RemoveOldKeys();
-        if (isDone && areRemoved) _oldKeys.clear();
+        if (isDone && areRemoved) ForgetOldKeys();
         return isDone && areRemoved;
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Mount diskgroup failed with exception %1 ", e);

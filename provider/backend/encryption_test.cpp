@@ -140,6 +140,18 @@ TEST_F(EncryptionTest, RemovesAllReplacedKeksFromTheKeyCache) {
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre());
 }
 
+TEST_F(EncryptionTest, RemovesAReplacedKekThatALostGroupNeedsUntilAfterARestart) {
+    Update(MakeRequest("kms-a", "k1"));
+    Format("s1", "h1");
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
+    Update(MakeRequest("kms-a", "k2"));
+    backend = new PexaManagerImpl(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo());
+    ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); });
+    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
+    EXPECT_TRUE(backend->RunEncryptionPostCheck({}));
+    EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k2"));
+}
+
 TEST_F(EncryptionTest, KeepsTheOldKekWhileTheNewOneIsUnavailable) {
     Update(WithAccess(MakeRequest("kms-a", "k1"), "a"));
     Format("s1", "h1");

@@ -273,6 +273,9 @@ private:
 
     /// Adds the configured KEK to _oldKeys. Call this before changing the configuration.
     void RememberKek() REQUIRES(_keyServersLock);
+    /// Adds a key to _oldKeys, unless `key` is empty.
+    void RememberKey(const std::string& key) REQUIRES(_keyServersLock);
+    void ForgetOldKeys() REQUIRES(_keyServersLock);
     /// Removes the keys in _oldKeys from the kernel's key cache, except those that the host still needs. Returns false
     /// if this fails for a key. Throws no exceptions.
     bool RemoveOldKeys() REQUIRES(_keyServersLock);
@@ -285,7 +288,8 @@ private:
     /// _changeLock first.
     Welmo::System::MutexValue _keyServersLock;
     /// The ids of keys that may still be in the kernel's key cache although they were replaced. Can also contain keys
-    /// that are still needed.
+    /// that are still needed. The configuration store has a record of each, because the daemon may restart while a disk
+    /// group that still needs its old KEK is lost.
     std::set<std::string> _oldKeys GUARDED_BY(_keyServersLock);
     mutable Welmo::System::MutexValue _reservedLock;
     std::multiset<std::string> _reserved GUARDED_BY(_reservedLock);
