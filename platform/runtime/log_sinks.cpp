@@ -11,7 +11,6 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <mutex>
 
 #include "platform/runtime/application.h"
 #include "platform/runtime/clock.h"

@@ -34,6 +34,11 @@ void UseRecords(const std::function<void(SettingStore& store)>& use) {
     }
 }
 
+/// Returns the id of the configured key-encryption key (KEK) in the kernel's key cache.
+std::string GetCachedKekId(const PexaInfoEncrypt& kernel) {
+    return kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId());
+}
+
 void Require(bool condition, const char* failure) {
     if (!condition) throw PexaCtlException(failure);
 }
@@ -143,7 +148,7 @@ EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
 ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec& wanted) {
     const Welmo::System::ScopedLock keyServers(_keyServersLock);
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-    RememberKek();
+    RememberKey(GetCachedKekId(kernel));
     if (!wanted.enabled.GetValueOr(true)) {
         TurnOff(kernel, wanted);
         RemoveOldKeys();
@@ -219,18 +224,10 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
 void PexaManagerImpl::ForgetEncryption(bool isKrenn) {
     const Welmo::System::ScopedLock keyServers(_keyServersLock);
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-    RememberKek();
-    for (const std::string& dataKey : {kernel.GetDekId(), kernel.GetOldDekId()}) {
-        RememberKey(dataKey);
-    }
+    for (const std::string& key : {GetCachedKekId(kernel), kernel.GetDekId(), kernel.GetOldDekId()}) RememberKey(key);
     kernel.ClearEncryptionConfig(false, isKrenn);
     kernel.SetEncryptionEnabled(false, false);
     if (RemoveOldKeys()) ForgetOldKeys();
-}
-
-void PexaManagerImpl::RememberKek() {
-    const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-    RememberKey(kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId()));
 }
 
 void PexaManagerImpl::RememberKey(const std::string& key) {
@@ -270,12 +267,11 @@ bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request)
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
         if (!kernel.IsEncryptionEnabled()) return true;  // disk groups that are still encrypted keep their keys
-        const auto readKek = [&] { return kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId()); };
-        const std::string kek = readKek();
+        const std::string kek = GetCachedKekId(kernel);
         const bool isRewrapped = kernel.ShallowRekey({}, !request.keyChanged);
         const Welmo::System::ScopedLock keyServers(_keyServersLock);
         // If another request has replaced the KEK in the meantime, disk groups still need the previous one.
-        const bool isDone = isRewrapped && readKek() == kek;
+        const bool isDone = isRewrapped && GetCachedKekId(kernel) == kek;
         if (isDone) kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
         const bool areRemoved = RemoveOldKeys();
         if (isDone && areRemoved) ForgetOldKeys();

@@ -271,9 +271,7 @@ private:
     void RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                           const HostCtl::Pexa::RestampProgressInfo& progress) REQUIRES(_changeLock);
 
-    /// Adds the configured KEK to _oldKeys. Call this before changing the configuration.
-    void RememberKek() REQUIRES(_keyServersLock);
-    /// Adds a key to _oldKeys, unless `key` is empty.
+    /// Adds a key to _oldKeys, unless `key` is empty. Call this before the configuration changes.
     void RememberKey(const std::string& key) REQUIRES(_keyServersLock);
     void ForgetOldKeys() REQUIRES(_keyServersLock);
     /// Removes the keys in _oldKeys from the kernel's key cache, except those that the host still needs. Returns false
