@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <latch>
 #include <thread>
 
 #include "platform/runtime/clock.h"
@@ -56,7 +57,7 @@ TEST(ThreadPoolRace, AddsThreadsOnlyWhileItemsWait) {
 
     std::atomic<int> running = 0;
     std::atomic<int> maxRunning = 0;
-    Countdown busy(kItems);
+    std::latch busy(kItems);  // without a lock, because the pool adds a thread for each item that waits for one
     ThreadPool other;
     for (int i = 0; i < kItems; ++i) {
         other.Post([&] {
@@ -66,13 +67,11 @@ TEST(ThreadPoolRace, AddsThreadsOnlyWhileItemsWait) {
             for (int work = 0; work < 20'000 && running > 0; ++work) {
             }
             --running;
-            busy.End();
+            busy.count_down();
         });
     }
-    busy.Wait();
-    // Allow one more, because an item that has called End() may still wait for the countdown's lock while the next one
-    // starts.
-    EXPECT_LE(maxRunning, std::max(4U, std::thread::hardware_concurrency()) + 1);
+    busy.wait();
+    EXPECT_LE(maxRunning, std::max(4U, std::thread::hardware_concurrency()));
 }
 
 TEST(ThreadPoolRace, AddsAThreadIfAllHangWhereTheRuntimeCantSeeIt) {
