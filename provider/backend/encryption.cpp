@@ -251,7 +251,8 @@ bool PexaManagerImpl::RemoveOldKeys() {
     bool areRemoved = true;
     for (const std::string& key : _oldKeys) {
         try {
-            _info->GetInfoEncrypt().TryRemoveKeyFromKeyCache(key);
+            const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+            if (key != GetCachedKekId(kernel)) kernel.TryRemoveKeyFromKeyCache(key);
         } catch (const std::exception& e) {
             Log().Log(Welmo::LEVEL_ERROR, "Failed to remove old key from key cache: %1", e);
             areRemoved = false;

@@ -128,6 +128,10 @@ TEST_F(EncryptionTest, RemovesAllReplacedKeksFromTheKeyCache) {
     EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
     EXPECT_TRUE(backend->RunEncryptionPostCheck({}));
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k3"));
+    CallGate::Reset();
+    Update(MakeRequest("kms-a", "k3"));
+    EXPECT_EQ(std::ranges::count(CallGate::Calls(), "PexaInfoEncrypt.TryRemoveKeyFromKeyCache"), 0)
+        << "the configured KEK is still in use";
 
     // Disk groups keep their KEK until encryption is turned off completely.
     Update(MakeDisableRequest(true));
