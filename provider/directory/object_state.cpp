@@ -36,16 +36,18 @@ KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus i
 }
 
 KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& cluster, QuilmFullEntry& entry) {
-    // The new owner may write the entry between the two lookups. In this case the second attempt finds it.
+    KELM_ReturnStatus ready = KELM_OK;
+    // The new owner may write the entry between the two lookups, or the directory may finish loading. In these cases
+    // the second attempt finds the entry.
     for (int attempt = 0; attempt < 2; ++attempt) {
         QuilmQuery query = EntryOf(QUILM_TYPE_CONFIG_STATUS, object, cluster);
         KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
         if (status != KELM_NOT_FOUND) return status;
         status = FindOwnerCandidate(object, cluster);
         if (status != KELM_NOT_FOUND) return status == KELM_OK ? KELM_ALREADY_IN_PROGRESS : status;
+        if (ready == KELM_OK) ready = CheckClusterReady(cluster);
     }
-    const KELM_ReturnStatus status = CheckClusterReady(cluster);
-    return status == KELM_OK ? KELM_NOT_FOUND : status;
+    return ready == KELM_OK ? KELM_NOT_FOUND : ready;
 }
 
 bool MayBeReached(const PEXAUUID& object) {

@@ -89,6 +89,16 @@ TEST_F(ObjectStateTest, IsntDeletedDuringAnOwnerTransfer) {
     EXPECT_EQ(Describe(), "accessible");
 }
 
+TEST_F(ObjectStateTest, IsntDeletedWhileTheDirectoryStartsOrFinishesLoading) {
+    CallGate::Fail("QUILM_FindFullEntryByQuery", "", [&] { directory.SetClusterReady(kCluster, false); }, 1);
+    EXPECT_EQ(Describe(), "-") << "the directory has restarted during the last lookup";
+    CallGate::Fail("QUILM_GetStatusForCluster", "", [&] {
+        Write(0x3);
+        directory.SetClusterReady(kCluster, true);
+    });
+    EXPECT_EQ(Describe(), "accessible") << "the directory has just finished loading";
+}
+
 TEST_F(ObjectStateTest, IsUnknownAfterAFailedLookup) {
     for (const char* call : {"QUILM_FindFullEntryByQuery", "QUILM_FindEntryForCluster", "QUILM_GetStatusForCluster"}) {
         SCOPED_TRACE(call);
