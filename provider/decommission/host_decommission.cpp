@@ -240,8 +240,11 @@ void HostDecommission::Recommission() {
     QuilmFullEntry entry;
     DecommissionRecord record;
     HostDecommissionInfo current;
+    // While the directory is loading, an older entry may replace the present one. Check this before reading the entry,
+    // because the directory may finish loading at any time.
+    const bool isReady = CheckClusterReady({}) == KELM_OK;
     KELM_ReturnStatus status = NodeEntry::Read(entry, record);
-    const bool isLoading = status == KELM_NOT_READY;
+    const bool mayExist = status == KELM_NOT_READY;
     if (status == KELM_OK) status = ToHostDecommissionState(*record, current);
     if (status == KELM_OK && IsKernelCanceling(*entry, *record)) {
         // The kernel is still canceling an earlier decommissioning, and resets the entry itself when it has finished.
@@ -251,10 +254,10 @@ void HostDecommission::Recommission() {
     } else if (status == KELM_OK && current.state != HostDecommissionState::NotDecommissioned) {
         status = _entry->Publish({}, "");
     }
-    if (status != KELM_OK && status != KELM_NOT_FOUND && !isLoading) Fail(status);
+    if (status != KELM_OK && status != KELM_NOT_FOUND && !mayExist) Fail(status);
     SetHostDecommissionConfig({});
-    // The entry that the directory is still loading may say that the host is decommissioned.
-    if (isLoading) RestoreLater();
+    // The older entry may say that the host is decommissioned.
+    if (!isReady || mayExist) RestoreLater();
 }
 
 void HostDecommission::CancelDecomOp(const Ref<DecommissionRequest>& request) {

@@ -516,11 +516,16 @@ TEST_F(MaintenanceTest, ContinuesTheEvacuationAfterTheDirectoryRestarted) {
 }
 
 TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
-    for (const bool isWitness : {false, true}) {
-        SCOPED_TRACE(isWitness);
-        if (isWitness) BecomeWitness();
+    struct Case {
+        bool isEntryFound;
+        bool isWitness;
+    };
+    for (const Case& c : {Case{false, false}, {true, false}, {false, true}}) {
+        SCOPED_TRACE(testing::Message() << "entry found: " << c.isEntryFound << ", witness: " << c.isWitness);
+        if (c.isWitness) BecomeWitness();
         EXPECT_EQ(Describe(Enter("noAction")), "success");
         RestartDirectory();
+        if (c.isEntryFound) CallGate::Reset();
         EXPECT_EQ(Describe(Exit()), "success");
         SimulatedClock::Advance(15 * kSecond);
         SetEntry("", DECOM_DONE);  // the directory loads the old entry, which replaces the one that was written since
