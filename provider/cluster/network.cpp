@@ -223,9 +223,14 @@ void Network::UpdateNetwork(Kor::Pexa::Host::ConfigInfo::NetworkInfo& network) {
         for (const std::shared_ptr<PexaNicConfig>& nic : wanted) {
             if (!external.empty() && std::ranges::count(external, nic) == 0) nic->pexaExternalTraffic = false;
         }
-        std::erase_if(wanted, [](const std::shared_ptr<PexaNicConfig>& nic) {
+        const auto isUnused = [](const std::shared_ptr<PexaNicConfig>& nic) {
             return !nic->pexaTraffic && !nic->witnessTraffic && !nic->pexaExternalTraffic;
-        });
+        };
+        // Storage traffic is the default for listed interfaces.
+        for (const std::shared_ptr<PexaNicConfig>& nic : withoutTypes) {
+            if (isUnused(nic)) nic->pexaTraffic = true;
+        }
+        std::erase_if(wanted, isUnused);
         return _backend->UpdateNetwork(wanted);
     });
 }

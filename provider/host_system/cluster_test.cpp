@@ -616,7 +616,10 @@ TEST_F(ClusterTest, MovesExternalTrafficToTheInterfaceThatAnUpdateNames) {
     addPort("kelm1", {});
     addPort("kelm3", {});
     addPort("kelm4", {"pexaExternal"});
-    EXPECT_EQ(update(), "kelm1 pexa; kelm2 witness; kelm4 external; ") << "kelm3 is listed without its traffic";
+    for (int i = 0; i < 2; ++i) {  // repeating the update changes nothing
+        EXPECT_EQ(update(), "kelm1 pexa; kelm2 witness; kelm3 pexa; kelm4 external; ")
+            << "kelm3 is listed without its traffic";
+    }
 }
 
 TEST_F(ClusterTest, RejectsUnknownTrafficTypesWithoutChangingInterfaces) {
