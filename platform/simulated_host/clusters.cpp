@@ -25,7 +25,7 @@ Cluster* FindCluster(Host& state, const std::string& uuid) {
 bool IsUsed(const Host& state, const Cluster& cluster) {
     const auto isServerNode = [&](const UnicastAgent& agent) {
         // Types 3 to 6 are nodes of clusters whose storage this host uses.
-        return agent.type >= 3 && agent.type <= 6 && agent.cluster == cluster.uuid;
+        return agent.type >= 3 && agent.type <= 6 && ToUuid(agent.cluster) == ToUuid(cluster.uuid);
     };
     return cluster.client || std::ranges::any_of(state.agents, isServerNode) ||
            std::ranges::find(state.settings.datastores, cluster.uuid, &MountedDatastore::cluster) !=
@@ -188,8 +188,9 @@ std::vector<Disk> ListDisks(const Node& neighbor) {
 Cluster& GetOrCreateCluster(Host& state, const std::string& uuid) {
     PEXAUUID value;
     if (!PexaUuidFromText(uuid, value) || value.IsZero()) throw PexaCtlException("Invalid cluster uuid: " + uuid);
-    if (Cluster* known = FindCluster(state, uuid)) return *known;
-    return state.clusters.emplace_back(Cluster{.uuid = PexaUuidToText(value)});
+    const std::string normalized = PexaUuidToText(value);
+    if (Cluster* known = FindCluster(state, normalized)) return *known;
+    return state.clusters.emplace_back(Cluster{.uuid = normalized});
 }
 
 void RemoveUnusedClusters(Host& state) {

@@ -699,6 +699,13 @@ TEST_F(ClusterTest, UpdatesUnicastAgentsToMatchTheList) {
         EXPECT_EQ(CountCalls("PexaInfoNetwork.AddUnicastAgent"), 1);
         EXPECT_EQ(World::Get().Read()->agents.size(), 1U);
     }
+    UnicastAgents::Record inCapitals = good;
+    inCapitals.clusterUuid = "0C000000-0000-0000-0000-000000000002";
+    for (const UnicastAgents::Record& agent : {inCapitals, good}) {
+        EXPECT_EQ(update({agent}), "");
+        ASSERT_EQ(World::Get().Read()->agents.size(), 1U);
+        EXPECT_EQ(World::Get().Read()->agents.front().cluster, agent.clusterUuid);
+    }
     const struct {
         bool hasNicTypes;
         const char* requested;

@@ -105,17 +105,17 @@ TEST_F(KernelSettings, AddingADatastoreAlsoAddsItsClusterAndLink) {
     // A cluster stays known until its last address is removed, so that its addresses can be removed after its
     // datastore.
     const auto address = HostCtl::Pexa::PexaIpAddress::Ipv4("10.0.0.1");
-    const auto addAddress = [&] {
-        info->GetInfoNetwork().AddUnicastAgent("b", 3, true, address, 1, false, "", "", "", kOther, "");
+    const auto addAddress = [&](const std::string& cluster) {
+        info->GetInfoNetwork().AddUnicastAgent("b", 3, true, address, 1, false, "", "", "", cluster, "");
     };
-    addAddress();
+    addAddress(kOther);
     datastores.ClearDatastoreConfig(true);
     EXPECT_THAT(Datastores(), ElementsAre("mine*"));
     EXPECT_TRUE(IsReady(kOther));
     info->RemoveUnicastAgent("b", address, 1, 3, false, kOther, false);
     EXPECT_FALSE(IsReady(kOther));
     EXPECT_EQ(World::Get().Read()->clusters.size(), 1U);
-    addAddress();
+    addAddress("0C000000-0000-0000-0000-000000000002");
     EXPECT_TRUE(IsReady(kOther)) << "an address can be replaced";
 }
 
