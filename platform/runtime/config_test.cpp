@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -144,6 +145,22 @@ TEST_F(LogFile, RespectsTheConfiguredSizeAndNumberOfFiles) {
     EXPECT_EQ(files, 2);
 }
 
+TEST_F(LogFile, IsOpenedLaterIfThisFailsAtFirst) {
+    Put("/var/log", "This file is in the way");
+    const auto config = Service::CreateScratchConfig();
+    config->GetRoot()->Set("log/outputToFiles", true);
+    testing::internal::CaptureStderr();
+    Service::InitApp(config.Get());
+    const Service::Logger& logger = *Service::Logger::sDefaultLogger;
+    logger.Log(LEVEL_INFO, "This message is lost");
+    logger.Log(LEVEL_WARNING, "This warning isn't lost");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "Can't open the log file /var/log/log.log: Not a directory\nDefault: This warning isn't lost\n");
+    std::filesystem::remove(root + "/var/log");
+    logger.Log(LEVEL_INFO, "The folder can be created now");
+    EXPECT_NE(System::ReadFile("/var/log/log.log").find("The folder can be created now"), std::string::npos);
+}
+
 TEST_F(LogFile, LosesNothingIfSeveralProcessesRotateIt) {
     constexpr int kProcesses = 4;
     constexpr int kLines = 200;
@@ -176,8 +193,8 @@ protected:
         config->GetRoot()->Set("log/maxFileSize", 400);
         Service::InitApp(config.Get());
     }
-    static void WriteLines() {
-        for (int i = 0; i < 20; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
+    static void WriteLines(int count = 20) {
+        for (int i = 0; i < count; i++) Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "line %1 of the log", i);
     }
     static void ExpectAllLinesIn(const std::string& path) {
         const std::string text = System::ReadFile(path);
@@ -212,6 +229,25 @@ TEST_F(SmallLogFile, GrowsWhileNoNewFileCanBeCreated) {
     ExpectAllLinesIn("/var/log/log.log");
     Service::GetApp()->GetLogger()->Log(LEVEL_INFO, "The log can be rotated again");
     ExpectAllLinesIn("/var/log/log.1.log");
+}
+
+// For some time, no file can become larger than 100 bytes, as if the disk was full.
+TEST_F(SmallLogFile, IsRotatedEvenIfMostLinesCannotBeWritten) {
+    ASSERT_NE(::signal(SIGXFSZ, SIG_IGN), SIG_ERR);  // otherwise, this signal would end the process
+    rlimit size{};
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &size), 0);
+    const rlimit small{100, size.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+    WriteLines(5);
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &size), 0);
+    std::filesystem::remove(root + "/var/log/log.log");
+    WriteLines(3);
+    EXPECT_FALSE(std::filesystem::exists(root + "/var/log/log.1.log")) << "the new file isn't full yet";
+
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+    WriteLines();
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &size), 0);
+    EXPECT_TRUE(std::filesystem::exists(root + "/var/log/log.2.log"));
 }
 
 TEST_F(SmallLogFile, IsCreatedAgainAndRotatedAfterItsFolderWasDeleted) {

@@ -52,7 +52,7 @@ namespace Service {
 
 namespace {
 
-/// Writes warnings and errors to standard error while no other sink is registered.
+/// Writes warnings and errors to standard error while no other sink is registered and ready.
 class FallbackSink : public LogSink {
 public:
     void Write(const LogLine& line) override {
@@ -155,8 +155,13 @@ void Logger::Write(int level, std::string_view text, const LogDetail::Argument* 
     }
     sinks.writing = true;
     const OnExit written([&sinks] { sinks.writing = false; });
-    if (sinks.list.empty()) sinks.fallback.Write(line);
-    for (LogSink* sink : sinks.list) WriteToSink(*sink, line);
+    bool isWritten = false;
+    for (LogSink* sink : sinks.list) {
+        if (!sink->IsReady()) continue;
+        WriteToSink(*sink, line);
+        isWritten = true;
+    }
+    if (!isWritten) sinks.fallback.Write(line);
 }
 
 Ref<Logger> CreateLogger(const std::string& name) { return Logger::CreateLogger(Logger::sDefaultLogger, name); }

@@ -43,6 +43,8 @@ struct LogLine {
 class LogSink {
 public:
     virtual ~LogSink() = default;
+    /// Returns false if messages can't be written at the moment. In that case, Write() isn't called.
+    virtual bool IsReady() { return true; }
     virtual void Write(const LogLine& line) = 0;
 };
 

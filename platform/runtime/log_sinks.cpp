@@ -63,14 +63,15 @@ std::string Indent(const std::string& text) {
 /// or the file system has no free inode, the file grows beyond its limit.
 class LogFile {
 public:
-    /// `maxOldFiles` is the number of full files that are kept. Throws FileIOException if the file can't be opened.
+    /// `maxOldFiles` is the number of full files that are kept. Call TryOpen() before the first Write().
     LogFile(std::string path, std::size_t maxSize, std::size_t maxOldFiles)
-        : _path(std::move(path)), _maxSize(maxSize), _maxOldFiles(maxOldFiles) {
-        if (!Open()) ThrowError();
-    }
+        : _path(std::move(path)), _maxSize(maxSize), _maxOldFiles(maxOldFiles) {}
     ~LogFile() { ::close(_file); }
     LogFile(const LogFile&) = delete;
     LogFile& operator=(const LogFile&) = delete;
+
+    /// Opens the file, unless it is already open. Returns false and sets `errno` if this fails.
+    bool TryOpen() { return _file >= 0 || Open(); }
 
     /// Throws FileIOException if the text can't be written.
     void Write(std::string_view text) {
@@ -81,11 +82,14 @@ public:
             ::fstat(_file, &file);
         }
         const auto size = static_cast<std::size_t>(file.st_size);
-        if (size > 0 && size + text.size() > _maxSize) Rotate();
+        if (size + _lostSize > 0 && size + _lostSize + text.size() > _maxSize) Rotate();
         while (!text.empty()) {
             const ssize_t written = ::write(_file, text.data(), text.size());
             if (written < 0 && errno == EINTR) continue;
-            if (written < 0) ThrowError();
+            if (written < 0) {
+                _lostSize += text.size();
+                ThrowError();
+            }
             text.remove_prefix(static_cast<std::size_t>(written));
         }
     }
@@ -106,6 +110,7 @@ private:
         if (file < 0) return false;
         if (_file >= 0) ::close(_file);
         _file = file;
+        _lostSize = 0;
         return true;
     }
 
@@ -122,6 +127,7 @@ private:
 
     void RotateLocked() {
         if (_maxOldFiles == 0) {
+            _lostSize = 0;
             [[maybe_unused]] const int result = ::ftruncate(_file, 0);
             return;
         }
@@ -146,6 +152,9 @@ private:
     const std::size_t _maxSize;
     const std::size_t _maxOldFiles;
     int _file = -1;
+    /// The size of the text that couldn't be written to this file. It counts as part of the file. So if the disk is
+    /// full, the log is rotated after some time, which deletes the oldest file and thereby makes room.
+    std::size_t _lostSize = 0;
 };
 
 /// Formats messages, and passes them on to a function that writes them.
@@ -169,6 +178,18 @@ public:
 
 private:
     const Output _output;
+};
+
+/// Writes messages to a log file. If the file can't be opened, tries again before each message.
+class FileSink : public OutputSink {
+public:
+    explicit FileSink(const std::shared_ptr<LogFile>& file)
+        : OutputSink([file](const LevelName&, const std::string& text) { file->Write(text + "\n"); }), _file(file) {}
+
+    bool IsReady() override { return _file->TryOpen(); }
+
+private:
+    const std::shared_ptr<LogFile> _file;
 };
 
 int ReadLevel(const Service::ConfigNode& section) {
@@ -198,14 +219,12 @@ std::size_t ReadSize(const Service::ConfigNode& section, const std::string& key,
 void OpenFile(const Service::ConfigNode& section) {
     const std::string folder = section.GetString("directory", "/var/log/");
     const std::string path = folder + (folder.ends_with('/') ? "" : "/") + section.GetString("name", "log") + ".log";
-    try {
-        const auto file = std::make_shared<LogFile>(System::RealPath(path), ReadSize(section, "maxFileSize", 524288),
-                                                    ReadSize(section, "maxFileNum", 5) - 1);
-        Service::AddSink(
-            new OutputSink([file](const LevelName&, const std::string& text) { file->Write(text + "\n"); }));
-    } catch (const std::exception& e) {
-        std::fprintf(stderr, "Can't open the log file %s: %s\n", path.c_str(), e.what());
+    const auto file = std::make_shared<LogFile>(System::RealPath(path), ReadSize(section, "maxFileSize", 524288),
+                                                ReadSize(section, "maxFileNum", 5) - 1);
+    if (!file->TryOpen()) {
+        std::fprintf(stderr, "Can't open the log file %s: %s\n", path.c_str(), std::strerror(errno));
     }
+    Service::AddSink(new FileSink(file));
 }
 
 }  // namespace

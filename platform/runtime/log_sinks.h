@@ -13,7 +13,7 @@ namespace Welmo::Service {
 
 /// Starts to write the log to the destinations that are enabled in `section`. If `section` is null or enables none,
 /// only warnings and errors are written, to standard error. If the log file can't be opened, the reason is written to
-/// standard error, and the process continues.
+/// standard error once, and each message tries to open the file again.
 ///
 /// The section's settings are "level", "outputToFiles", "outputToSyslog", "outputToConsole", "directory", "name",
 /// "maxFileSize" (in bytes) and "maxFileNum" (including the current file).
