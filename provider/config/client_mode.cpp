@@ -20,7 +20,7 @@ namespace {
 
 /// Returns the id of a record in the configuration store. The record exists from the moment when the host begins to
 /// leave client mode until the kernel refuses this or all settings of the client are deleted. It is ignored while the
-/// host is a client.
+/// host is a client. If the host joins a cluster before all settings are deleted, the next update deletes the record.
 TekuSettingStore::SettingStoreObjectId GetLeavingId() { return {"leave_client_mode", "host", "pexa"}; }
 
 std::shared_ptr<TekuSettingStore::SettingStore> GetStore() {
@@ -112,11 +112,11 @@ void ClientMode::Leave() {
         if (_kernel->GetInfoCluster().IsComputeMode()) DeleteLeavingRecord();
     });
     _settings.datastores->UnmountAndLeave([this] { _kernel->ClearComputeMode(); });
+    _settings.ForgetOtherClusters(true);
     ForgetServerCluster();
 }
 
 void ClientMode::ForgetServerCluster() {
-    _settings.ForgetOtherClusters(true);
     if (KelmCtl::Pexa::PexaUtil::IsPexaScClientEnabled()) {
         _kernel->SetStretchedClient(false);
         _readLocality->RefreshLocked();
@@ -128,7 +128,11 @@ void ClientMode::ForgetServerCluster() {
 
 void ClientMode::CompleteLeaving() {
     if (!IsLeavingRecorded(*_logger)) return;
-    _logger->Log(Welmo::LEVEL_INFO, "Deleting the settings that an interrupted update has left behind");
+    // If a script has let the host join a cluster since then, the host needs its settings for other clusters.
+    if (!_kernel->GetInfoCluster().GetClusterInfo(true)->enabled) {
+        _logger->Log(Welmo::LEVEL_INFO, "Deleting the settings that an interrupted update has left behind");
+        _settings.ForgetOtherClusters(true);
+    }
     ForgetServerCluster();
 }
 

@@ -34,8 +34,9 @@ public:
         REQUIRES(theProviderLock);
 
     /// Deletes the settings that a client needed, if an earlier update has ended client mode but was interrupted before
-    /// it had deleted all of them. Otherwise does nothing. Call this before each update of a host that isn't a client.
-    /// Throws an exception if some settings can't be deleted.
+    /// it had deleted all of them. Otherwise does nothing. If the host is in a cluster now, keeps the settings for
+    /// other clusters. Call this before each update of a host that isn't a client. Throws an exception if some settings
+    /// can't be deleted.
     void CompleteLeaving() REQUIRES(theProviderLock);
 
     /// Registers a function that runs once on the thread pool: when the host has finished leaving its current mode

@@ -195,20 +195,28 @@ TEST_F(UpdateTest, MountsDatastoresAgainIfOnlySomeCanBeUnmounted) {
     EXPECT_EQ(Pexasvc::ListSettings(), before);
 }
 
-// The kernel refuses to end client mode. Later, a script ends it and lets the host join a cluster.
+// The kernel refuses to end client mode, or to delete the settings of a client. Later, a script ends client mode if
+// necessary, and lets the host join a cluster.
 TEST_F(UpdateTest, KeepsSettingsForOtherClustersAfterClientModeCouldNotBeEnded) {
-    ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
-    const Ref<ConfigInfoEx> leaving(new ConfigInfoEx);
-    leaving->mode = std::string("Mode_None");
-    CallGate::Fail("PexaInfo.ClearComputeMode", "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("busy"); });
-    EXPECT_EQ(Update(leaving), "SystemError");
-    ChangeHost([](Host& state) {
-        SimulatedHost::LeaveAsClient(state);
-        SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
-        state.settings.telviSites[kOtherCluster] = "left";
-    });
-    EXPECT_EQ(Update(new ConfigInfo), "success");
-    EXPECT_EQ(World::Get().Read()->settings.telviSites.size(), 1U);
+    for (const char* refused : {"PexaInfo.ClearComputeMode", "PexaInfo.ListUnicastAgents"}) {
+        SCOPED_TRACE(refused);
+        ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
+        const Ref<ConfigInfoEx> leaving(new ConfigInfoEx);
+        leaving->mode = std::string("Mode_None");
+        CallGate::Fail(refused, "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("busy"); });
+        EXPECT_EQ(Update(leaving), "SystemError");
+        ChangeHost([](Host& state) {
+            SimulatedHost::LeaveAsClient(state);
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
+            state.settings.telviSites[kOtherCluster] = "left";
+        });
+        EXPECT_EQ(Update(new ConfigInfo), "success");
+        EXPECT_EQ(World::Get().Read()->settings.telviSites.size(), 1U);
+        // The update has deleted the record, so later updates don't delete these settings either.
+        ChangeHost([](Host& state) { SimulatedHost::LeaveCluster(state, kCluster); });
+        EXPECT_EQ(Update(new ConfigInfo), "success");
+        EXPECT_EQ(World::Get().Read()->settings.telviSites.size(), 1U);
+    }
 }
 
 TEST_F(UpdateTest, WaitingUpdateFailsIfTheDaemonStops) {
