@@ -7,6 +7,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
+#include "platform/runtime/on_exit.h"
 #include "types/kor/pexa/cluster_configuration.h"
 
 namespace Hostsvc {
@@ -54,10 +55,15 @@ void HostUpdate::Apply(const Request& request) {
         request.present.personality, decision.toBeNodePersonality, decision.needPersonalityChange, decision.toBeMode);
     const bool changesStorageMode = ChangesStorageMode(request);
     _logger->Log(LEVEL_VERBOSE, "executeModuleReloadWorkflow: %1", decision.NeedsReload());
+    // Change the mode first, so that the host stays in its clusters if the kernel refuses this.
+    if (changesStorageMode) _kernel->SetMode(decision.toBeMode);
     std::vector<HostCtl::Pexa::PexaDatastore> unmounted;
+    Welmo::OnExit restoreMode([&] {
+        if (changesStorageMode) _kernel->SetMode(request.present.mode);
+    });
     if (decision.needLeave || decision.NeedsReload()) unmounted = LeaveClusters(request);
+    restoreMode.Dismiss();
     try {
-        if (changesStorageMode) _kernel->SetMode(decision.toBeMode);
         if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
 
         if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);

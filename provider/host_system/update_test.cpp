@@ -219,6 +219,27 @@ TEST_F(UpdateTest, KeepsSettingsForOtherClustersAfterClientModeCouldNotBeEnded) 
     }
 }
 
+TEST_F(UpdateTest, StaysInItsClusterIfStorageModeCannotBeEnded) {
+    const Ref<ConfigInfoEx> joining = Request(true);
+    joining->pexaKrennEnabled = true;
+    SetHost({"s1", "h1"});
+    EXPECT_EQ(Update(joining), "success");
+    ChangeHost([](Host& state) { state.mode = "Mode_Storage"; });
+    const Ref<ConfigInfoEx> leaving = Request(false);
+    const Ref<ConfigInfoEx> groups(new ConfigInfoEx);
+    groups->pexaKrennEnabled = false;
+    for (const Ref<ConfigInfoEx>& config : {leaving, groups}) {
+        config->mode = std::string("Mode_None");
+        for (const char* refused : {"PexaInfo.SetMode", "PexaInfo.LeaveCluster"}) {
+            SCOPED_TRACE(refused);
+            CallGate::Fail(refused, "", [] { throw HostCtl::Lib::Pexa::PexaCtlException("busy"); });
+            EXPECT_EQ(Update(config), "SystemError");
+            EXPECT_EQ(GetCluster(), kCluster);
+            EXPECT_EQ(World::Get().Read()->mode, "Mode_Storage");
+        }
+    }
+}
+
 TEST_F(UpdateTest, WaitingUpdateFailsIfTheDaemonStops) {
     ChangeHost([](Host& state) { SimulatedHost::JoinAsClient(state, kOtherCluster); });
     const Ref<Kor::Task> waiting = Begin(Request(true));
