@@ -63,6 +63,12 @@ void HostUpdate::Apply(const Request& request) {
     });
     if (decision.needLeave || decision.NeedsReload()) unmounted = LeaveClusters(request);
     restoreMode.Dismiss();
+    // A host that changes its architecture loses its old keys. It needs the new ones even if another setting is
+    // refused, because disks that are added later wouldn't be encrypted without them.
+    Welmo::OnExit encrypt([&]() NO_THREAD_SAFETY_ANALYSIS {
+        if (!decision.NeedsReload() || !_kernel->GetInfoCluster().GetClusterInfo(true)->enabled) return;
+        UpdateEncryption(request);
+    });
     try {
         if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
 
@@ -84,17 +90,15 @@ void HostUpdate::Apply(const Request& request) {
     if (request.config.faultDomainInfo) _membership->UpdateFaultDomain(request.config.faultDomainInfo->name);
     if (extended == nullptr) return;
     if (extended->dataEfficiencyInfo) UpdateDataEfficiency(*extended);
-    const bool isEnabled = IsEnabledAfter(decision, request.present);
-    if (isEnabled && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
+    if (IsEnabledAfter(decision, request.present) && _kernel->GetNodeType() == DATA_NODE) UpdatePeers(*extended);
     // A host that leaves its clusters has just deleted these settings. Don't create them again, even if the request
     // still contains them.
     if (!decision.IsLeaving()) UpdateOtherClusters(*extended);
     if (extended->dataInTransitEncryptionInfo) UpdateTransitEncryption(request, *extended);
     // Change the encryption last, so that a failure doesn't prevent the other changes. For example, this step fails if
     // existing disk groups still need the old key servers, although the new keys are already in use.
-    if (extended->encryptionInfo) {
-        _encryption->ReconfigureEncryption(isEnabled, decision.toBeNodePersonality, *extended);
-    }
+    encrypt.Dismiss();
+    UpdateEncryption(request);
 }
 
 bool HostUpdate::ChangesStorageMode(const Request& request) const {
@@ -194,6 +198,13 @@ void HostUpdate::UpdateOtherClusters(const ConfigInfoEx& config) const {
                      server->unmapState.GetValue());
         _kernel->GetInfoCluster().UpdateDHCIUnmapState(server->clusterUuid, server->unmapState.GetValue());
     }
+}
+
+void HostUpdate::UpdateEncryption(const Request& request) {
+    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&request.config);
+    if (extended == nullptr || !extended->encryptionInfo) return;
+    _encryption->ReconfigureEncryption(IsEnabledAfter(request.decision, request.present),
+                                       request.decision.toBeNodePersonality, *extended);
 }
 
 void HostUpdate::UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const {

@@ -56,6 +56,7 @@ private:
     /// Updates the settings about other clusters, except settings that only data nodes have. UpdatePeers() updates
     /// those.
     void UpdateOtherClusters(const ConfigInfoEx& config) const;
+    void UpdateEncryption(const Request& request) REQUIRES(theProviderLock);
     void UpdateTransitEncryption(const Request& request, const ConfigInfoEx& config) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

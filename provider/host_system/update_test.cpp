@@ -1,6 +1,7 @@
 // Tests updates of this host's configuration. Such an update can also let the host join or leave a cluster.
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/simulated_host/datastores.h"
+#include "provider/encryption/update_spec.h"
 #include "provider/testing/provider_host.h"
 #include "provider/testing/settings.h"
 #include "types/kor/pexa/cluster_configuration.h"
@@ -134,15 +135,29 @@ TEST_F(UpdateTest, ChangingTheArchitectureRejoinsTheCluster) {
 
 TEST_F(UpdateTest, RejoinsTheClusterIfAChangeIsRefusedWhileTheArchitectureChanges) {
     SetHost({"s1", "h1"});
-    EXPECT_EQ(Update(Request(true)), "success");
-    ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, kSharedDatastore); });
-    const Host prepared = *World::Get().Read();
-    const Ref<ConfigInfoEx> krenn(new ConfigInfoEx);
+    const Ref<ConfigInfoEx> krenn = Request(true);
     krenn->pexaKrennEnabled = true;
-    krenn->rdmaConfig = new Kor::Pexa::RdmaConfig;
-    krenn->rdmaConfig->rdmaEnabled = true;
-    CallGate::Reset();
     EXPECT_EQ(Update(krenn), "success");
+    ChangeHost([](Host& state) {
+        state.mode = "Mode_Storage";
+        SimulatedHost::AddDatastore(state, kSharedDatastore);
+    });
+    const Host prepared = *World::Get().Read();
+    const Ref<ConfigInfoEx> groups(new ConfigInfoEx);
+    groups->pexaKrennEnabled = false;
+    groups->mode = std::string("Mode_None");
+    groups->rdmaConfig = new Kor::Pexa::RdmaConfig;
+    groups->rdmaConfig->rdmaEnabled = true;
+    groups->faultDomainInfo = new ConfigInfo::FaultDomainInfo;
+    groups->faultDomainInfo->name = "site-a";
+    EncryptionUpdateSpec keys;
+    keys.enabled = true;
+    keys.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.name = "one", .keyProviderId = "kms-a"}};
+    keys.kekId = std::string("k1");
+    keys.hostKeyId = std::string("h1");
+    groups->encryptionInfo = ToEncryptionInfo(keys);
+    CallGate::Reset();
+    EXPECT_EQ(Update(groups), "success");
 
     // Refuse each change of the kernel that the update makes while the host is outside its cluster.
     const std::vector<std::string> calls = CallGate::Calls();
@@ -152,16 +167,21 @@ TEST_F(UpdateTest, RejoinsTheClusterIfAChangeIsRefusedWhileTheArchitectureChange
         left, std::ranges::find(calls, "PexaInfo.JoinCluster"), std::back_inserter(changes),
         [](const std::string& call) { return call.find(".Set") != call.npos || call.find(".Clear") != call.npos; });
     EXPECT_EQ(std::ranges::count(changes, "PexaInfo.SetRdma"), 1);
+    const std::string inCluster = "PexaInfoFaultDomain.SetHostFaultDomain";  // called after the host has rejoined
+    changes.push_back(inCluster);
     Pexasvc::FailEachOf(changes, [&](const std::function<void()>& inject) {
         CallGate::Reset();
         ChangeHost([&](Host& state) { state = prepared; });
         Refresh();
         inject();
-        EXPECT_EQ(Update(krenn), "SystemError");
+        EXPECT_EQ(Update(groups), "SystemError");
         EXPECT_EQ(GetCluster(), kCluster);
-        EXPECT_EQ(World::Get().Read()->settings.datastores, prepared.settings.datastores);
-        EXPECT_EQ(Update(krenn), "success");
-        EXPECT_EQ(World::Get().Read()->personality, 2U);
+        EXPECT_EQ(World::Get().Read()->encryption.kekId, "k1");
+        if (std::ranges::count(CallGate::Calls(), inCluster) == 0) {
+            EXPECT_EQ(World::Get().Read()->settings.datastores, prepared.settings.datastores);
+        }
+        EXPECT_EQ(Update(groups), "success");
+        EXPECT_EQ(World::Get().Read()->personality, 1U);
         EXPECT_TRUE(World::Get().Read()->settings.rdma);
     });
 }
