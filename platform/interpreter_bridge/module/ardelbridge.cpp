@@ -94,7 +94,8 @@ PyObject* Call(Ardel::StubAdapter* adapter, const std::string& user, PyObject* a
 
     const auto& parameters = method->GetParameters();
     if (static_cast<std::size_t>(count - 2) > parameters.size()) {
-        return PyErr_Format(PyExc_TypeError, "%s takes %zu arguments", name.c_str(), parameters.size());
+        return PyErr_Format(PyExc_TypeError, "%s takes %zu argument%s", name.c_str(), parameters.size(),
+                            parameters.size() == 1 ? "" : "s");
     }
     Ardel::ArgumentList values(parameters.size());
     for (Py_ssize_t i = 2; i < count; i++) {
