@@ -92,7 +92,7 @@ class DiskTasks(scenario.Scenario):
                 self.tearDown()
                 self.setUp()
                 what = failures.get(failing.partition(".")[0][:4], 0xbad0005)
-                control("fail", call="", disk="", what=what, skip=number)
+                scenario.fail_call(undisturbed, number, what)
                 _, ended = run()
                 control("reset")
                 self.assertNotEqual(ended, "")

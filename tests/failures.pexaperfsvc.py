@@ -39,7 +39,7 @@ class Failures(scenario.Scenario):
                 prepare()
                 ardelbridge.advance_time(60)
                 what = "PexaStorageException" if call.startswith("Pexa") else "ConnectionException"
-                control("fail", call="", disk="", what=what, skip=number)
+                scenario.fail_call(undisturbed, number, what)
                 calls, fault = run()
                 # Compares only the names of the calls, because their arguments can be storage uuids, which are new.
                 self.assertEqual(calls[number].split()[0], call.split()[0])
@@ -137,7 +137,7 @@ class Wipes(scenario.Scenario):
         for number, call in enumerate(undisturbed):
             with self.subTest(call, number=number):
                 what = 6 if call.startswith("DiskLunApi") else "PexaCtlException"
-                control("fail", call="", disk="", what=what, skip=number)
+                scenario.fail_call(undisturbed, number, what)
                 _, state = run()
                 erased = {disk["name"]: disk["erasing"] == 1 for disk in kernel_state()["disks"]}
                 control("reset")  # removes the failure, which is unused if this wipe made fewer calls

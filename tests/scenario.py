@@ -100,6 +100,13 @@ def query(names=""):
     return {result.disk.canonicalName: result.state for result in provider.QueryDisksForPexa(names.split())}
 
 
+def fail_call(calls, number, what):
+    """Makes the platform call `calls[number]` fail when the same calls are made again. `what` is an exception or a
+    status. C functions, whose names contain an underscore, can't throw, so they always return a status."""
+    name, *earlier = (call.split()[0] for call in reversed(calls[:number + 1]))
+    control("fail", call=name, disk="", what=0xbad0021 if "_" in name else what, skip=earlier.count(name))
+
+
 def agent_state(part):
     """Returns a part of what the host agent knows: its "tasks", the last "updates" that it received, by their paths, or
     the last "datastoreConfig"."""

@@ -1,10 +1,31 @@
 #include "platform/directory/expression.h"
 
+#include <cstdarg>
 #include <cstring>
 
 namespace {
 
 constexpr size_t kMinElementSize = 2;  // the kind and at least one byte
+
+KELM_ReturnStatus ReadElements(ExpressionReader& reader, PexaExprArg* elements, uint32_t& count) {
+    uint32_t found = 0;
+    if (!reader.List(found)) return KELM_BAD_PARAM;
+    for (uint32_t i = 0; i < found; ++i) {
+        const uint8_t* start = reader.Position();
+        if (!reader.Skip()) return KELM_BAD_PARAM;
+        if (i < count) elements[i] = {start, static_cast<uint32_t>(reader.Position() - start)};
+    }
+    if (!reader.AtEnd()) return KELM_BAD_PARAM;
+    count = found;
+    return KELM_OK;
+}
+
+KELM_ReturnStatus ReadWholeUuid(ExpressionReader& reader, PEXAUUID& uuid) {
+    PEXAUUID found;
+    if (!reader.Uuid(found) || !reader.AtEnd()) return KELM_BAD_PARAM;
+    uuid = found;
+    return KELM_OK;
+}
 
 }  // namespace
 
@@ -122,25 +143,18 @@ bool PexaExprScanner_IsValidExpr(const void* payload, uint32_t length) {
     return reader.Skip() && reader.AtEnd();
 }
 
-KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PexaExprArg* args,
-                                          uint32_t* count) {
+KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, ...) {
     ExpressionReader reader(payload, length);
-    uint32_t found = 0;
-    if (std::strcmp(format, "%E") != 0 || !reader.List(found)) return KELM_BAD_PARAM;
-    for (uint32_t i = 0; i < found; ++i) {
-        const uint8_t* start = reader.Position();
-        if (!reader.Skip()) return KELM_BAD_PARAM;
-        if (i < *count) args[i] = {start, static_cast<uint32_t>(reader.Position() - start)};
+    const std::string_view kind = format;
+    KELM_ReturnStatus status = KELM_BAD_PARAM;
+    va_list args;
+    va_start(args, format);
+    if (kind == "%E") {
+        auto* const elements = va_arg(args, PexaExprArg*);
+        status = ReadElements(reader, elements, *va_arg(args, uint32_t*));
+    } else if (kind == "%u") {
+        status = ReadWholeUuid(reader, *va_arg(args, PEXAUUID*));
     }
-    if (!reader.AtEnd()) return KELM_BAD_PARAM;
-    *count = found;
-    return KELM_OK;
-}
-
-KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PEXAUUID* uuid) {
-    ExpressionReader reader(payload, length);
-    PEXAUUID found;
-    if (std::strcmp(format, "%u") != 0 || !reader.Uuid(found) || !reader.AtEnd()) return KELM_BAD_PARAM;
-    *uuid = found;
-    return KELM_OK;
+    va_end(args);
+    return status;
 }

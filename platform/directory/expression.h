@@ -68,11 +68,16 @@ struct PexaExprArg {
     uint32_t length;
 };
 
+extern "C" {
+
 bool PexaExprScanner_IsValidExpr(const void* payload, uint32_t length);
 
-/// Finds the elements of a list. `format` must be "%E". On entry, `count` is the size of `args`. On return, it is the
-/// length of the list, even if not all elements fit into `args`.
-KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PexaExprArg* args,
-                                          uint32_t* count);
-/// Reads a uuid. `format` must be "%u".
-KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, PEXAUUID* uuid);
+/// Reads a payload. `format` says what the payload contains, and which arguments follow:
+/// - "%E": a list. The arguments are a PexaExprArg*, an array that receives the elements, and a uint32_t*. On entry,
+///   this number is the size of the array. On return, it is the length of the list, even if not all elements fit.
+/// - "%u": a uuid. The argument is a PEXAUUID*.
+///
+/// Returns KELM_BAD_PARAM if the payload contains anything else.
+KELM_ReturnStatus PexaExprScanner_GetArgs(const void* payload, uint32_t length, const char* format, ...);
+
+}  // extern "C"

@@ -44,6 +44,8 @@ struct PexaDobmTraversal {
 /// traversal.
 using PexaDobmCallback = KELM_ReturnStatus (*)(const PexaDobmNode* node, PexaDobmTraversal* traversal, void* context);
 
+extern "C" {
+
 /// Reads an object's configuration from a payload. The caller must free the tree with PEXADOBM_DeallocConfiguration().
 /// Returns KELM_BAD_PARAM if the payload doesn't contain a valid configuration.
 KELM_ReturnStatus PEXADOBM_UmshSingleConfiguration(const ExprAllocator* allocator, const void* payload, uint32_t length,
@@ -51,9 +53,11 @@ KELM_ReturnStatus PEXADOBM_UmshSingleConfiguration(const ExprAllocator* allocato
 void PEXADOBM_DeallocConfiguration(const ExprAllocator* allocator, PexaDobmNode* root);
 
 /// Calls `callback` for `top` and all nodes below it, each node before its children. Returns 0, or the status with
-/// which the callback ended the traversal. Passes on exceptions that the callback throws.
+/// which the callback ended the traversal. The callback must not throw.
 KELM_ReturnStatus PEXADOBM_TraverseConfiguration(PexaDobmTraversal* traversal, const PexaDobmNode* top,
                                                  PexaDobmCallback callback, void* context);
+
+}  // extern "C"
 
 /// Creates the payload of a configuration. `nodes` contains each node before its children, and their depths define the
 /// tree. Attributes that are 0 are omitted, unless they are marked as present.

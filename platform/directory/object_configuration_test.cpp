@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <stdexcept>
 #include <string>
 
 #include "platform/directory/expression.h"
@@ -93,12 +92,6 @@ TEST(ObjectConfiguration, TraversesEachNodeBeforeItsChildren) {
     const PexaDobmNode* parts = read.root->firstChild;
     EXPECT_THAT(Traverse(parts, 0, KELM_OK), ElementsAre(2, 3, 4, 5, 6));
     EXPECT_THAT(Traverse(parts->firstChild->nextSibling, 0, KELM_OK), ElementsAre(6));
-
-    PexaDobmTraversal traversal;
-    const auto fail = [](const PexaDobmNode*, PexaDobmTraversal*, void*) -> KELM_ReturnStatus {
-        throw std::runtime_error("passes");
-    };
-    EXPECT_THROW(PEXADOBM_TraverseConfiguration(&traversal, read.root, fail, nullptr), std::runtime_error);
 }
 
 TEST(ObjectConfiguration, RejectsMalformedPayloads) {

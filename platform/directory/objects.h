@@ -8,6 +8,8 @@
 // Functions that look up storage objects in the cluster directory. An object exists as long as its cluster's directory
 // has a DOBM_OBJECT entry for it.
 
+extern "C" {
+
 /// Returns true if the object was deleted. Returns false if it exists, and also if the host doesn't know the cluster.
 bool PEXA_IsObjectDeleted(const PEXAUUID* cluster, const PEXAUUID* object);
 
@@ -22,3 +24,5 @@ KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t handle, const PEXAU
 /// the default datastore. Returns KELM_NOT_FOUND if there is none. The flags have no effect.
 KELM_ReturnStatus PEXA_LookupNuvkoName(const PEXAUUID* cluster, const PEXAUUID* parent, const char* name,
                                        PEXAUUID* object, uint32_t flags);
+
+}  // extern "C"

@@ -15,6 +15,8 @@ struct ExprAllocator {
 };
 extern const ExprAllocator exprDefaultAlloc;
 
+extern "C" {
+
 // The next functions convert payloads to records (Umsh) and records to payloads (Msh). `descriptors` describes the
 // record's fields. `name` is the record's name, and only used in the log.
 //
@@ -37,10 +39,6 @@ KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descrip
 KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char* name,
                                                  const void* record, uint32_t* length, void* payload);
 
-/// Copies bytes to a caller's buffer. On entry, `length` is the size of the buffer. On return, it is the number of
-/// bytes, even if the function returns KELM_BUFFER_TOO_SMALL.
-KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer);
-
 /// Frees the texts and lists of a record or attribute list, and clears these fields. Calling this twice for the same
 /// record is safe.
 void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record);
@@ -48,6 +46,12 @@ void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDe
 /// Reads one element of the list in QuilmSlackSpaceResyncBytes.
 KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload, uint32_t length,
                                                              SlackSpaceResyncBytesPerIntent* element);
+
+}  // extern "C"
+
+/// Copies bytes to a caller's buffer. On entry, `length` is the size of the buffer. On return, it is the number of
+/// bytes, even if the function returns KELM_BUFFER_TOO_SMALL.
+KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer);
 
 /// Converts a record or attribute list to a payload.
 std::vector<uint8_t> MakePayload(const QuilmFieldDescriptor* descriptors, const char* name, const void* record);

@@ -21,5 +21,6 @@ KELM_ReturnStatus AppendPayloadText(std::string& text, std::string_view record, 
 /// Writes the text of AppendPayloadText() to a buffer, without a terminating zero byte. On entry, `size` is the size of
 /// the buffer. On return, it is the length of the text, even if the function returns KELM_BUFFER_TOO_SMALL. `schemas`
 /// must be QuilmPayloadSchemaTable, and the unnamed numbers must be 1.
-KELM_ReturnStatus PexaExprConv_BinToText(const void* payload, uint32_t length, int, char* text, uint32_t* size,
-                                         const QuilmPayloadSchemaRow* schemas, const char* record, int);
+extern "C" KELM_ReturnStatus PexaExprConv_BinToText(const void* payload, uint32_t length, int, char* text,
+                                                    uint32_t* size, const QuilmPayloadSchemaRow* schemas,
+                                                    const char* record, int);

@@ -12,6 +12,8 @@
 // Numbers have a prefix: i for 32 bits, l for 64 bits, and l+ for 64 bits with a sign. Texts and uuids are in quotation
 // marks. Inside them, quotation marks and backslashes are escaped with a backslash. Pairs and lists are in parentheses.
 
+extern "C" {
+
 /// Converts a text to a policy. On entry, `length` is the size of the buffer `policy`. On return, it is the length of
 /// the policy, even if the function returns KELM_BUFFER_TOO_SMALL. Returns KELM_BAD_PARAM if the text is malformed or
 /// has an unknown attribute.
@@ -20,6 +22,8 @@ KELM_ReturnStatus PEXA_GAVROToPexaPolicy(const char* text, void* policy, uint32_
 /// Converts a policy to text. The caller must free the text with std::free. Omits attributes that the text format
 /// doesn't have.
 KELM_ReturnStatus PEXA_PexaExpressionToGavro(const void* policy, uint32_t length, char** text);
+
+}  // extern "C"
 
 /// Converts a text to a policy. Throws Welmo::Exception if the text is malformed or has an unknown attribute. The
 /// message names the attribute, or the position of the wrong character.

@@ -29,6 +29,8 @@ inline constexpr uint32_t kQuilmClusterReady = 3;
 /// the walk.
 using QuilmWalkCallback = KELM_ReturnStatus (*)(void* context, const QUILMEntryHeader* entry);
 
+extern "C" {
+
 /// Opens the directory client. `version` must be 1, and `flags` must be 0. A process may open several handles.
 KELM_ReturnStatus QUILM_Initialize(int version, int flags, uint32_t* handle);
 KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle);
@@ -102,3 +104,5 @@ KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid);
 /// Returns this host's role in the cluster, as a value of KelmCtl::Pexa::NodeType.
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type);
 KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient);
+
+}  // extern "C"

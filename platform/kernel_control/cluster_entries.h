@@ -12,7 +12,7 @@
 
 /// Finds the cluster that serves the datastore with this container id. Returns KELM_NOT_FOUND if this host doesn't
 /// mount the datastore.
-KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEXAUUID* cluster);
+extern "C" KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEXAUUID* cluster);
 
 namespace KelmCtl::Pexa::PexaUtil {
 

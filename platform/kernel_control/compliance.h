@@ -11,7 +11,8 @@ inline constexpr KELM_ReturnStatus KELM_RETRY_OPERATION = 0xbad011f;
 /// must zero both records before the call, and free their texts and lists afterward, even if the call failed. Sets
 /// `health` to 0 if the object has no fault. Returns KELM_NOT_FOUND if the object doesn't exist. Pass null for the
 /// unnamed arguments.
-KELM_ReturnStatus PexaCompliance_GetComplianceDetail(uint64_t handle, const PEXAUUID* object,
-                                                     PexaConfigurationPolicy* expected,
-                                                     PexaConfigurationPolicy* current, bool* isCompliant, void*, void*,
-                                                     void*, int* health, void*, void*, void*, void*, void*, void*);
+extern "C" KELM_ReturnStatus PexaCompliance_GetComplianceDetail(uint64_t handle, const PEXAUUID* object,
+                                                                PexaConfigurationPolicy* expected,
+                                                                PexaConfigurationPolicy* current, bool* isCompliant,
+                                                                void*, void*, void*, int* health, void*, void*, void*,
+                                                                void*, void*, void*);

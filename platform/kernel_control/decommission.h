@@ -38,12 +38,16 @@ struct PexaWhatIfResult {
 };
 static_assert(sizeof(PexaWhatIfResult) == 192);
 
+extern "C" {
+
 /// Predicts for each evacuation mode what would happen to data if this host or one of its disks were decommissioned.
 /// `uuid` identifies the host, one of its disks, or a single object to check. The caller must zero `result` before the
 /// call, and free it with PexaWhatIf_DecomDestroy(). Returns KELM_NOT_FOUND if the uuid is unknown.
 KELM_ReturnStatus PexaWhatIf_Decom(uint64_t handle, const PEXAUUID* uuid, PexaWhatIfResult* result);
 /// Frees the lists of objects in the result.
 void PexaWhatIf_DecomDestroy(PexaWhatIfResult* result);
+
+}  // extern "C"
 
 // All functions in this namespace throw PexaCtlException on failure, except those that return a status.
 namespace KelmCtl::Pexa::PexaUtil {

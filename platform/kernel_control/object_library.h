@@ -12,6 +12,8 @@
 using ObjLibError = uint64_t;
 enum ObjLibErrorType : int { OBJLIB_SUCCESS = 0, OBJLIB_ERROR_SYSTEM = 4, OBJLIB_ERROR_TIMEOUT = 9 };
 
+extern "C" {
+
 int ObjLib_GetErrorType(ObjLibError result);
 /// Returns a description of the result. The text is valid until the same thread calls this function again.
 const char* ObjLib_Err2String(ObjLibError result);
@@ -81,3 +83,5 @@ KELM_ReturnStatus PEXA_GetDatastoreDefaultPolicy(const char* url, uint32_t* leng
 /// have no effect.
 KELM_ReturnStatus Pexa_GetCapacityWithCondition(int, int, uint64_t* capacity, uint64_t* used, int, int, int, int, int,
                                                 int);
+
+}  // extern "C"

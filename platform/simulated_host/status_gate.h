@@ -10,3 +10,8 @@
 inline KELM_ReturnStatus EnterForStatus(std::string_view call, std::string_view subject = {}) {
     return static_cast<KELM_ReturnStatus>(Welmo::CallGate::Enter(call, subject));
 }
+
+/// Does the same for a C function. Ends the process if a test makes the call throw, because C functions can't throw.
+inline KELM_ReturnStatus EnterCFunction(std::string_view call, std::string_view subject = {}) noexcept {
+    return EnterForStatus(call, subject);
+}

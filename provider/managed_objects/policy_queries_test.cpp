@@ -155,8 +155,8 @@ TEST_F(PolicyQueries, RereadAllObjectsAfterAMissedChange) {
 
 TEST_F(PolicyQueries, FollowChangesAfterTheFirstSubscriptionFailed) {
     EmptyCache();
-    Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "POLICY", [] { throw std::runtime_error("no thread"); });
-    EXPECT_ANY_THROW(List());
+    Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "POLICY", KELM_NO_MEMORY);
+    EXPECT_EQ(List(), "fault");
     EXPECT_EQ(List(), "1 2 3");
     SimulatedClock::Settle();
     SetPolicy(1, "");

@@ -9,10 +9,9 @@
 #include "platform/simulated_host/status_gate.h"
 
 using Quilm::Directory;
-using Welmo::CallGate;
 
 bool PEXA_IsObjectDeleted(const PEXAUUID* cluster, const PEXAUUID* object) {
-    CallGate::Enter("PEXA_IsObjectDeleted", PexaUuidToText(*object));
+    EnterCFunction("PEXA_IsObjectDeleted", PexaUuidToText(*object));
     QuilmQuery query{};
     query.uuid = *object;
     query.cluster = *cluster;
@@ -26,15 +25,15 @@ bool PEXA_IsObjectDeleted(const PEXAUUID* cluster, const PEXAUUID* object) {
 
 KELM_ReturnStatus PexaCompliance_Init(uint64_t* handle) {
     static std::atomic<uint64_t> last{0};
-    if (const auto status = EnterForStatus("PexaCompliance_Init")) return status;
+    if (const auto status = EnterCFunction("PexaCompliance_Init")) return status;
     *handle = ++last;
     return KELM_OK;
 }
 
-void PexaCompliance_Deinit(uint64_t handle) { CallGate::Enter("PexaCompliance_Deinit", std::to_string(handle)); }
+void PexaCompliance_Deinit(uint64_t handle) { EnterCFunction("PexaCompliance_Deinit", std::to_string(handle)); }
 
 KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t, const PEXAUUID* object, bool* isAccessible) {
-    if (const auto status = EnterForStatus("PexaCompliance_IsObjectAccessible", PexaUuidToText(*object))) return status;
+    if (const auto status = EnterCFunction("PexaCompliance_IsObjectAccessible", PexaUuidToText(*object))) return status;
     QuilmQuery query{};
     query.uuid = *object;
     query.type = QUILM_TYPE_CONFIG_STATUS;
@@ -51,7 +50,7 @@ KELM_ReturnStatus PexaCompliance_IsObjectAccessible(uint64_t, const PEXAUUID* ob
 
 KELM_ReturnStatus PEXA_LookupNuvkoName(const PEXAUUID* cluster, const PEXAUUID* parent, const char* name,
                                        PEXAUUID* object, uint32_t) {
-    if (const auto status = EnterForStatus("PEXA_LookupNuvkoName", name)) return status;
+    if (const auto status = EnterCFunction("PEXA_LookupNuvkoName", name)) return status;
     QuilmQuery query{};
     query.cluster = *cluster;
     query.type = QUILM_TYPE_NUVKO_NAME;

@@ -19,7 +19,7 @@ namespace {
 
 // Passes the call gate, where tests can make a call fail. `type` allows tests to select only the calls for one type of
 // entry. Returns the status that a test has set, or KELM_OK.
-KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterForStatus(call, QuilmEntryTypeToString(type)); }
+KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterCFunction(call, QuilmEntryTypeToString(type)); }
 
 /// Keeps a pointer to the cookie of an update whose completion callback a test has suppressed. Only the callback would
 /// have freed the cookie, so the leak sanitizer would otherwise report it.
@@ -72,13 +72,13 @@ KELM_ReturnStatus FindFull(const QUILMEntryHeader* header, const ExprAllocator* 
 
 KELM_ReturnStatus QUILM_Initialize(int, int, uint32_t* handle) {
     static std::atomic<uint32_t> last{0};
-    if (const auto status = EnterForStatus("QUILM_Initialize")) return status;
+    if (const auto status = EnterCFunction("QUILM_Initialize")) return status;
     *handle = ++last;
     return KELM_OK;
 }
 
 KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle) {
-    return EnterForStatus("QUILM_Deinitialize", std::to_string(handle));
+    return EnterCFunction("QUILM_Deinitialize", std::to_string(handle));
 }
 
 KELM_ReturnStatus QUILM_FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length) {
@@ -178,27 +178,27 @@ KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds) 
 }
 
 KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status) {
-    if (const auto failure = EnterForStatus("QUILM_GetStatusForCluster")) return failure;
+    if (const auto failure = EnterCFunction("QUILM_GetStatusForCluster")) return failure;
     return Directory::Get().GetStatus(*cluster, *status);
 }
 
 KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback callback, void* cookie, int, int) {
-    if (const auto status = EnterForStatus("QUILM_RegisterStatusCallbackForCluster")) return status;
+    if (const auto status = EnterCFunction("QUILM_RegisterStatusCallbackForCluster")) return status;
     return Directory::Get().RegisterStatusCallback(callback, cookie);
 }
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid) {
-    if (const auto status = EnterForStatus("QUILM_GetSelfUUID")) return status;
+    if (const auto status = EnterCFunction("QUILM_GetSelfUUID")) return status;
     return Directory::Get().GetNodeUuid(*uuid);
 }
 
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type) {
-    if (const auto status = EnterForStatus("QUILM_GetPexaNodeType")) return status;
+    if (const auto status = EnterCFunction("QUILM_GetPexaNodeType")) return status;
     return Directory::Get().GetNodeType(*cluster, *type);
 }
 
 KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient) {
-    if (const auto failure = EnterForStatus("QUILM_IsClientNode")) return failure;
+    if (const auto failure = EnterCFunction("QUILM_IsClientNode")) return failure;
     uint32_t type = 0;
     const KELM_ReturnStatus status = Directory::Get().GetNodeType(*cluster, type);
     if (status == KELM_OK) *isClient = type == KelmCtl::Pexa::CLIENT_NODE;

@@ -54,7 +54,7 @@ KELM_ReturnStatus Read(QuilmEntryType type, const PEXAUUID& cluster, Record& rec
 }  // namespace
 
 KELM_ReturnStatus PEXA_GetClusterIdForContainerId(const PEXAUUID* container, PEXAUUID* cluster) {
-    if (const auto status = EnterForStatus("PEXA_GetClusterIdForContainerId")) return status;
+    if (const auto status = EnterCFunction("PEXA_GetClusterIdForContainerId")) return status;
     for (const SimulatedHost::Datastore& datastore : SimulatedHost::ListDatastores(*World::Get().Read())) {
         PEXAUUID uuid{};
         if (!PexaUuidFromText(datastore.uuid, uuid) || uuid != *container) continue;

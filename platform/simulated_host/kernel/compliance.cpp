@@ -34,7 +34,7 @@ KELM_ReturnStatus PexaCompliance_GetComplianceDetail(uint64_t, const PEXAUUID* o
                                                      PexaConfigurationPolicy* current, bool* isCompliant, void*, void*,
                                                      void*, int* health, void*, void*, void*, void*, void*, void*) {
     const std::string uuid = PexaUuidToText(*object);
-    if (const auto status = EnterForStatus("PexaCompliance_GetComplianceDetail", uuid)) return status;
+    if (const auto status = EnterCFunction("PexaCompliance_GetComplianceDetail", uuid)) return status;
     const SimulatedHost::World::Snapshot state = SimulatedHost::World::Get().Read();
     const auto known = std::ranges::find(state->objects, uuid, &SimulatedHost::Object::uuid);
     if (known == state->objects.end() || GetFirstCluster(*state) == nullptr) return KELM_NOT_FOUND;

@@ -178,7 +178,7 @@ char* Str_Asprintf(size_t* length, const char* format, ...) {
 }
 
 KELM_ReturnStatus PEXA_GetDatastoreDefaultPolicy(const char* url, uint32_t* length, char** policy) {
-    if (const auto status = EnterForStatus("PEXA_GetDatastoreDefaultPolicy", url)) return status;
+    if (const auto status = EnterCFunction("PEXA_GetDatastoreDefaultPolicy", url)) return status;
     const World::Snapshot state = World::Get().Read();
     const auto isMeant = [&](const SimulatedHost::Datastore& datastore) {
         return url == "ds:///bvfs/volumes/pexa:" + datastore.containerId + "/";
@@ -191,7 +191,7 @@ KELM_ReturnStatus PEXA_GetDatastoreDefaultPolicy(const char* url, uint32_t* leng
 
 KELM_ReturnStatus Pexa_GetCapacityWithCondition(int, int, uint64_t* capacity, uint64_t* used, int, int, int, int, int,
                                                 int) {
-    if (const auto status = EnterForStatus("Pexa_GetCapacityWithCondition")) return status;
+    if (const auto status = EnterCFunction("Pexa_GetCapacityWithCondition")) return status;
     *capacity = *used = 0;
     const World::Snapshot state = World::Get().Read();
     for (const SimulatedHost::Disk& disk : state->disks) {

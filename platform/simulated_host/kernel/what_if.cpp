@@ -55,7 +55,7 @@ PexaWhatIfSection MakeSection(const EvacuationPlan& plan) {
 
 KELM_ReturnStatus PexaWhatIf_Decom(uint64_t, const PEXAUUID* uuid, PexaWhatIfResult* result) {
     const std::string text = PexaUuidToText(*uuid);
-    if (const auto status = EnterForStatus("PexaWhatIf_Decom", text)) return status;
+    if (const auto status = EnterCFunction("PexaWhatIf_Decom", text)) return status;
     const SimulatedHost::World::Snapshot state = SimulatedHost::World::Get().Read();
     const std::pair<EvacuationMode, PexaWhatIfSection*> sections[] = {
         {EvacuationMode::NoAction, &result->noAction},
