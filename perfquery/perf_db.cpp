@@ -2,6 +2,9 @@
 
 #include <charconv>
 #include <cstring>
+#include <filesystem>
+#include <system_error>
+#include <utility>
 
 #include "perfquery/environment.h"
 #include "platform/runtime/clock.h"
@@ -19,14 +22,44 @@ int WaitForWriter(void*, int attempts) {
     return attempts * kPauseMicros < kTimeoutMicros && Welmo::Clock::Sleep(kPauseMicros) ? 1 : 0;
 }
 
+/// Returns true if the file system of the database supports locks.
+bool HasLocks(sqlite3* database) {
+    sqlite3_file* file = nullptr;
+    sqlite3_file_control(database, nullptr, SQLITE_FCNTL_FILE_POINTER, &file);
+    if (file->pMethods == nullptr) return true;  // a temporary database, which has no file yet
+    const int result = file->pMethods->xLock(file, SQLITE_LOCK_SHARED);
+    if (result == SQLITE_OK) file->pMethods->xUnlock(file, SQLITE_LOCK_NONE);
+    if (result != SQLITE_BUSY) return result == SQLITE_OK;
+    // Either another process has locked the file, or the file system has returned ENOLCK. In the second case, this call
+    // fails, too.
+    int isReserved = 0;
+    return file->pMethods->xCheckReservedLock(file, &isReserved) == SQLITE_OK;
+}
+
+/// Opens a database without locks, and returns SQLite's result code. The connection can't change any file, because
+/// SQLite would mistake the change that another process is making for one that a crash has left unfinished, and undo
+/// it.
+int OpenWithoutLocks(const std::string& realPath, sqlite3*& opened) {
+    // Don't read an empty file. If another process is about to create the first tables, SQLite would delete the journal
+    // of that process, even without write access.
+    std::error_code error;
+    if (std::filesystem::file_size(realPath, error) == 0) return SQLITE_CANTOPEN;
+    return sqlite3_open_v2(realPath.c_str(), &opened, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOMUTEX, "unix-none");
+}
+
 }  // namespace
 
 PerfDb OpenPerfDb(const std::string& path) {
+    const std::string realPath = Welmo::System::RealPath(path);
     sqlite3* opened = nullptr;
     // Opens the file with write access, so that SQLite can undo an unfinished change if the writing process has
     // crashed.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX;
-    const int result = sqlite3_open_v2(Welmo::System::RealPath(path).c_str(), &opened, flags, nullptr);
+    int result = sqlite3_open_v2(realPath.c_str(), &opened, flags, nullptr);
+    if (result == SQLITE_OK && !HasLocks(opened)) {
+        sqlite3_close(std::exchange(opened, nullptr));
+        result = OpenWithoutLocks(realPath, opened);
+    }
     if (result != SQLITE_OK) {
         sqlite3_close(opened);
         Log().Log(Welmo::LEVEL_ERROR, "Failed to open sqlite DB: %1, error code: %2", path, result);

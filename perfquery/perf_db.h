@@ -31,7 +31,8 @@ struct ClosePerfDb {
 using PerfDb = std::unique_ptr<sqlite3, ClosePerfDb>;
 
 /// Opens an existing database. Returns null and logs the reason if the file doesn't exist or can't be opened. Only one
-/// thread at a time may use the database.
+/// thread at a time may use the database. If its file system has no locks, queries can fail while another process
+/// writes to it.
 PerfDb OpenPerfDb(const std::string& path);
 
 /// The current row of a running SQL statement. All rows of a statement have the same columns.

@@ -4,7 +4,9 @@
 #include <sqlite3.h>
 #include <sys/resource.h>
 
+#include <cerrno>
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -63,6 +65,54 @@ TEST_F(QuerySpecs, WaitsForAWriterToCommitOrReportsALockedDatabase) {
     Welmo::Ref<Welmo::System::ScheduledItem> item;
     Welmo::Service::GetApp()->GetThreadPool()->ScheduleTimer<void>([&](auto*) { Write("COMMIT"); }, 2'000'000, item);
     EXPECT_EQ(Query("host:A", sum), "40000");
+}
+
+int lockError = 0;
+
+int FailToLock(int, int, ...) {
+    errno = lockError;
+    return -1;
+}
+
+/// Makes SQLite's locks fail with this error, except for connections that don't use any.
+void DisableLocks(int error) {
+    lockError = error;
+    sqlite3_vfs* const files = sqlite3_vfs_find("unix");
+    files->xSetSystemCall(files, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(&FailToLock));
+}
+
+TEST_F(QuerySpecs, ReadsDatabasesOnAFileSystemWithoutLocks) {
+    const std::string sum = "SELECT 0, nodeId, sum(m) AS m FROM s";
+    for (const int error : {ENOTSUP, ENOSYS, EINVAL, ENOLCK}) {
+        DisableLocks(error);
+        EXPECT_EQ(Query("host:A", sum), "20000") << std::strerror(error);
+    }
+}
+
+TEST_F(QuerySpecs, LeavesChangesOfOtherProcessesIntactWithoutLocks) {
+    DisableLocks(ENOTSUP);
+    const std::string path = _folder + "/stats.db";
+    const auto reopen = [&] {
+        sqlite3_close(_writer);
+        sqlite3_open_v2(path.c_str(), &_writer, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, "unix-none");
+    };
+    reopen();
+    const std::string sum = "SELECT 0, nodeId, sum(m) AS m FROM s";
+    Write("PRAGMA cache_size = 5; BEGIN; UPDATE s SET m = 2");
+    EXPECT_EQ(Query("host:A", sum), "8: attempt to write a readonly database");
+    Write("COMMIT");
+    EXPECT_EQ(Query("host:A", sum), "40000");
+
+    std::filesystem::remove(path);
+    reopen();
+    Write("BEGIN; CREATE TABLE s (timeIndex, nodeId, m)");
+    RunQuerySpecs({{"host:A", {"", 300}, {{path, sum}}}});
+    Write("INSERT INTO s VALUES (1, 'A', 1); COMMIT");
+    EXPECT_EQ(Query("host:A", sum), "1");
+}
+
+TEST_F(QuerySpecs, AcceptsAnEmptyDatabasePath) {
+    EXPECT_EQ(RunQuerySpecs({{"host:A", {"", 300}, {{"", "SELECT 0, 'A' AS nodeId, 1 AS m"}}}})->size(), 1U);
 }
 
 TEST_F(QuerySpecs, LogsTheStatementThatFailed) {
