@@ -42,6 +42,13 @@ constexpr std::string_view kMovedTrees[] = {"/etc/orvanta", "/var/log", "/var/ru
     throw FileIOException(text);
 }
 
+/// Waits until the file's data has reached the disk. Returns an error code, or 0 on success. If the file system doesn't
+/// support this, returns 0 at once.
+int SyncFile(int file) {
+    if (fsync(file) == 0 || errno == EINVAL || errno == ENOTSUP || errno == ENOSYS) return 0;
+    return errno;
+}
+
 class FileDescriptor {
 public:
     FileDescriptor(const std::string& path, int flags, const char* action)
@@ -77,13 +84,13 @@ public:
         }
     }
     void Flush() override {
-        if (fsync(_file.Get()) != 0 && errno != EINVAL) ThrowFileError("write", _path, errno);
+        if (const int error = SyncFile(_file.Get()); error != 0) ThrowFileError("write", _path, error);
     }
     void Close() override {
         if (_file.Get() < 0) return;
         // Remember the error of fsync() here, because the system reports it only once. A second call would succeed,
         // although data was lost.
-        const int flushError = fsync(_file.Get()) != 0 && errno != EINVAL ? errno : 0;
+        const int flushError = SyncFile(_file.Get());
         const int closeError = _file.Close() != 0 ? errno : 0;
         if (flushError != 0 || closeError != 0) {
             ThrowFileError("write", _path, flushError != 0 ? flushError : closeError);

@@ -43,7 +43,8 @@ private:
 class FileWriter : public ObjectImpl {
 public:
     virtual void Write(std::string_view bytes) = 0;
-    /// Returns after everything that was written so far has reached the disk.
+    /// Returns after everything that was written so far has reached the disk. Some file systems don't support that. On
+    /// these, returns at once.
     virtual void Flush() = 0;
     /// Flushes the file and closes it. It is closed even if flushing fails. Without this call, the destructor closes
     /// the file and ignores errors.
