@@ -31,11 +31,19 @@ constexpr std::int64_t kKernelTimeout = 1800 * kSecond;
 
 /// Returns the state in this host's directory entry, or NotDecommissioned if there is no entry. Throws a fault if the
 /// entry can't be read.
-HostDecommissionInfo ReadState(QuilmFullEntry& entry, DecommissionRecord& record) {
+HostDecommissionInfo ReadState(QuilmFullEntry& entry, DecommissionRecord& record,
+                               const Welmo::Service::Logger& logger) {
     HostDecommissionInfo info;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+    KELM_ReturnStatus failure = status == KELM_NOT_FOUND ? KELM_OK : status;
+    if (status == KELM_OK) failure = ToHostDecommissionState(*record, info);
+    if (failure == KELM_OK) {
+        logger.Log(Welmo::LEVEL_INFO, "curState: %1 curMode: %2 curVersion: %3",
+                   HostDecommissionStateToString(info.state), HostDecommissionModeToString(info.mode), info.version);
+    } else {
+        logger.Log(Welmo::LEVEL_ERROR, "Failed to get decommission state: %1", KelmStatusToString(failure));
+    }
     if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
-    if (status == KELM_OK) ToHostDecommissionState(*record, info);
     return info;
 }
 
@@ -166,6 +174,9 @@ HostDecommission::Choice HostDecommission::ChooseMode(const Kor::Host::Maintenan
     if (!named && !isWitness && (members > 1 || !request.cluster.FindObstacle().empty())) {
         mode = ToDefaultMode(ReadDefaultHostDecommissionModeOption(*_logger));
     }
+    if (!named) {
+        _logger->Log(Welmo::LEVEL_INFO, "Decommission mode derived: %1", HostDecommissionModeToString(mode));
+    }
     _logger->Log(Welmo::LEVEL_INFO, "Number of nodes in cluster: %1. Decommission mode: %2", members,
                  HostDecommissionModeToString(mode));
     return {mode, members};
@@ -187,10 +198,13 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
     const Welmo::OnExit describe(
         [&] { _progress->PostDescription(request->task, MakeDecommissionMessage("emptyDescription")); });
     try {
-        if (isDecommissioning) return Decommission(mode, *request);
-        Welmo::OnExit cleanUp([&] { CleanUp({}); });
-        Recommission();
-        cleanUp.Dismiss();
+        if (isDecommissioning) {
+            Decommission(mode, *request);
+        } else {
+            Welmo::OnExit cleanUp([&] { CleanUp({}); });
+            Recommission();
+            cleanUp.Dismiss();
+        }
     } catch (const MethodFault::Exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to set decommission state: %1", e);
         throw;
@@ -198,6 +212,7 @@ void HostDecommission::SetHostDecommissionState(HostDecommissionState newState, 
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to set decommission state: %1", e);
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(e.GetMessage());
     }
+    _logger->Log(Welmo::LEVEL_INFO, "Complete. Status: %1", KelmStatusToString(KELM_OK));
 }
 
 void HostDecommission::CheckCluster(HostDecommissionMode mode, const DecommissionRequest& request) {
@@ -334,7 +349,7 @@ HostDecommissionState HostDecommission::GetHostDecommissionState() const {
     if (_state->IsPexaEnabled()) {
         QuilmFullEntry entry;
         DecommissionRecord record;
-        current = ReadState(entry, record);
+        current = ReadState(entry, record, *_logger);
     }
     return current.state != HostDecommissionState::NotDecommissioned ? current.state
                                                                      : GetHostDecommissionConfig().state;
@@ -375,7 +390,7 @@ HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& reque
         CheckStopped(request);
         QuilmFullEntry entry;
         DecommissionRecord record;
-        const HostDecommissionInfo current = ReadState(entry, record);
+        const HostDecommissionInfo current = ReadState(entry, record, *_logger);
         const bool isThisHost =
             current.state == HostDecommissionState::Cancelling && IsKernelCanceling(*entry, *record);
         const std::string host = isThisHost ? "" : _entry->FindCancelingHost();
@@ -456,8 +471,11 @@ void HostDecommission::UpdateDecomTaskProgress(const DecommissionRequest& reques
     _logger->Log(Welmo::LEVEL_INFO, "Objects Evacuated: %1 of %2, Data Evacuated: %3 MB of %4 MB", progress.objects,
                  progress.totalObjects, progress.megabytes, progress.totalMegabytes);
     const Ref<Ardel::LocalizableMessage> description = MakeProgressMessage(progress);
-    if (stallDetector.GetUnchangedSeconds() >= kReportAfterSeconds)
-        description->message = DescribeStall(stallDetector.GetUnchangedSeconds());
+    const std::int64_t unchangedSeconds = stallDetector.GetUnchangedSeconds();
+    if (unchangedSeconds >= kReportAfterSeconds) {
+        _logger->Log(Welmo::LEVEL_INFO, "Didn't get decom heartbeat for %1 seconds", unchangedSeconds);
+        description->message = DescribeStall(unchangedSeconds);
+    }
     _progress->PostDescription(request.task, description);
     _progress->Post(request.task, 1, 0, progress.percent);
 }
@@ -477,6 +495,7 @@ void HostDecommission::CleanUp(const StallDetector& stallDetector) {
     DecommissionRecord record;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return;
+    if (status == KELM_OK) _logger->Log(Welmo::LEVEL_INFO, "Current decom state: %1", record->decomState);
     HostDecommissionInfo current;
     if (status == KELM_OK && ToHostDecommissionState(*record, current) == KELM_OK) {
         const bool isActive = current.state == HostDecommissionState::InProgress && !stallDetector.IsStalled();
@@ -485,6 +504,10 @@ void HostDecommission::CleanUp(const StallDetector& stallDetector) {
             if (_entry->PublishCancel(*record) != KELM_OK) return;
         }
         if (isActive || current.state == HostDecommissionState::Cancelling) {
+            if (!isActive) {
+                _logger->Log(Welmo::LEVEL_INFO, "Decom state: %1, waiting for cleanup state change to failed",
+                             record->decomState);
+            }
             later.Dismiss();
             return ScheduleCancelCheck();
         }
@@ -539,6 +562,11 @@ void HostDecommission::Restore() {
     const ScopedLock restoreGuard(_restoreLock);
     {
         const ScopedLock guard(_lock);
+        // Log this only once for each operation. On a host that is already in maintenance mode, each change of its
+        // entry leads to a call of this function.
+        if (_isOperationRunning && !_isRestorePostponed) {
+            _logger->Log(Welmo::LEVEL_WARNING, "Decommissioning in progress. Not restoring state");
+        }
         _isRestorePostponed = _isOperationRunning;
         if (_isOperationRunning || _isStopped) return;
     }

@@ -456,6 +456,51 @@ TEST_F(MaintenanceTest, TimesOutIfTheKernelMakesNoProgress) {
     EXPECT_EQ(Describe(slow), "success");
 }
 
+TEST_F(MaintenanceTest, LogsEachDecisionOnlyWhenItIsMade) {
+    Welmo::Test::LogCapture log;
+    /// Returns which of these messages were logged since the last call.
+    const auto takeMessages = [&] {
+        std::string found;
+        for (const Welmo::LogLine& line : log.Lines()) {
+            for (const std::string message :
+                 {"mode derived: Ensure Accessibility", "heartbeat for 60 seconds", "Not restoring state",
+                  "waiting for cleanup state change", "Complete. Status: Success"}) {
+                if (line.text.find(message) != std::string::npos) found += message + "; ";
+            }
+        }
+        log.Clear();
+        return found;
+    };
+    ChangeHost([](Host& state) { state.evacuationSeconds = 30'000; });
+    const Ref<Kor::Task> entering = Enter("");
+    EXPECT_EQ(takeMessages(), "mode derived: Ensure Accessibility; ");
+    SimulatedClock::Advance(59 * kSecond);
+    EXPECT_EQ(takeMessages(), "");
+    SimulatedClock::Advance(kSecond);
+    EXPECT_EQ(takeMessages(), "heartbeat for 60 seconds; ");
+    for (const char* expected : {"Not restoring state; ", ""}) {
+        {
+            const ProviderGuard guard(provider);
+            provider->Refresh();
+        }
+        SimulatedClock::Settle();
+        EXPECT_EQ(takeMessages(), expected);
+    }
+    SetEntry("", DECOM_CANCEL_REQUESTED);  // as if another client had requested a cancel
+    EXPECT_EQ(Describe(entering), "RequestCanceled");
+    EXPECT_EQ(takeMessages(), "waiting for cleanup state change; ");
+
+    SetEntry("", DECOM_FAILED);
+    const Ref<Kor::Task> canceled = Enter("ensureObjectAccessibility");
+    canceled->Cancel();
+    SimulatedClock::Settle();
+    EXPECT_EQ(Describe(canceled), "RequestCanceled");
+    EXPECT_EQ(takeMessages(), "");
+    SetEntry("", DECOM_FAILED);
+    EXPECT_EQ(Describe(Enter("noAction")), "success");
+    EXPECT_EQ(takeMessages(), "Complete. Status: Success; ");
+}
+
 TEST_F(MaintenanceTest, WaitsUntilTheCancelOfAnotherHostIsFinished) {
     SetEntry("b", DECOM_CANCEL_REQUESTED);
     const Ref<Kor::Task> entering = Enter("noAction");
