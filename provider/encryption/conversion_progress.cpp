@@ -7,9 +7,6 @@ namespace Hostsvc {
 
 namespace {
 
-/// All hosts must stay finished for this number of seconds before the result is checked. Any change of a host's
-/// progress restarts the period.
-constexpr std::int64_t kQuiescePeriod = 300;
 constexpr int kAlmostDone = 99;
 
 auto AsTuple(const QuilmHostEncrStateEntry& counts) {

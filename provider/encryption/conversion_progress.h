@@ -29,6 +29,10 @@ struct ConversionTimes {
     std::optional<std::int64_t> quietSince{};  // since when all hosts have been finished; unset if one isn't
 };
 
+/// All hosts must stay finished for this number of seconds before the result is checked. Any change of a host's
+/// progress restarts the period.
+inline constexpr std::int64_t kQuiescePeriod = 300;
+
 /// Time limits of a conversion. A limit of 0 means that there is none.
 struct ConversionLimits {
     std::int64_t total = 0;     // duration of the whole conversion

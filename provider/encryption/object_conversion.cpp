@@ -34,6 +34,21 @@ std::int64_t ReadNoUpdateTimeout(const Welmo::Service::Logger& logger) {
     }
 }
 
+/// Logs whether the quiescence period has begun or was interrupted. `quietSince` is the value before `step`.
+void LogQuiescePeriod(const std::optional<std::int64_t>& quietSince, const ConversionStep& step,
+                      const Welmo::Service::Logger& logger) {
+    if (step.quietSince == quietSince) return;
+    if (step.quietSince) {
+        logger.Log(Welmo::LEVEL_INFO, "Schedule workitem to wait for conversion quiesce after %1", kQuiescePeriod);
+        return;
+    }
+    const bool areBytesConverted = step.bytesDone != 0 && step.bytesLeft == 0;
+    logger.Log(Welmo::LEVEL_INFO,
+               areBytesConverted ? "Some hosts not finished or started yet, cancel conversion quiesce scheduler"
+                                 : "%1 Cancel conversion quiesce scheduler",
+               "ScheduleProgressUpdate");
+}
+
 std::string GetTaskId(Kor::Task* task) { return Ref<Ardel::MoRef>(task->_GetRef())->GetId(); }
 
 }  // namespace
@@ -208,8 +223,11 @@ ConversionStep ObjectConversions::DecideStepLocked() const {
     ConversionLimits limits = _current->limits;
     limits.noUpdate = ReadNoUpdateTimeout(*_logger);
     const ConversionStep step = DecideConversionStep(_current->hosts, _current->times, limits, GetSeconds());
-    _current->times.quietSince = step.quietSince;
-    if (step.action != ConversionStep::Action::End) return step;
+    const std::optional<std::int64_t> quietSince = std::exchange(_current->times.quietSince, step.quietSince);
+    if (step.action != ConversionStep::Action::End) {
+        LogQuiescePeriod(quietSince, step, *_logger);
+        return step;
+    }
     if (step.silentHost) {
         _logger->Log(Welmo::LEVEL_ERROR,
                      "No progress update on object conversion task %1 for %2 seconds on host %3. Timeout, aborting...",

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/encryption.h"
@@ -153,6 +154,40 @@ TEST_F(ObjectConversionTest, ConvertsAllObjectsToEachNewKey) {
         EXPECT_EQ(Entries().QueryQuilmClusterEncrStateEntry()->state, ConversionState::Succeeded);
         EXPECT_FALSE(conversions->HasCurrentTask());
     }
+}
+
+TEST_F(ObjectConversionTest, LogsWhenTheQuiescencePeriodBeginsOrIsInterrupted) {
+    const Welmo::Test::LogCapture log;
+    const auto count = [&] {
+        return std::to_string(log.Count("Schedule workitem to wait for conversion quiesce after 300")) + " " +
+               std::to_string(log.Count("Some hosts not finished or started yet, cancel conversion quiesce")) + " " +
+               std::to_string(log.Count("ScheduleProgressUpdate Cancel conversion quiesce scheduler"));
+    };
+    const Ref<Kor::Task> task = Convert();
+    AdvanceSeconds(75);
+    EXPECT_EQ(count(), "0 0 0");
+    AdvanceSeconds(100);
+    EXPECT_EQ(count(), "1 0 0");
+    CallGate::Hold("Actor", kActor);
+    ChangeHost([](Host& state) { SimulatedHost::AddNode(state, kCluster, {.name = "e", .disks = 1, .gb = 1000}); });
+    AdvanceSeconds(20);
+    EXPECT_EQ(count(), "1 1 0") << "the new host hasn't started";
+    CallGate::Release("Actor", kActor);
+    AdvanceSeconds(20);
+    EXPECT_EQ(count(), "2 1 0");
+    ChangeHost([](Host& state) {
+        SimulatedHost::Object object = state.objects.front();
+        object.dekId.clear();
+        for (const char* uuid : {"0e000000-0000-0000-0000-000000000008", "0e000000-0000-0000-0000-000000000009"}) {
+            object.uuid = uuid;
+            state.objects.push_back(object);
+        }
+    });
+    AdvanceSeconds(30);
+    EXPECT_EQ(count(), "2 1 1") << "a host has more data to convert";
+    AdvanceSeconds(400);
+    EXPECT_EQ(Describe(task), "success");
+    EXPECT_EQ(count(), "3 1 1");
 }
 
 TEST_F(ObjectConversionTest, ConvertsFailedObjectsWithTheNextRequest) {
