@@ -193,6 +193,7 @@ std::optional<uint32_t> MetadataObjects::GetDatastoreDefaultHft(const std::strin
         return std::nullopt;
     }
     const OwnedText owned(text);
+    _logger->Log(Welmo::LEVEL_INFO, "Default policy for default Pexa datastore: %1", text);
     std::vector<uint8_t> policy(65536);
     length = static_cast<uint32_t>(policy.size());
     QuilmPayload<PexaConfigurationPolicy> record;
@@ -202,6 +203,7 @@ std::optional<uint32_t> MetadataObjects::GetDatastoreDefaultHft(const std::strin
         _logger->Log(Welmo::LEVEL_INFO, "Failed to convert gavro policy: %1", KelmStatusToString(status));
         return 0;
     }
+    _logger->Log(Welmo::LEVEL_INFO, "Default hft for default Pexa datastore: %1", record->hostFailuresToTolerate);
     return record->hostFailuresToTolerate;
 }
 
