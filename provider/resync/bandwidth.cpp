@@ -44,8 +44,15 @@ KELM_ReturnStatus ReadWriteRates(uint8_t diskType, const std::string& uuid, Writ
     }
     QuilmPayload<QuilmDiskStatus> record;
     const KELM_ReturnStatus status = ReadStatus(QUILM_TYPE_DISK_STATUS, uuid, record);
-    if (status == KELM_OK) rates = {record->dgAvgRecWriteBytesPerSec, record->dgAvgTotalWriteBytesPerSec};
-    return status;
+    if (status != KELM_OK) return status;
+    rates = {record->dgAvgRecWriteBytesPerSec, record->dgAvgTotalWriteBytesPerSec};
+    Welmo::Service::Logger::sDefaultLogger->Log(
+        Welmo::LEVEL_VERBOSE,
+        "resynceta: GetInfoFromDiskStatus dgUUID: %1, dgAvgRecWriteBytesPerSec: %2, dgAvgTotalWriteBytesPerSec: %3, "
+        "write buffer full (writeBufferUsage): %4, dgAvgDataDestageBytesSec: %5, writeBufferCapacity: %6",
+        uuid, rates.resync, rates.total, record->writeBufferUsage, record->dgAvgDataDestageBytesSec,
+        record->writeBufferSize);
+    return KELM_OK;
 }
 
 void ClusterBandwidth::UpdateDiskGroupResyncBandwidth(const std::string& diskGroup, uint64_t totalWriteRate) {
@@ -56,11 +63,11 @@ void ClusterBandwidth::UpdateDiskGroupResyncBandwidth(const std::string& diskGro
     known = std::max(known, static_cast<int64_t>(kShare * static_cast<double>(totalWriteRate)));
 }
 
-int64_t ClusterBandwidth::Smooth() {
+int64_t ClusterBandwidth::Smooth(int64_t& mean) {
     constexpr double kOldWeight = 0.9;
     constexpr double kNewWeight = 0.1;
     const ScopedLock guard(_lock);
-    int64_t mean = 0;
+    mean = 0;
     for (const auto& [diskGroup, bandwidth] : _groups) mean += bandwidth;
     if (!_groups.empty()) mean /= static_cast<int64_t>(_groups.size());
     _smoothed = _smoothed == 0 ? mean

@@ -27,9 +27,10 @@ public:
     /// Updates the bandwidth of a disk group, which is one fifth of the highest total write rate that this function has
     /// received for the group.
     void UpdateDiskGroupResyncBandwidth(const std::string& diskGroup, uint64_t totalWriteRate);
-    /// Moves the estimate by one tenth toward the average bandwidth of all disk groups, and returns it in bytes per
-    /// second. The first call returns the average itself. Returns 0 if no group has a known bandwidth.
-    int64_t Smooth();
+    /// Sets `mean` to the average bandwidth of all disk groups. Moves the estimate by one tenth toward this average,
+    /// and returns the estimate. The first call returns the average itself. Both values are in bytes per second. They
+    /// are 0 if no group has a known bandwidth.
+    int64_t Smooth(int64_t& mean);
 
 private:
     Welmo::System::MutexValue _lock;

@@ -77,7 +77,11 @@ KELM_ReturnStatus QueryHostSyncingObjects(HostResyncStats& stats) {
         disk.statsTimestamp = stats.statsTimestamp;
         if (disk.activeBytesToSync + disk.pendingBytesToSync == 0) continue;
         WriteRates rates;
-        if (ReadWriteRates(types[uuid], uuid, rates) != KELM_OK) continue;
+        if (ReadWriteRates(types[uuid], uuid, rates) != KELM_OK) {
+            MainLog().Log(Welmo::LEVEL_WARNING, "resyncMonitor: Error with getting resync bandwidth for disk: %1",
+                          uuid);
+            continue;
+        }
         disk.avgRecWriteBytesPerSec = rates.resync;
         if (rates.resync != 0) disk.activeETA = disk.activeBytesToSync / rates.resync;
     }

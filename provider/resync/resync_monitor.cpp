@@ -8,6 +8,7 @@
 #include "provider/directory/quilm_util.h"
 #include "provider/resync/host_statistics.h"
 #include "provider/util/kernel_status.h"
+#include "provider/util/main_log.h"
 
 namespace PexaResync {
 
@@ -20,7 +21,12 @@ namespace {
 template <class Record>
 uint64_t GetRate(const QUILMEntryHeader& entry) {
     QuilmPayload<Record> record;
-    return record.Read(entry) == KELM_OK ? record->avgRecWriteBytesPerSec : 0;
+    if (const KELM_ReturnStatus status = record.Read(entry)) {
+        MainLog().Log(Welmo::LEVEL_ERROR, "resyncMonitor: failed to ExprMsh_UmshSingle%1 entry %2",
+                      PayloadSchema<Record>::kName, KelmStatusToString(status));
+        return 0;
+    }
+    return record->avgRecWriteBytesPerSec;
 }
 
 /// Returns true if resynchronization is writing to the disk that this status entry describes.
@@ -58,6 +64,7 @@ void PexaHostResyncMonitor::RegisterResyncMonitor() {
     if (isWaiting) {  // subscribe again, because the host may have joined another cluster
         Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self] { self->RegisterQuilmEventsMonitor(); });
     } else {
+        _logger->Log(Welmo::LEVEL_INFO, "resyncMonitor: initializing with RegisterResyncMonitor");
         _registerFirst.Request([self] { self->RegisterQuilmEventsMonitor(); });
     }
 }
@@ -105,8 +112,15 @@ void PexaHostResyncMonitor::HandleQuilmResyncEvents(uint8_t entryType, const Ent
     bool isSyncing = false;
     if (event.entry != nullptr && event.status == KELM_OK) {
         QuilmFullEntry full;
-        isSyncing = QUILM_FindFullEntryByHeader(event.entry, 0, &exprDefaultAlloc, 1, full.Out()) == KELM_OK &&
-                    IsSyncing(*full);
+        const KELM_ReturnStatus status = QUILM_FindFullEntryByHeader(event.entry, 0, &exprDefaultAlloc, 1, full.Out());
+        if (status != KELM_OK) {
+            _logger->Log(Welmo::LEVEL_ERROR,
+                         entryType == QUILM_TYPE_DISK_PERF_TIER_STATUS
+                             ? "resynMonitor: Failed to find QuilmDiskPerfTierStatus entry %1"
+                             : "resynMonitor: Failed to find QuilmDiskCapacityTierStatus entry %1",
+                         KelmStatusToString(status));
+        }
+        isSyncing = status == KELM_OK && IsSyncing(*full);
     } else if (event.status == KELM_IS_ENABLED || event.status == KELM_EOVERFLOW) {
         isSyncing = IsAnyDiskSyncing(entryType);  // some disks may already be resynchronizing
     }
@@ -172,6 +186,13 @@ bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {
         } catch (const std::exception&) {
             _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to get weighted resync bandwidth from TELVI");
         }
+        _logger->Log(Welmo::LEVEL_INFO,
+                     "resyncMonitor: Saving disk stats to TELVI: diskUuid=%1, statsTimestamp=%2, "
+                     "avgRecWriteBytesPerSec=%3, weightedAvgRecWriteBytesPerSec=%4, activeBytesToSync=%5, "
+                     "activeObjects=%6, activeETA=%7, pendingBytesToSync=%8, pendingObject=%9",
+                     uuid, disk.statsTimestamp, disk.avgRecWriteBytesPerSec, disk.weightedAvgRecWriteBytesPerSec,
+                     disk.activeBytesToSync, disk.activeObjects, disk.activeETA, disk.pendingBytesToSync,
+                     disk.pendingObject);
         try {
             PexaUtil::SetResyncEtaDiskStats(uuid, disk.statsTimestamp, disk.avgRecWriteBytesPerSec,
                                             disk.weightedAvgRecWriteBytesPerSec, disk.activeBytesToSync,
@@ -181,6 +202,10 @@ bool PexaHostResyncMonitor::CollectResyncEtaDiskStats(bool& isActive) const {
             _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Unable to save stats to telvi for disk %1", uuid);
         }
     }
+    _logger->Log(Welmo::LEVEL_INFO,
+                 "resyncMonitor: Saving cluster stats to telvi: statsTimestamp=%1, queuedBytesToSync=%2, "
+                 "queuedObject=%3 ",
+                 stats.statsTimestamp, stats.queuedBytesToSync, stats.queuedObject);
     try {
         PexaUtil::SetResyncEtaClusterStats(stats.statsTimestamp, stats.queuedBytesToSync, stats.queuedObject);
     } catch (const std::exception&) {

@@ -117,6 +117,10 @@ public:
             (isNodeActive ? active : suspended).bytes += static_cast<int64_t>(bytes);
             if (!object) object = new PexaObjectSyncState;
             if (IsOnPage(objectCount + 1)) {
+                if (node->componentFlagsPresent == 0) {
+                    MainLog().Log(Welmo::LEVEL_WARNING, "resynceta: reason not found for component: %1",
+                                  PexaUuidToText(node->uuid));
+                }
                 object->GetComponents()->push_back(DescribeComponent(*node, bytes, disk));
             }
         }
@@ -223,21 +227,44 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
             WriteRates rates;
             if (ReadWriteRates(group.diskType, uuid, rates) != KELM_OK) continue;
             _bandwidth.UpdateDiskGroupResyncBandwidth(uuid, rates.total);
-            if (rates.resync == 0 || rates.total == 0) continue;  // the group hasn't started to resynchronize
+            if (rates.resync == 0 || rates.total == 0) {
+                MainLog().Log(Welmo::LEVEL_INFO,
+                              "Resync not started for this group %1 bytes left to sync. dgAvgTotalWriteBytesPerSec %2 "
+                              "and dgAvgRecWriteBytesPerSec  :%3",
+                              group.bytes, rates.total, rates.resync);
+                continue;
+            }
             walk.active.seconds = std::max(walk.active.seconds, static_cast<int64_t>(group.bytes / rates.resync));
         }
     }
-    const int64_t bandwidth = _bandwidth.Smooth();
+    int64_t currentBandwidth = 0;
+    const int64_t bandwidth = _bandwidth.Smooth(currentBandwidth);
+    MainLog().Log(Welmo::LEVEL_INFO,
+                  "resynceta: totalActiveBytesToSync: %1, totalActiveRecoveryETA: %2,totalActiveObjectsToSync: %3, "
+                  "currentClusterBandwidth: %4",
+                  walk.active.bytes, walk.active.seconds, walk.active.objects, currentBandwidth);
     Total queued{.objects = static_cast<int64_t>(work.objects), .bytes = static_cast<int64_t>(work.bytes)};
+    if (filter.Matches("queued") && work.status == KELM_OK) {
+        MainLog().Log(Welmo::LEVEL_INFO, "total queued bytes to sync : %1", queued.bytes);
+    }
     if (bandwidth != 0) queued.seconds = queued.bytes / bandwidth;
     if (work.status != KELM_OK && walk.objectCount + queued.objects == 0) {
         Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(std::string("Failed to query the queued objects: ") +
                                                             KelmStatusToString(work.status));
     }
     if (bandwidth != 0) walk.suspended.seconds = walk.suspended.bytes / bandwidth;
+    MainLog().Log(Welmo::LEVEL_INFO,
+                  "resynceta: totalSuspendedBytesToSync: %1, totalSuspendedRecoveryETA: %2,clusterBandwidth: %3",
+                  walk.suspended.bytes, walk.suspended.seconds, bandwidth);
 
+    Ref<PexaSyncingObjectQueryResult> result = Describe(walk, queued);
+    MainLog().Log(Welmo::LEVEL_INFO,
+                  "resynceta: totalActiveObjectsToSync: %1, totalQueuedObjectsToSync: %2,totalSuspendedObjectsToSync: "
+                  "%3, totalBytesToSync: %4, totalRecoveryETA: %5, clusterBandwidth: %6",
+                  walk.active.objects, queued.objects, walk.suspended.objects, result->totalBytesToSync.GetValue(),
+                  result->totalRecoveryETA.GetValue(), bandwidth);
     walk.topComponents.Write();
-    return Describe(walk, queued);
+    return result;
 }
 
 }  // namespace PexaResync

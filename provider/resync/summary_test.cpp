@@ -6,6 +6,7 @@
 #include "platform/object_framework/type.h"
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
+#include "platform/runtime/log_sinks.h"
 #include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
@@ -239,6 +240,28 @@ TEST_F(ResyncSummary, AddsUpTheRemainingWorkOfTheCluster) {
     }
     EXPECT_EQ(Query(1, 2)->GetObjects()->size(), 2U);
     EXPECT_THROW(Query(0, int64_t{1} << 32), Ardel::Fault::InvalidArgument::Exception);
+}
+
+TEST_F(ResyncSummary, LogsTheFiguresBehindItsEstimates) {
+    AddTestObject(1, "b naa.cap0", 3 * kMb);
+    AddTestObject(2, "b d", 2 * kMb, "suspended");
+    AddTestObject(3, "b d", 4 * kMb, "queued");
+    Query();
+    Change([](Host& state) { state.resyncRate = 2 * kMb; });
+    const Welmo::Test::LogCapture log;
+    Query();
+    std::string totals;
+    for (const Welmo::LogLine& line : log.Lines()) {
+        if (line.text.find("total") != std::string::npos) totals += line.text + "\n";
+    }
+    // The bandwidth is one fifth of the write rate. It was 200,000 before, and the estimate follows it slowly.
+    EXPECT_EQ(totals,
+              "resynceta: totalActiveBytesToSync: 3000000, totalActiveRecoveryETA: 1,totalActiveObjectsToSync: 1, "
+              "currentClusterBandwidth: 400000\n"
+              "total queued bytes to sync : 4000000\n"
+              "resynceta: totalSuspendedBytesToSync: 2000000, totalSuspendedRecoveryETA: 9,clusterBandwidth: 220000\n"
+              "resynceta: totalActiveObjectsToSync: 1, totalQueuedObjectsToSync: 1,totalSuspendedObjectsToSync: 1, "
+              "totalBytesToSync: 9000000, totalRecoveryETA: 28, clusterBandwidth: 220000\n");
 }
 
 }  // namespace

@@ -84,8 +84,15 @@ const DiskContext* DiskContexts::QueryDiskContext(const PEXAUUID& disk) {
         if (context.diskType == QUILM_TYPE_DISK) {
             QuilmFullEntry entry;
             QuilmPayload<QuilmDiskEntry> record;
-            if (QUILM_FindFullEntryByHeader(&header, 0, &exprDefaultAlloc, 1, entry.Out()) != KELM_OK ||
-                record.Read(*entry) != KELM_OK) {
+            if (const KELM_ReturnStatus status =
+                    QUILM_FindFullEntryByHeader(&header, 0, &exprDefaultAlloc, 1, entry.Out())) {
+                MainLog().Log(Welmo::LEVEL_ERROR, "resynceta: Failed to find full object entry %1",
+                              KelmStatusToString(status));
+                break;
+            }
+            if (const KELM_ReturnStatus status = record.Read(*entry)) {
+                MainLog().Log(Welmo::LEVEL_ERROR, "resynceta: Failed to unmarshal full disk entry %1",
+                              KelmStatusToString(status));
                 break;
             }
             context.diskGroupUuid = PexaUuidToText(record->ssdUuid);
