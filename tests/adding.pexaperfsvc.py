@@ -63,7 +63,8 @@ class Adding(scenario.Scenario):
     def test_clients_cant_change_a_task_that_has_ended(self):
         task = client.call("pexaSystem", "AddDisks", disks("s1 h1"))
         ardelbridge.advance_time(0)
-        client.call(task, "SetState", scenario.ERROR, None, types.Ardel.Fault.SystemError())
+        with self.assertRaises(types.Kor.Fault.InvalidState):
+            client.call(task, "SetState", scenario.ERROR, None, types.Ardel.Fault.SystemError())
         info = client.call(task, "GetInfo")
         self.assertEqual((info.state, info.progress, info.error), (scenario.SUCCESS, 100, None))
         self.assertEqual([len(group.diskResults) for group in info.result], [2])

@@ -1,7 +1,7 @@
 #include "platform/host_agent/task.h"
 
+#include "platform/base_types/faults.h"
 #include "platform/object_framework/base_faults.h"
-#include "platform/runtime/log.h"
 #include "platform/task_service/task_service.h"
 
 namespace HostAgent {
@@ -25,45 +25,47 @@ void Task::GetInfo(Ref<Kor::TaskInfo>& result) {
 }
 
 template <class Change>
-bool Task::Assign(const char* what, Change change) {
+bool Task::Assign(Change change) {
     {
         const ScopedLock guard(_lock);
-        if (_info->state >= TASK_SUCCESS) {
-            Welmo::Service::Logger::sDefaultLogger->Log(
-                Welmo::LEVEL_WARNING, "Ignored %1 of %2, which has already ended", what, _info->task->GetId());
-            return false;
-        }
+        if (_info->state >= TASK_SUCCESS) return false;
         change(*_info);
     }
     _RecordAssign("info");
     return true;
 }
 
+template <class Change>
+void Task::Update(Change change) {
+    if (Assign(change)) return;
+    Ardel::ThrowFaultWithMsg<Kor::Fault::InvalidState>("The task " + _GetRef()->GetId() + " has already ended");
+}
+
 void Task::SetDescription(Ardel::LocalizableMessage* description) {
-    Assign("a new description", [&](Kor::TaskInfo& info) { info.description = description; });
+    Update([&](Kor::TaskInfo& info) { info.description = description; });
 }
 
 void Task::SetProgress(int percent) {
     if (percent < 0 || percent > 100) Ardel::ThrowInvalidArgument("percent");
-    Assign("the progress", [&](Kor::TaskInfo& info) { info.progress = percent; });
+    Update([&](Kor::TaskInfo& info) { info.progress = percent; });
 }
 
 void Task::SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) {
     if (state < TASK_CREATED || state > TASK_ERROR) Ardel::ThrowInvalidArgument("state");
     if (fault != nullptr && state != TASK_ERROR) Ardel::ThrowInvalidArgument("fault");
-    const bool assigned = Assign("a new state", [&](Kor::TaskInfo& info) {
+    Update([&](Kor::TaskInfo& info) {
         if (state < info.state) Ardel::ThrowInvalidArgument("state");
         info.state = state;
         info.result = result;
         info.error = fault;
         if (state == TASK_SUCCESS) info.progress = 100;
     });
-    if (assigned && state >= TASK_SUCCESS) _onEnd();
+    if (state >= TASK_SUCCESS) _onEnd();
 }
 
 void Task::Cancel() {
     if (!_info->cancelable) Ardel::ThrowNotSupported();
-    Assign("the cancellation", [](Kor::TaskInfo& info) { info.cancelled = true; });
+    Assign([](Kor::TaskInfo& info) { info.cancelled = true; });
 }
 
 }  // namespace HostAgent

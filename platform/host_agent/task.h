@@ -8,9 +8,10 @@
 
 namespace HostAgent {
 
-/// A task through which clients follow a long operation. A task never returns to an earlier state. After its end,
-/// further updates are ignored and logged, because progress reports may arrive late. Cancel() only marks the task as
-/// canceled. The operation that owns the task must end it.
+/// A task through which clients follow a long operation. A task never returns to an earlier state. Cancel() only marks
+/// the task as canceled. The operation that owns the task must end it.
+///
+/// After the task's end, Cancel() does nothing, and all other updates throw InvalidState.
 class Task : public Kor::Task, public Ardel::ManagedObjectImpl {
 public:
     /// `onEnd` is called once, when the task ends.
@@ -24,9 +25,12 @@ public:
 
 private:
     /// Calls `change` to update the task's information, and notifies clients that follow the task. Returns false, and
-    /// changes nothing, if the task has already ended. `what` describes the update in the log.
+    /// changes nothing, if the task has already ended.
     template <class Change>
-    bool Assign(const char* what, Change change);
+    bool Assign(Change change);
+    /// Does the same as Assign(), but throws InvalidState if the task has already ended.
+    template <class Change>
+    void Update(Change change);
 
     const std::function<void()> _onEnd;
     mutable Welmo::System::MutexValue _lock;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/base_types/faults.h"
 #include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/local_adapter.h"
@@ -69,7 +70,7 @@ TEST_F(Tasks, AreKeptForTenMinutesUnlessTenThousandOthersEnd) {
     EXPECT_EQ(manager->GetTasks().size(), 1U);
 }
 
-TEST_F(Tasks, RejectInvalidUpdatesAndIgnoreLateOnes) {
+TEST_F(Tasks, RejectInvalidAndLateUpdates) {
     const Ref<Kor::Task> task = Create();
     const Ref<Ardel::MethodFault> fault = Ardel::MakeSystemError("failed");
     const auto describe = [&] {
@@ -87,10 +88,11 @@ TEST_F(Tasks, RejectInvalidUpdatesAndIgnoreLateOnes) {
     EXPECT_THROW(task->SetState(TASK_ERROR + 1, nullptr, nullptr), Refused);
     EXPECT_EQ(describe(), std::pair(int{TASK_RUNNING}, 40));
 
-    // Updates that arrive after the end aren't errors. They are only late.
+    using Late = Kor::Fault::InvalidState::Exception;
     task->SetState(TASK_SUCCESS, nullptr, nullptr);
-    task->SetState(TASK_ERROR, nullptr, fault.Get());
-    task->SetProgress(5);
+    EXPECT_THROW(task->SetState(TASK_ERROR, nullptr, fault.Get()), Late);
+    EXPECT_THROW(task->SetProgress(5), Late);
+    task->Cancel();  // clients may cancel a task that has just ended
     EXPECT_EQ(describe(), std::pair(int{TASK_SUCCESS}, 100));
 }
 

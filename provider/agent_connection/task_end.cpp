@@ -27,7 +27,8 @@ public:
         IncRunningTaskCount();
     }
 
-    /// Reports the end of the task to the host agent. Returns false if the agent refused, and may accept it later.
+    /// Reports the end of the task to the host agent. Returns false if the agent refused although the task hasn't
+    /// ended, because it may accept the call later.
     bool Report() {
         try {
             _fault ? _task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, _fault.Get())
@@ -37,7 +38,7 @@ public:
         } catch (const std::exception& e) {
             if (!_hasFailed) _logger->Log(Welmo::LEVEL_WARNING, "Failed to set task state: %1", e);
             _hasFailed = true;
-            return false;
+            return HasEnded();
         }
         return true;
     }
@@ -53,6 +54,17 @@ protected:
     ~TaskEnd() override { DecRunningTaskCount(); }
 
 private:
+    /// Returns true if another client has already ended the task, or if the host agent has accepted an earlier call but
+    /// its response was lost. Returns false if this is unknown.
+    bool HasEnded() const {
+        Ref<Kor::TaskInfo> info;
+        try {
+            _task->GetInfo(info);
+        } catch (const std::exception&) {
+            return false;
+        }
+        return info && info->state >= PexaTaskSvcLib::TASK_SUCCESS;
+    }
     void RetryReport() {
         if (Report()) return;
         if (Welmo::Clock::MonotonicMicros() - _startTime < kMaxRetryTime) return ReportLater();

@@ -9,7 +9,7 @@ namespace Pexa::PyPexaMOProviderUtil {
 ///
 /// If the host agent refuses, repeats the call up to 10 times, once per second. After that, tries again in the
 /// background every 10 s for up to a day, because clients would otherwise wait for the task indefinitely. Stops trying
-/// if the task no longer exists.
+/// if the task no longer exists or has already ended.
 void EndTask(const Welmo::Service::Logger& logger, Kor::Task* task, Ardel::Any* result, Ardel::MethodFault* fault);
 
 }  // namespace Pexa::PyPexaMOProviderUtil

@@ -65,6 +65,7 @@ void TaskChangeListener::NotifyChange(Kor::TaskInfo* info, bool destroyed) {
         UnregisterTaskChangeListener(_task.Get());
         return;
     }
+    if (info == nullptr) return;  // the host agent returned no information
     if (info->cancelled) {
         Ref<Kor::Task> task;
         TaskCancelCallback callback;
@@ -118,7 +119,7 @@ void FollowTaskCancel(Kor::Task* task, const TaskCancelCallback& cancelCallback)
     RegisterTaskChangeListener(task, cancelCallback);
     Ref<Kor::TaskInfo> info;
     task->GetInfo(info);
-    if (info->cancelled) cancelCallback(task, info->name);
+    if (info && info->cancelled) cancelCallback(task, info->name);
 }
 
 void UnregisterTaskChangeListener(Ardel::MoRef* task) {

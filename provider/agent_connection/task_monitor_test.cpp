@@ -86,10 +86,11 @@ TEST_F(TaskMonitor, RemovesEndedTasks) {
     EXPECT_FALSE(GetTaskCancelCallback(id));
 }
 
-/// A task whose end is refused the given number of times.
+/// A task whose end is refused the given number of times. The host agent returns no information about it.
 class FailingTask : public HostAgent::Task {
 public:
     explicit FailingTask(int failures) : Task("failing", "failing", true, [] {}), _failures(failures) {}
+    void GetInfo(Ref<Kor::TaskInfo>& result) override { result = nullptr; }
     void SetState(int state, Ardel::Any* result, Ardel::MethodFault* fault) override {
         if (_failures-- > 0) throw Welmo::ConnectionException("gone");
         Task::SetState(state, result, fault);
@@ -116,6 +117,14 @@ TEST_F(TaskMonitor, EndTaskRetriesUntilTheAgentAccepts) {
         EXPECT_EQ(GetRunningTaskCount(), 0);
         EXPECT_EQ(log.Count("Failed to set task state: "), failures > 0 ? 1 : 0);
     }
+}
+
+TEST_F(TaskMonitor, EndTaskStopsIfTheTaskHasAlreadyEnded) {
+    task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
+    const std::int64_t start = Welmo::Clock::MonotonicMicros();
+    EndTask(*Welmo::Service::Logger::sDefaultLogger, task.Get(), nullptr, nullptr);
+    EXPECT_EQ(Welmo::Clock::MonotonicMicros(), start);
+    EXPECT_EQ(GetRunningTaskCount(), 0);
 }
 
 class Listener : public PexaTaskSvcLib::TaskChangeListener, public Welmo::ObjectImpl {

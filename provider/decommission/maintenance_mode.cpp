@@ -84,6 +84,8 @@ void MaintenanceMode::CancelOrFailEMMTask(const std::string& name, const Ref<Dec
         _host->CancelDecomOp(request);
     } else if (name.find("ExitMaintenanceMode") != std::string::npos) {
         _logger->Log(Welmo::LEVEL_WARNING, "Cancel or fail PEXA ExitMaintenanceMode task.");
+    } else if (name.empty()) {
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to retrieve TaskInfo for %1", request->task->_GetRef()->GetId());
     } else {
         _logger->Log(Welmo::LEVEL_ERROR, "The task being cancelled isn't an EMM task: %1", name);
     }
@@ -96,6 +98,7 @@ void MaintenanceMode::ReconcilePexaEMMStatus(const Ref<DecommissionRequest>& req
     RunGuarded("ReconcilePexaEMMStatus", [&] {
         Ref<Kor::TaskInfo> info;
         request->task->GetInfo(info);
+        if (!info) return;
         mustRetry = info->state == PexaTaskSvcLib::TASK_RUNNING;
         if (mustRetry) _logger->Log(Welmo::LEVEL_INFO, "EMM task still ongoing");
         if (mustRetry && isLast) _logger->Log(Welmo::LEVEL_WARNING, "Quayd EMM task still running");

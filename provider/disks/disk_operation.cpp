@@ -66,14 +66,18 @@ void DiskOperation::StopUponCancel() {
     // already be removed by then, so check the task now.
     Ref<Kor::TaskInfo> info;
     _task->GetInfo(info);
-    if (info->cancelled) _evacuation->CancelDiskDecommission();
+    if (info && info->cancelled) _evacuation->CancelDiskDecommission();
 }
 
 /// Shows that the task is still active, by setting its current progress again.
 void DiskOperation::KeepTaskAlive() const {
-    Ref<Kor::TaskInfo> info;
-    _task->GetInfo(info);
-    _task->SetProgress(info->progress.GetValueOr(0));
+    try {
+        Ref<Kor::TaskInfo> info;
+        _task->GetInfo(info);
+        if (info) _task->SetProgress(info->progress.GetValueOr(0));
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to update task progress: %1", e);
+    }
 }
 
 void DiskOperation::CheckStopped() const {

@@ -131,6 +131,7 @@ void HostKey::ChangeHostKey(CryptoKeyPlain* key) const {
         if (reads > 0 && !Welmo::Clock::Sleep(kTaskReadMicros)) break;  // the daemon is shutting down
         Ref<Kor::TaskInfo> info;
         task->GetInfo(info);
+        if (!info) continue;
         if (info->state == PexaTaskSvcLib::TASK_SUCCESS) {
             _logger->Log(Welmo::LEVEL_INFO, "Host key changed to keyId:%1 (KmsClusterId:%2)", key->keyId->keyId,
                          key->keyId->providerId->id);

@@ -13,6 +13,7 @@ using SimulatedHost::World;
 using testing::HasSubstr;
 using Welmo::CallGate;
 using Welmo::Ref;
+using Welmo::Test::SimulatedClock;
 
 /// Tests on a host whose configured host key is "h1". It comes from the key servers "kms-a".
 class HostKeyTest : public Pexasvc::BackendTest {
@@ -90,21 +91,27 @@ TEST_F(HostKeyTest, UsesTheNewKeyIdIfTheConfigurationChangesMeanwhile) {
 
 TEST_F(HostKeyTest, TimesOutIfAKeyChangeNeverEnds) {
     ASSERT_EQ(Ensure(), "safe h1 of kms-a");
-    Configure("h2");
-    CallGate::Hold("HostAgent.ChangeKey.task");
-    const std::int64_t start = Welmo::Clock::MonotonicMicros();
-    {
-        const ProviderGuard guard(lock);
-        try {
-            hostKey->SetHostCryptoSafe();
-            ADD_FAILURE();
-        } catch (const Ardel::Fault::SystemError::Exception& e) {
-            EXPECT_EQ(dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason, "ChangeKey task timed out");
+    for (const bool hasInfo : {true, false}) {
+        SCOPED_TRACE(hasInfo);
+        Configure(hasInfo ? "h2" : "h3");
+        Pexasvc::HideTaskInfo(!hasInfo);
+        CallGate::Hold("HostAgent.ChangeKey.task");
+        const std::int64_t start = Welmo::Clock::MonotonicMicros();
+        {
+            const ProviderGuard guard(lock);
+            try {
+                hostKey->SetHostCryptoSafe();
+                ADD_FAILURE();
+            } catch (const Ardel::Fault::SystemError::Exception& e) {
+                EXPECT_EQ(dynamic_cast<const Ardel::Fault::SystemError&>(*e.GetFault()).reason,
+                          "ChangeKey task timed out");
+            }
+            EXPECT_TRUE(lock->IsHeld());
         }
-        EXPECT_TRUE(lock->IsHeld());
+        EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 120'000'000);
+        CallGate::Release("HostAgent.ChangeKey.task");
+        SimulatedClock::Settle();
     }
-    EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 120'000'000);
-    CallGate::Release("HostAgent.ChangeKey.task");
 }
 
 TEST_F(HostKeyTest, RequiresAHostKeyIfThereMayBeEncryptedData) {

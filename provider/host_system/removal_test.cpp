@@ -54,6 +54,15 @@ protected:
         return text;
     }
 
+    /// Lets the kernel clean up after a canceled evacuation of h3, until EndCleanup() is called.
+    static void BeginCleanup() {
+        QuilmDecomStateEntry record{};
+        record.decomState = DECOM_CLEANING_UP;
+        PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, SimulatedHost::ToUuid(Uuid("h3")), record,
+                               Ref<QUILMContext>(new QUILMContext), Welmo::Service::Logger::sDefaultLogger);
+    }
+    static void EndCleanup() { KelmCtl::Pexa::PexaUtil::DeleteDiskDecomEntry(Uuid("h3")); }
+
     /// Evacuates and removes h1, and then h2. Returns "success", or the fault as text. If `cancelAfter` isn't 0,
     /// cancels the task after this number of seconds. `cluster` is the cluster to which the host belonged when the
     /// request arrived.
@@ -194,17 +203,39 @@ TEST_F(RemovalTest, FaultContainsTheDiskNameFromTheRequest) {
 
 TEST_F(RemovalTest, WaitsUntilAnEarlierCancelIsFinished) {
     Start(1);
-    QuilmDecomStateEntry record{};
-    record.decomState = DECOM_CLEANING_UP;
-    PEXAUUID disk{};
-    PexaUuidFromText(Uuid("h3"), disk);
-    PublishDecomStateEntry(QUILM_TYPE_DISK_DECOM_STATE, disk, record, Ref<QUILMContext>(new QUILMContext),
-                           Welmo::Service::Logger::sDefaultLogger);
+    BeginCleanup();
     const std::int64_t start = Welmo::Clock::MonotonicMicros();
     EXPECT_EQ(Remove(5), "RequestCanceled");
     EXPECT_EQ(Welmo::Clock::MonotonicMicros() - start, 5 * kSecond);
-    KelmCtl::Pexa::PexaUtil::DeleteDiskDecomEntry(Uuid("h3"));
+    EndCleanup();
     EXPECT_EQ(Remove(), "success");
+}
+
+TEST_F(RemovalTest, ContinuesIfAnotherClientHasEndedItsTask) {
+    Start(1);
+    BeginCleanup();
+    CallGate::Fail("PexaUtil.FindDiskDecommEntryWithoutUuid", "", EndCleanup, 1);
+    const Ref<Kor::Task> task = NewTask();
+    task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, nullptr);
+    Ref<Ardel::Any> result;
+    provider->RemoveDisk(Pexasvc::Disks({"h1"}).Get(), Pexasvc::Evacuation().Get(), {}, 0, task.Get(), result);
+    EXPECT_EQ(ListDisks(), "h2 h3 ");
+}
+
+TEST_F(RemovalTest, OperationsRunWithoutInformationAboutTheirTasks) {
+    Start(1);
+    const Ref<Kor::Task> wiping = NewTask();
+    const Ref<Kor::Task> entering = NewTask("kor.host.PexaSystemEx.pexaEnterMaintenanceMode");
+    Pexasvc::HideTaskInfo(true);
+    BeginCleanup();
+    CallGate::Fail("PexaUtil.FindDiskDecommEntryWithoutUuid", "", EndCleanup, 1);
+    EXPECT_EQ(Remove(), "success");
+    provider->IssueWipeDisk({"h1"}, wiping.Get());
+    provider->EnterMaintenanceMode(Pexasvc::Evacuation("noAction").Get(), {}, entering.Get());
+    SimulatedClock::Advance(100 * kSecond);
+    Pexasvc::HideTaskInfo(false);
+    EXPECT_EQ(Pexasvc::Describe(wiping), "success");
+    EXPECT_EQ(Pexasvc::Describe(entering), "success");
 }
 
 }  // namespace

@@ -83,7 +83,7 @@ PyObject* PyPexaAsyncTaskCancelledCB(PyObject* arguments) {
         const Ref<Kor::Task> task = GetTask(id);
         Ref<Kor::TaskInfo> info;
         task->GetInfo(info);
-        cancel(task.Get(), info->name);
+        cancel(task.Get(), info ? info->name : "");
     });
 }
 

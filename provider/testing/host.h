@@ -12,6 +12,7 @@
 
 #include "platform/directory/kernel_status_codes.h"
 #include "platform/host_agent/agent.h"
+#include "platform/object_framework/adapter_server.h"
 #include "platform/object_framework/type.h"
 #include "platform/object_framework/values.h"
 #include "platform/runtime/application.h"
@@ -150,6 +151,13 @@ inline std::string Describe(const Welmo::Ref<Kor::Task>& task) {
     if (info->state == PexaTaskSvcLib::TASK_SUCCESS) return "success";
     if (info->error) return Describe(info->error.Get());
     return "running " + std::to_string(info->progress.GetValueOr(0));
+}
+
+/// Sets whether the host agent returns no information about its tasks, although they exist.
+inline void HideTaskInfo(bool isHidden) {
+    Ardel::GetAdapterServer()->SetRouter([=](auto*, const Ardel::ManagedMethod* method, auto&, auto&) {
+        return isHidden && method->GetName() == std::string("info");
+    });
 }
 
 /// A simulated host with its host agent and storage backend. The first letter of a disk's name tells its type: s1 is a

@@ -167,7 +167,7 @@ void DiskWipes::StartWipe(const std::vector<std::string>& names, const Ref<WipeD
     wipe->task->GetInfo(info);
 
     const ScopedLock guard(_wipeLock);
-    if (info->cancelled || wipe->isTaskEnded) MakeCancelFault()->Raise();
+    if ((info && info->cancelled) || wipe->isTaskEnded) MakeCancelFault()->Raise();
     WipeChecks checks(*_kernel, names);
     for (const std::string& disk : names) {
         if (const auto* rule = checks.FindObstacle(disk, WipeChecks::Purpose::Wipe)) {
