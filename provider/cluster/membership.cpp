@@ -4,6 +4,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
 #include "provider/agent_connection/quayd_connection.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
@@ -81,6 +82,11 @@ void Membership::JoinCluster(const std::string& clusterUuid, bool isKrenn, int32
     try {
         _kernel->JoinCluster(KelmCtl::Pexa::PexaUtil::StringToPexaUuid(uuid), isKrenn, static_cast<uint32_t>(nodeType),
                              preferredFaultDomain, static_cast<uint32_t>(personality), true, false, false);
+        // The host is a member now, so do this even if a later step fails.
+        const Welmo::OnExit follow([this] {
+            Welmo::System::RunGuarded("FollowClusters", [this] { FollowClusters(); });
+            Welmo::System::RunGuarded("RegisterResyncMonitor", _startResyncMonitor);
+        });
         _state->InvalidateAllLocked();
         _restoreDecommissionState();
         if (!wasEnabled) _subscriptions->RegisterQuilmCallbacks();

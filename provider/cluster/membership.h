@@ -13,13 +13,15 @@ public:
     Membership(const Welmo::Ref<Welmo::System::LockableObject>& providerLock,
                const Welmo::Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Welmo::Ref<HostState>& state,
                const Welmo::Ref<DirectorySubscriptions>& subscriptions, const Welmo::Ref<Announcements>& announcements,
-               const std::function<void()>& restoreDecommissionState, const Welmo::Ref<Welmo::Service::Logger>& logger)
+               const std::function<void()>& restoreDecommissionState, const std::function<void()>& startResyncMonitor,
+               const Welmo::Ref<Welmo::Service::Logger>& logger)
         : _lock(providerLock),
           _kernel(kernel),
           _state(state),
           _subscriptions(subscriptions),
           _announcements(announcements),
           _restoreDecommissionState(restoreDecommissionState),
+          _startResyncMonitor(startResyncMonitor),
           _logger(logger) {}
 
     void StartLocked() override REQUIRES(theProviderLock);
@@ -29,6 +31,9 @@ public:
     /// Joins the cluster with this uuid. An empty `clusterUuid` creates a new cluster. Throws SystemError if the kernel
     /// refuses to join, or if a later step fails. In the second case the host is a member of the cluster, and the
     /// provider's next refresh repeats the missing steps.
+    ///
+    /// Also does the same as FollowClusters(), and starts the resynchronization monitor. If this fails, the host has
+    /// joined the cluster all the same, and the next refresh tries again.
     void JoinCluster(const std::string& clusterUuid, bool isKrenn, int32_t nodeType,
                      const std::string& preferredFaultDomain, int32_t personality) REQUIRES(theProviderLock);
     /// Leaves the cluster with this uuid. An empty `clusterUuid` means the host's first cluster. Does nothing if the
@@ -64,6 +69,7 @@ private:
     const Welmo::Ref<DirectorySubscriptions> _subscriptions;
     const Welmo::Ref<Announcements> _announcements;
     const std::function<void()> _restoreDecommissionState;
+    const std::function<void()> _startResyncMonitor;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     DelayedWork _startRetry{30s};
     /// Number of LeaveCluster() calls that are removing this host from a cluster.

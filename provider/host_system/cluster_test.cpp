@@ -12,6 +12,8 @@
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/entries.h"
+#include "platform/simulated_host/objects.h"
+#include "platform/simulated_host/storage_pool.h"
 #include "provider/testing/provider_host.h"
 
 namespace Hostsvc {
@@ -184,6 +186,37 @@ TEST_F(ProviderHost, StartsTheServicesThatAnEarlierDaemonStopped) {
     Start();
     SimulatedClock::Advance(30 * kSecond);
     EXPECT_TRUE(World::Get().Read()->servicesRunning);
+}
+
+// No script refreshes the provider after the host has joined its cluster.
+TEST_F(ProviderHost, FollowsANewClusterWithoutARefresh) {
+    SetHost({"h1"});
+    ChangeHost([](Host& state) {
+        state.switches["IsPexa2ResyncEtaMonitorVornelEnabled"] = true;
+        state.resyncRate = 1;
+    });
+    Start();
+    {
+        const ProviderGuard guard(provider);
+        Get<Membership>().JoinCluster(kCluster, true, 0, "", 2);
+    }
+    SimulatedClock::Advance(130 * kSecond);
+    EXPECT_TRUE(agent->State().updates.contains("datastore.info"));
+    ChangeHost([](Host& state) {
+        SimulatedHost::AddToPool(state, "h1");
+        SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 1, .gb = 1000});
+        SimulatedHost::AddObject(state, {.uuid = SimulatedHost::MakeUuid("object")}, "b h1");
+        state.objects.back().copies.back().bytesToSync = 1'000'000;
+    });
+    SimulatedClock::Settle();
+    EXPECT_FALSE(World::Get().Read()->resyncStats.disks.empty());
+}
+
+TEST_F(ClusterTest, JoiningSucceedsIfTheResyncMonitorCannotStart) {
+    ChangeHost([](Host& state) { state.switches["IsPexa2ResyncEtaMonitorVornelEnabled"] = true; });
+    CallGate::Fail("PexaInfoCluster.IsPexaKrennEnabled", "", [] { throw PexaCtlException("busy"); });
+    EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Membership>().JoinCluster(kCluster, false, 0, "", 1); }), "");
+    EXPECT_EQ(Describe(), "master 800/0");
 }
 
 TEST_F(ClusterTest, HandlesLeavingAndJoiningInQuickSuccession) {

@@ -179,11 +179,12 @@ Ref<Membership> PexaSystemKelmProvider::AddClusterComponents() {
                 },
             .localObject = [fitness](const EntryEvent& event) { fitness->PostLocalObjectUpdate(event); }},
         _logger);
-    _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
+    const auto resyncMonitor = _components.Add<PexaResync::PexaHostResyncMonitor>(_pexaInfo, _logger);
     _components.Add<NamespaceReclaimController>(_state, _pexaInfo, _logger);
     return _components.Add<Membership>(
         _lock, _pexaInfo, _state, subscriptions, _announcements,
-        [host = _hostDecommission] { host->RestoreDecommissionState(); }, _logger);
+        [host = _hostDecommission] { host->RestoreDecommissionState(); },
+        [resyncMonitor] { resyncMonitor->RefreshLocked(); }, _logger);
 }
 
 Settings PexaSystemKelmProvider::AddSettings() {
