@@ -1,5 +1,7 @@
 #include "provider/config/update_host.h"
 
+#include <tuple>
+
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/decommission.h"
 #include "platform/kernel_control/pexa_util.h"
@@ -8,6 +10,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "platform/object_framework/text.h"
 #include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
 #include "types/kor/pexa/cluster_configuration.h"
 
 namespace Hostsvc {
@@ -72,6 +75,7 @@ void HostUpdate::Apply(const Request& request) {
     try {
         if (decision.IsLeaving() || decision.NeedsReload() || decision.needEnable) ForgetClusters(request);
 
+        UpdateDataEfficiencyBeforeJoining(request);
         if (request.config.networkInfo) _network->UpdateNetwork(*request.config.networkInfo);
         if (request.nics) _network->UpdateAdvNetworkConfig(*request.nics);
         if (extended != nullptr) _settings.UpdateFeatures(*extended, false);
@@ -79,8 +83,10 @@ void HostUpdate::Apply(const Request& request) {
         if (!decision.NeedsReload()) throw;
         _logger->Log(LEVEL_ERROR,
                      "A setting was refused, so the host joins its cluster again before the update fails: %1", e);
-        // Repeat this in case it has failed, because the host must not join with some of its former keys.
+        // Repeat these two steps in case one of them has failed. The host must not join with some of its former keys.
         ForgetClusters(request);
+        Welmo::System::RunGuarded("UpdateDataEfficiencyBeforeJoining",
+                                  [&]() NO_THREAD_SAFETY_ANALYSIS { UpdateDataEfficiencyBeforeJoining(request); });
         JoinClusters(request);
         _settings.datastores->MountAgain(unmounted);
         throw;
@@ -171,6 +177,15 @@ void HostUpdate::JoinClusters(const Request& request) {
     PEXAUUID leader;
     const PEXAUUID own = PexaUtil::StringToPexaUuid(cluster.GetFirstClusterUuid());
     _kernel->GetInfoDatastore().RefreshLocalDatastoreCapability(PexaUtil::IsLocalHostQuilmMaster(own, leader));
+}
+
+void HostUpdate::UpdateDataEfficiencyBeforeJoining(const Request& request) const {
+    const auto* extended = dynamic_cast<const ConfigInfoEx*>(&request.config);
+    const bool isOutside = request.decision.NeedsReload() || !request.present.isEnabled;
+    if (!isOutside || request.decision.toBeNodePersonality != PERSONALITY_KRENN) return;
+    if (extended == nullptr || !extended->dataEfficiencyInfo) return;
+    // This ignores settings for a storage pool. UpdateDataEfficiency() applies them after the host has joined.
+    std::ignore = _settings.features->UpdateDataEfficiencyConfigEx(*extended->dataEfficiencyInfo);
 }
 
 void HostUpdate::UpdateDataEfficiency(const ConfigInfoEx& config) const {

@@ -51,6 +51,9 @@ private:
     std::vector<HostCtl::Pexa::PexaDatastore> LeaveClusters(const Request& request) REQUIRES(theProviderLock);
     void ForgetClusters(const Request& request) const REQUIRES(theProviderLock);
     void JoinClusters(const Request& request) REQUIRES(theProviderLock);
+    /// If the host is about to join a cluster with a storage pool, changes the deduplication and compression of disk
+    /// groups. The host can't do that after it has joined, but needs the settings if it returns to disk groups later.
+    void UpdateDataEfficiencyBeforeJoining(const Request& request) const REQUIRES(theProviderLock);
     void UpdateDataEfficiency(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     void UpdatePeers(const ConfigInfoEx& config) const REQUIRES(theProviderLock);
     /// Updates the settings about other clusters, except settings that only data nodes have. UpdatePeers() updates

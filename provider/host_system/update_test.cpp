@@ -133,6 +133,34 @@ TEST_F(UpdateTest, ChangingTheArchitectureRejoinsTheCluster) {
     EXPECT_EQ(GetCluster(), kCluster);
 }
 
+// A storage pool has other deduplication settings. The host needs this one when it returns to disk groups.
+TEST_F(UpdateTest, JoiningWithAStoragePoolKeepsANewDeduplicationSettingForDiskGroups) {
+    SetHost({"s1", "h1"});
+    ChangeHost([](Host& state) { state.switches["IsPexa2GlobalDedupVornelEnabled"] = true; });
+    const Ref<ConfigInfoEx> krenn(new ConfigInfoEx);
+    krenn->pexaKrennEnabled = true;
+    krenn->dataEfficiencyInfo = new Kor::Pexa::DataEfficiencyConfig;
+    krenn->dataEfficiencyInfo->dedupEnabled = true;
+    for (const bool wasMember : {false, true}) {
+        SCOPED_TRACE(wasMember);
+        if (wasMember) {
+            EXPECT_EQ(Update(Request(true)), "success");
+            krenn->enabled.Unset();
+        } else {
+            krenn->enabled = true;
+        }
+        CallGate::Fail("PexaInfo.SetDataEfficiencyMode", "",
+                       [] { throw HostCtl::Lib::Pexa::PexaCtlException("busy"); });
+        EXPECT_EQ(Update(krenn), "SystemError");
+        EXPECT_EQ(GetCluster(), wasMember ? kCluster : "");
+        EXPECT_EQ(Update(krenn), "success");
+        EXPECT_EQ(World::Get().Read()->personality, 2U);
+        EXPECT_EQ(World::Get().Read()->settings.dataEfficiencyMode, KelmCtl::Pexa::EFFICIENCY_DEDUP);
+        EXPECT_EQ(Update(Request(false, GetCluster())), "success");
+        ChangeHost([](Host& state) { state.settings.dataEfficiencyMode = KelmCtl::Pexa::EFFICIENCY_OFF; });
+    }
+}
+
 TEST_F(UpdateTest, RejoinsTheClusterIfAChangeIsRefusedWhileTheArchitectureChanges) {
     SetHost({"s1", "h1"});
     const Ref<ConfigInfoEx> krenn = Request(true);
