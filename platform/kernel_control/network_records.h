@@ -39,6 +39,8 @@ namespace HostCtl::Pexa {
 
 /// The port that hosts use to talk to each other if no other port is configured.
 inline constexpr int32_t kDefaultUnicastPort = 12321;
+/// The time-to-live of multicast packets if no other value is configured.
+inline constexpr int32_t kDefaultMulticastTtl = 5;
 
 struct PexaIpAddress {
     bool isIpv6 = false;
@@ -99,13 +101,13 @@ public:
           externalTraffic(external),
           _agentGroupV6(std::move(agentGroupV6)),
           _primaryGroupV6(std::move(primaryGroupV6)) {}
-    /// Creates the configuration of a new interface. The kernel adds the default unicast port, a time-to-live of 5 and
-    /// a uuid.
+    /// Creates the configuration of a new interface, with the default unicast port and time-to-live.
     PexaKelmNicConfig2(std::string name, PexaIpAddress agentGroup, PexaIpAddress agentGroupV6,
                        PexaIpAddress primaryGroup, PexaIpAddress primaryGroupV6, int32_t agentPort, int32_t primaryPort,
                        bool pexa, bool witness, bool external)
         : PexaKelmNicConfig2(std::move(name), std::move(agentGroup), std::move(agentGroupV6), std::move(primaryGroup),
-                             std::move(primaryGroupV6), agentPort, primaryPort, 0, 0, pexa, witness, "", external) {}
+                             std::move(primaryGroupV6), agentPort, primaryPort, kDefaultUnicastPort,
+                             kDefaultMulticastTtl, pexa, witness, "", external) {}
 
     const PexaIpAddress& GetAgentV6MulticastGroup() const { return _agentGroupV6; }
     const PexaIpAddress& GetPrimaryV6MulticastGroup() const { return _primaryGroupV6; }

@@ -39,7 +39,8 @@ auto FindByName(Nics& nics, const std::string& name) {
 }
 
 /// Converts the configuration of an interface to the form that the kernel needs. Settings that `record` doesn't contain
-/// are copied from `current`, the interface's configuration in the kernel. `current` is null for a new interface.
+/// are copied from `current`, the interface's configuration in the kernel. `current` is null for a new interface, which
+/// gets the default port and time-to-live.
 PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmNicConfig2* current) {
     const PexaIpAddress agent = PexaIpAddress::Ipv4(record.downstreamIpV4Address);
     const PexaIpAddress agentV6 = PexaIpAddress::Ipv6(record.downstreamIpV6Address);
@@ -52,8 +53,8 @@ PexaKelmNicConfig2 MakeKernelConfig(const PexaNicConfig& record, const PexaKelmN
             primaryV6,
             record.downstreamPort,
             record.upstreamPort,
-            current != nullptr ? current->GetHostUnicastPort() : 0,
-            current != nullptr ? current->GetMulticastTTL() : 0,
+            current != nullptr ? current->GetHostUnicastPort() : HostCtl::Pexa::kDefaultUnicastPort,
+            current != nullptr ? current->GetMulticastTTL() : HostCtl::Pexa::kDefaultMulticastTtl,
             record.pexaTraffic,
             record.witnessTraffic,
             current != nullptr ? current->GetIfaceUuid() : "",

@@ -655,6 +655,31 @@ TEST_F(ClusterTest, MovesExternalTrafficToTheInterfaceThatAnUpdateNames) {
     }
 }
 
+TEST_F(ClusterTest, OnlyNewInterfacesGetTheDefaultPortAndTimeToLive) {
+    const auto describe = [] {
+        std::string text;
+        for (const SimulatedHost::KelmNic& nic : World::Get().Read()->nics) {
+            text += nic.name + " " + std::to_string(nic.unicastPort) + " " + std::to_string(nic.multicastTtl) + "; ";
+        }
+        return text;
+    };
+    EXPECT_EQ(Select("kelm1", "pexa"), 1);
+    EXPECT_EQ(describe(), "kelm1 12321 5; ");
+    ChangeHost([](Host& state) {
+        state.nics.front().unicastPort = 100;
+        state.nics.front().multicastTtl = 200;
+    });
+    NicConfigs configs;
+    for (const char* name : {"kelm1", "kelm2"}) {
+        Pexasvc::PexaNicConfig config;
+        config.kelmnicName = name;
+        config.upstreamPort = 1;
+        configs.push_back(std::make_shared<Pexasvc::PexaNicConfig>(config));
+    }
+    EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS { Get<Network>().UpdateAdvNetworkConfig(configs); }), "");
+    EXPECT_EQ(describe(), "kelm1 100 200; kelm2 12321 5; ");
+}
+
 TEST_F(ClusterTest, RejectsUnknownTrafficTypesWithoutChangingInterfaces) {
     EXPECT_EQ(Select("kelm1", "pexa"), 1);
     const std::vector<SimulatedHost::KelmNic> nics = World::Get().Read()->nics;

@@ -45,8 +45,6 @@ using SimulatedHost::World;
 
 namespace {
 
-constexpr int32_t kTimeToLive = 5;
-
 KelmNic& GetNic(Host& state, const std::string& name) {
     const auto found = std::ranges::find(state.nics, name, &KelmNic::name);
     if (found != state.nics.end()) return *found;
@@ -61,9 +59,8 @@ void Store(const PexaKelmNicConfig& config, KelmNic& nic) {
     nic.primaryGroup = config.GetPrimaryMulticastGroup().ToString();
     nic.agentPort = config.GetAgentMulticastPort();
     nic.primaryPort = config.GetPrimaryMulticastPort();
-    nic.unicastPort =
-        config.GetHostUnicastPort() != 0 ? config.GetHostUnicastPort() : HostCtl::Pexa::kDefaultUnicastPort;
-    nic.multicastTtl = config.GetMulticastTTL() != 0 ? config.GetMulticastTTL() : kTimeToLive;
+    nic.unicastPort = config.GetHostUnicastPort();
+    nic.multicastTtl = config.GetMulticastTTL();
     nic.uuid = !config.GetIfaceUuid().empty() ? config.GetIfaceUuid() : SimulatedHost::MakeUuid("nic " + nic.name);
 }
 
