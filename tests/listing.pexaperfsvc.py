@@ -172,7 +172,7 @@ class DedupStores(scenario.Scenario):
 
     def test_returns_a_deduplication_store_with_its_objects(self):
         self.assertFalse(self.view(), "A host outside any cluster must have no stores")
-        control("set", name="IsPexa2GlobalDedupVornelEnabled", value=True)
+        control("set", name="IsPexa2GlobalDedupFssEnabled", value=True)
         control("set", name="personality", value=2)
         provider.JoinCluster(C, 0, "", 0)
         self.assertIsNone(self.run_task(lambda task: provider.AddStoragePoolDisk(task, pool_disks("h1")))[1])

@@ -54,6 +54,8 @@ struct PexaUtilDataEfficiency {
     /// stores.
     static void GetDedupStoreView(const std::vector<std::string>& uuids, DedupStoreView& view);
     static std::string GetDefaultDedupStoreUuid();
+    /// Returns true if clients can list deduplication stores.
+    static bool IsPexa2GlobalDedupFssEnabled();
     static bool IsPexa2GlobalDedupVornelEnabled();
 };
 

@@ -25,7 +25,7 @@ bool HasDedupStores() {
     try {
         const Ref<KelmCtl::Pexa::PexaInfo> kernel = HostCtl::PexaPluginFactory::GetPexaPlugin();
         const KelmCtl::Pexa::PexaInfoCluster& cluster = kernel->GetInfoCluster();
-        return cluster.GetClusterInfo(true)->enabled && PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled() &&
+        return cluster.GetClusterInfo(true)->enabled && PexaUtilDataEfficiency::IsPexa2GlobalDedupFssEnabled() &&
                cluster.IsPexaKrennEnabled(true);
     } catch (const std::exception& e) {
         Refuse(e);

@@ -94,6 +94,7 @@ std::string PexaUtilDataEfficiency::GetDefaultDedupStoreUuid() {
     return GetDedup(*World::Get().Read()).store;
 }
 
+bool PexaUtilDataEfficiency::IsPexa2GlobalDedupFssEnabled() { return PexaUtil::IsPexa2GlobalDedupFssEnabled(); }
 bool PexaUtilDataEfficiency::IsPexa2GlobalDedupVornelEnabled() { return PexaUtil::IsPexa2GlobalDedupVornelEnabled(); }
 
 }  // namespace KelmCtl::Pexa
