@@ -26,14 +26,13 @@ using TrimmedDisk = std::pair<std::string, bool>;
 /// PexaStorageException with the disk's name.
 ///
 /// The `mode` parameters are "NoAction", "EnsureObjectAccessibility" or "EvacuateAllData". With the last two, the call
-/// first evacuates the data, and returns only when that is done. A lost disk can be named "pexa:" followed by its
-/// storage uuid.
+/// first evacuates the data, and returns only when that is done.
 class PexaInfoDisk {
 public:
     using Luns = std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>>;
 
     /// Returns the records of the disks with these names, or of all disks if `names` is empty. Ignores unknown names.
-    /// Includes lost disks only if `withLost` is true.
+    /// Lost disks have no name. They are returned only if `names` is empty and `withLost` is true.
     void QueryDisks(const std::vector<std::string>& names, std::vector<HostCtl::Pexa::PexaDiskRecord>& records,
                     bool withLost) const;
     void ListDiskGroups(std::vector<HostCtl::Pexa::DiskGroupRecord>& groups, bool withLostCacheDisk) const;

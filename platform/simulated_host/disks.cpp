@@ -210,13 +210,9 @@ void CheckDisks(const Host& state) {
     }
 }
 
-bool IsCalled(const Disk& disk, const std::string& name) {
-    return (disk.present && disk.name == name) || (disk.IsClaimed() && kUuidPrefix + disk.storageUuid == name);
-}
-
 const Disk* FindDisk(const Host& state, const std::string& name) {
     for (const Disk& disk : state.disks) {
-        if (disk.name == name || IsCalled(disk, name)) return &disk;
+        if (disk.name == name || (disk.IsClaimed() && kUuidPrefix + disk.storageUuid == name)) return &disk;
     }
     return nullptr;
 }

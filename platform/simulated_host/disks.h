@@ -17,9 +17,6 @@ inline constexpr uint8_t kFormatVersion = 20;
 /// Throws PexaCtlException if the disks or disk groups are inconsistent.
 void CheckDisks(const Host& state);
 
-/// Returns true if `name` identifies the disk. A disk that is present has its canonical name. A claimed disk also has
-/// the name "pexa:" followed by its storage uuid, even if it is lost.
-bool IsCalled(const Disk& disk, const std::string& name);
 /// Finds a disk by its canonical name, even if it is lost, or by "pexa:" followed by its storage uuid. Returns null if
 /// there is no such disk.
 const Disk* FindDisk(const Host& state, const std::string& name);

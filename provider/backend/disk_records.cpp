@@ -12,9 +12,25 @@ using HostCtl::Pexa::PexaDiskRecord;
 using KelmCtl::Pexa::PexaInfo;
 namespace PexaUtil = KelmCtl::Pexa::PexaUtil;
 
+namespace {
+
+/// Returns true if this is the disk's canonical name, or "pexa:" followed by its storage uuid.
+bool IsCalled(const PexaDiskRecord& record, const std::string& name) {
+    if (name.empty()) return false;
+    const std::string uuid = ExtractPexaDiskUuid(name);
+    return uuid.empty() ? record.name == name : record.pexaUuid == uuid;
+}
+
+}  // namespace
+
 DiskRecordList ReadDiskRecords(const PexaInfo& info, const std::vector<std::string>& names) {
+    // Lost disks have no name, so the kernel can't look them up. Read all disks and select.
     DiskRecordList records;
-    info.GetInfoDisk().QueryDisks(names, records, true);
+    info.GetInfoDisk().QueryDisks({}, records, true);
+    if (names.empty()) return records;
+    std::erase_if(records, [&](const PexaDiskRecord& record) {
+        return std::ranges::none_of(names, [&](const std::string& name) { return IsCalled(record, name); });
+    });
     return records;
 }
 
@@ -41,11 +57,8 @@ DiskGroupList ReadDiskGroups(const PexaInfo& info) {
 }
 
 const PexaDiskRecord* FindDiskRecord(const DiskRecordList& records, const std::string& name) {
-    if (name.empty()) return nullptr;
-    const std::string uuid = ExtractPexaDiskUuid(name);
-    const auto found = std::find_if(records.begin(), records.end(), [&](const PexaDiskRecord& record) {
-        return uuid.empty() ? record.name == name : record.pexaUuid == uuid;
-    });
+    const auto found =
+        std::ranges::find_if(records, [&](const PexaDiskRecord& record) { return IsCalled(record, name); });
     return found == records.end() ? nullptr : &*found;
 }
 

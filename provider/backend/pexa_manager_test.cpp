@@ -282,7 +282,7 @@ TEST_F(PexaManager, RemovesAndUnmountsOnlyExactMappings) {
     EXPECT_EQ(Unmount(Mapping("s1", {"h1"})), "InvalidArgument");
     EXPECT_EQ(RemoveMapping(Mapping("pexa:1234", {"h1"})), "InvalidArgument");
     EXPECT_EQ(Groups(), "s1: h1 h2; s2: h3");
-    CallGate::Fail("PexaInfoDisk.QueryDisks", "s2",
+    CallGate::Fail("PexaInfoDisk.QueryDisks", "",
                    [] { ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h3"); }); });
     EXPECT_EQ(RemoveMapping(Mapping("s2", {"h3"})), "InvalidArgument") << "disk h3 has just been pulled";
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h3"); });

@@ -50,19 +50,18 @@ void PexaManagerImpl::AddStoragePoolDisks(const PoolDisks& disks, const std::str
         if (const Ref<MethodFault> fault = CheckDiskName(name)) fault->Raise();
         names.push_back(name);
     }
-    std::vector<PexaDiskRecord> records;
-    if (!names.empty()) _info->GetInfoDisk().QueryDisks(names, records, false);
+    const DiskRecordList records = ReadDiskRecords(*_info, names);
     std::vector<std::string> lost;
     PoolDisks returned;
     PoolDisks fresh;
     std::optional<std::string> unknown;
     for (const auto& disk : disks) {
         const std::string& name = disk.first;
-        const auto record = std::ranges::find(records, name, &PexaDiskRecord::name);
+        const PexaDiskRecord* record = FindDiskRecord(records, name);
         if (HasPexaDiskPrefix(name)) {
             lost.push_back(ExtractPexaDiskUuid(name));
             Log().Log(Welmo::LEVEL_INFO, "Given PDL'd disk input (PEXA UUID: '%1')", lost.back());
-        } else if (record == records.end()) {
+        } else if (record == nullptr) {
             if (!unknown) unknown = name;
         } else if (record->reason2 == PexaDiskRecord::OFF) {
             returned.push_back(disk);

@@ -36,10 +36,8 @@ void PexaInfoDisk::QueryDisks(const std::vector<std::string>& names, std::vector
     for (const Disk& disk : state->disks) {
         // A missing disk can only be identified by its storage uuid, which only claimed disks have.
         if (!disk.present && !(withLost && disk.IsClaimed())) continue;
-        auto isWanted = [&](const std::string& name) { return SimulatedHost::IsCalled(disk, name); };
-        if (names.empty() || std::any_of(names.begin(), names.end(), isWanted)) {
-            records.push_back(SimulatedHost::DescribeDisk(disk));
-        }
+        const PexaDiskRecord record = SimulatedHost::DescribeDisk(disk);
+        if (names.empty() || std::ranges::count(names, record.name) != 0) records.push_back(record);
     }
 }
 

@@ -67,7 +67,7 @@ protected:
     SequentialProgressStep step{1, progress};
 };
 
-TEST_F(KernelControl, FindsDisksByNameOrUuid) {
+TEST_F(KernelControl, FindsDisksByName) {
     World::Get().Apply([](Host& state) {
         SimulatedHost::PullDisk(state, "naa.cap1");
         SimulatedHost::PullDisk(state, "naa.cap3");
@@ -82,7 +82,7 @@ TEST_F(KernelControl, FindsDisksByNameOrUuid) {
     EXPECT_EQ(query({}, true), "naa.ssd0 naa.ssd1 naa.cap0 ? naa.cap2 ");
     EXPECT_EQ(query({}, false), "naa.ssd0 naa.ssd1 naa.cap0 naa.cap2 ");
     EXPECT_EQ(query({"naa.cap2", "naa.none", "naa.cap1", "naa.ssd1"}, true), "naa.ssd1 naa.cap2 ");
-    EXPECT_EQ(query({"pexa:" + Uuid("naa.cap1")}, true), "? ");
+    EXPECT_EQ(query({"pexa:" + Uuid("naa.cap1")}, true), "") << "lost disks have no name";
 
     EXPECT_EQ(PexaUtil::GetPexaDisks(1, false).size(), 2U);
     EXPECT_TRUE(disks.IsPexaDiskMounted({}, "naa.cap0"));
