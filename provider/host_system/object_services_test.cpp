@@ -19,6 +19,7 @@
 namespace Hostsvc {
 namespace {
 
+using HostCtl::Lib::Pexa::PexaCtlException;
 using Pexasvc::FailEachCall;
 using SimulatedHost::Host;
 using SimulatedHost::World;
@@ -229,9 +230,10 @@ TEST_F(ObjectServices, EnablesAutoUnmapForTheTopTenNamespacesDespiteFailures) {
             return known.autoUnmap == (known.reclaimable > 101);
         });
     };
-    // An earlier daemon may have left automatic unmapping on.
+    // An earlier daemon may have left automatic unmapping on. The second poll turns it off if the first one can't.
     ChangeHost([](Host& state) { state.namespaces.front().autoUnmap = true; });
-    SimulatedClock::Advance(300 * kSecond);
+    CallGate::Fail("PexaUtil.DisableNamespaceAutoUnmap", "n0", [] { throw PexaCtlException("busy"); });
+    SimulatedClock::Advance(600 * kSecond);
     EXPECT_TRUE(isRight());
     const auto change = [] {
         ChangeHost([](Host& state) {

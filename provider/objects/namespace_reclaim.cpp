@@ -46,7 +46,7 @@ void NamespaceReclaimWorker::PollAndReclaimNamespaces() {
             if (std::ranges::count(current, name, &NamespaceItem::name) != 0) continue;
             // Try only once for a namespace that isn't mounted: if it was deleted, every attempt fails.
             if (std::ranges::count(mounted, name) == 0) _autoUnmapped.erase(name);
-            DisableNamespaceAutoUnmap(name);
+            DisableNamespaceAutoUnmap(name, isOn);
         }
         for (const NamespaceItem& item : current) {
             if (const auto known = old.find(item.name); known == old.end() || !known->second) {
@@ -54,9 +54,13 @@ void NamespaceReclaimWorker::PollAndReclaimNamespaces() {
             }
         }
     } catch (const PexaCtlException& e) {
-        _logger->Log(Welmo::LEVEL_ERROR, "%1 on datastore %2 failed with %3", "PollAndReclaimNamespaces", _containerId,
-                     e.what());
+        LogException(e);
     }
+}
+
+void NamespaceReclaimWorker::LogException(const PexaCtlException& e) const {
+    _logger->Log(Welmo::LEVEL_ERROR, "%1 on datastore %2 failed with %3", "PollAndReclaimNamespaces", _containerId,
+                 e.what());
 }
 
 std::vector<NamespaceReclaimWorker::NamespaceItem> NamespaceReclaimWorker::FormCurrentReclaimList(
@@ -86,23 +90,25 @@ std::vector<NamespaceReclaimWorker::NamespaceItem> NamespaceReclaimWorker::FormC
 }
 
 void NamespaceReclaimWorker::EnableNamespaceAutoUnmap(const std::string& name) {
-    _autoUnmapped[name] = false;
-    if (PexaUtil::EnableNamespaceAutoUnmap(_containerId, name, kReclaimRate) == KELM_OK) {
-        _autoUnmapped[name] = true;
-        return;
-    }
-    _autoUnmapped.erase(name);
+    bool& isOn = _autoUnmapped[name];
+    isOn = false;  // the call can throw
+    isOn = PexaUtil::EnableNamespaceAutoUnmap(_containerId, name, kReclaimRate) == KELM_OK;
+    if (isOn) return;
     _logger->Log(Welmo::LEVEL_INFO, "%1 failed to enable auto-unmap on namespace %2 with bandwidth %3",
                  "PollAndReclaimNamespaces", name, kReclaimRate);
 }
 
-void NamespaceReclaimWorker::DisableNamespaceAutoUnmap(const std::string& name) {
-    if (PexaUtil::DisableNamespaceAutoUnmap(_containerId, name) == KELM_OK) {
-        _autoUnmapped.erase(name);
-        return;
+void NamespaceReclaimWorker::DisableNamespaceAutoUnmap(const std::string& name, bool isOn) {
+    try {
+        if (PexaUtil::DisableNamespaceAutoUnmap(_containerId, name) == KELM_OK) {
+            _autoUnmapped.erase(name);
+        } else if (isOn) {
+            _logger->Log(Welmo::LEVEL_INFO, "%1 failed to disable auto-unmap on namespace %2",
+                         "PollAndReclaimNamespaces", name);
+        }
+    } catch (const PexaCtlException& e) {
+        if (isOn) LogException(e);
     }
-    _logger->Log(Welmo::LEVEL_INFO, "%1 failed to disable auto-unmap on namespace %2", "PollAndReclaimNamespaces",
-                 name);
 }
 
 void NamespaceReclaimController::RefreshLocked() {

@@ -35,12 +35,16 @@ private:
     /// Returns the namespaces for which automatic unmapping should be on, in descending order of reclaimable space.
     std::vector<NamespaceItem> FormCurrentReclaimList(const std::vector<std::string>& mounted) const;
     void EnableNamespaceAutoUnmap(const std::string& name);
-    void DisableNamespaceAutoUnmap(const std::string& name);
+    /// Turns off automatic unmapping. If this fails, the next poll tries again. `isOn` is false if it is unknown
+    /// whether automatic unmapping is on. In that case, failures aren't logged, because the kernel may refuse to turn
+    /// off what isn't on.
+    void DisableNamespaceAutoUnmap(const std::string& name, bool isOn);
+    void LogException(const HostCtl::Lib::Pexa::PexaCtlException& e) const;
 
     const std::string _containerId;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     /// The namespaces for which automatic unmapping may be on, by name. The value is true if it is known to be on. It
-    /// is false if this is unknown, which happens after the daemon's start or if a call throws an exception.
+    /// is false if this is unknown, which happens after the daemon's start or if turning it on has failed.
     std::map<std::string, bool> _autoUnmapped;
     bool _isFirstPoll = true;
 };

@@ -1,5 +1,6 @@
 #include "platform/kernel_control/namespaces.h"
 
+#include "platform/kernel_control/exceptions.h"
 #include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/status_gate.h"
 #include "platform/simulated_host/world.h"
@@ -16,6 +17,9 @@ KELM_ReturnStatus SetAutoUnmap(const std::string& datastore, const std::string& 
     World::Get().Apply([&](SimulatedHost::Host& state) {
         const auto found = SimulatedHost::FindNamespace(state.namespaces, datastore, name);
         if (found == state.namespaces.end()) return;
+        if (!isOn && !found->autoUnmap) {
+            throw HostCtl::Lib::Pexa::PexaCtlException("Automatic unmapping isn't on for namespace " + name);
+        }
         found->autoUnmap = isOn;
         found->bandwidth = bandwidth;
         status = KELM_OK;
