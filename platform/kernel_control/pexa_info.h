@@ -93,8 +93,9 @@ public:
     /// Reads the I/O counters of this host as a client of its cluster.
     void GetClientRoleStats(HostCtl::Pexa::PexaIoCounters& counters) const;
 
-    // The next functions manage the cluster membership. If one of them starts or stops the management daemon's
-    // services, the kernel calls serviceControlCallback on another thread. The function doesn't wait for this call.
+    // The next functions manage the cluster membership. If JoinCluster() or LeaveCluster() starts or stops the
+    // management daemon's services, the kernel calls serviceControlCallback on another thread. The function doesn't
+    // wait for this call.
 
     /// Adds this host to the cluster as its last node. Creates the cluster if it doesn't exist. Starts the services if
     /// the host was in no cluster. The personality is used only if the host doesn't have one yet: 1 for disk groups, 2
@@ -105,6 +106,7 @@ public:
     void LeaveCluster(const PEXAUUID& cluster, bool flag) const;
     /// Removes this host from its first cluster.
     void LeaveCluster(bool flag) const;
+    /// Starts or stops the services: calls serviceControlCallback, and waits until it returns.
     void ControlServices(HostCtl::Pexa::ServiceControlAction action) const;
     /// Makes this host a client of the cluster: it uses the cluster's storage, but isn't one of its nodes. Sets the
     /// host's mode to "Mode_Compute".

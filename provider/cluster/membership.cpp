@@ -55,11 +55,6 @@ Ref<MoRefs> FindPexaDatastores() {
 
 }  // namespace
 
-void Membership::StartLocked() {
-    // An earlier daemon may have stopped the services to leave the cluster, and exited before the host had left.
-    StartServices();
-}
-
 void Membership::RefreshLocked() {
     if (_kernel->GetInfoCluster().IsComputeMode() || _state->IsPexaEnabledCachedLocked()) FollowClusters();
 }
@@ -107,16 +102,11 @@ void Membership::NotifyUnmount(const char* event, const Ref<MoRefs>& datastores)
 bool Membership::IsMember() const { return _kernel->GetInfoCluster().GetClusterInfo(true)->enabled; }
 
 void Membership::StartServices() {
-    if (_leavingCount > 0) return;
     try {
-        // Scripts can join and leave clusters without the provider. So check the membership again each time the
-        // services have been started or stopped.
-        for (bool areStarted = false; IsMember() != areStarted; areStarted = !areStarted) {
-            if (areStarted) {
-                StopServices();
-            } else {
-                _kernel->ControlServices(ServiceControlAction::Start);
-            }
+        // The host can join and leave clusters while the services start or stop. So check afterward whether they should
+        // still run.
+        for (bool areStarted = false; (_leavingCount == 0 && IsMember()) != areStarted; areStarted = !areStarted) {
+            ControlServices(areStarted ? ServiceControlAction::Stop : ServiceControlAction::Start);
         }
     } catch (const std::exception& e) {
         _logger->Log(Welmo::LEVEL_ERROR, "Failed to start the daemon's services, trying again in 30 s: %1", e);
@@ -127,9 +117,9 @@ void Membership::StartServices() {
     }
 }
 
-void Membership::StopServices() {
-    const ProviderPause pause(_lock);  // services can call the provider while they stop
-    _kernel->ControlServices(ServiceControlAction::Stop);
+void Membership::ControlServices(ServiceControlAction action) {
+    const ProviderPause pause(_lock);
+    _kernel->ControlServices(action);
 }
 
 void Membership::LeaveCluster(const std::string& clusterUuid) {
@@ -153,15 +143,15 @@ void Membership::LeaveCluster(const std::string& clusterUuid) {
     const std::optional<std::string> failure = Leave(uuid, isLast, datastores);
     --_leavingCount;
     _state->InvalidateAllLocked();
-    if (isLast) StartServices();  // does nothing unless the host is still a member
     if (failure) {
         NotifyUnmount("FailedUnmount", datastores);
-        Fail(*_logger, "Error leaving PEXA cluster: %1", *failure);
+    } else if (isLast) {
+        _subscriptions->UnregisterQuilmCallbacks();
+        // No directory event tells the host agent that the list of members is empty now, so notify it here.
+        _announcements->PostNodeUpdate(KELM_OK);
     }
-    if (!isLast) return;
-    _subscriptions->UnregisterQuilmCallbacks();
-    // No directory event tells the host agent that the list of members is empty now, so notify it here.
-    _announcements->PostNodeUpdate(KELM_OK);
+    if (isLast) StartServices();  // does nothing unless the host is still a member
+    if (failure) Fail(*_logger, "Error leaving PEXA cluster: %1", *failure);
 }
 
 std::optional<std::string> Membership::Leave(const std::string& uuid, bool isLast, const Ref<MoRefs>& datastores) {
@@ -169,7 +159,7 @@ std::optional<std::string> Membership::Leave(const std::string& uuid, bool isLas
         if (isLast) {
             _logger->Log(Welmo::LEVEL_INFO, "Leaving cluster UUID: %1", uuid);
             NotifyUnmount("PreUnmount", datastores);
-            StopServices();
+            ControlServices(ServiceControlAction::Stop);
         }
         _kernel->LeaveCluster(KelmCtl::Pexa::PexaUtil::StringToPexaUuid(uuid), true);
         return std::nullopt;

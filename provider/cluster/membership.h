@@ -24,7 +24,6 @@ public:
           _startResyncMonitor(startResyncMonitor),
           _logger(logger) {}
 
-    void StartLocked() override REQUIRES(theProviderLock);
     void RefreshLocked() override REQUIRES(theProviderLock);
     void Stop() override { _startRetry.Stop(); }
 
@@ -59,9 +58,11 @@ private:
     /// ("FailedUnmount").
     void NotifyUnmount(const char* event, const Welmo::Ref<MoRefs>& datastores);
     /// Starts the daemon's services if this host is in a cluster and no LeaveCluster() call is in progress. Tries again
-    /// after 30 s if the kernel refuses.
+    /// after 30 s if the kernel refuses. Releases the provider lock while the services start.
     void StartServices() REQUIRES(theProviderLock);
-    void StopServices() REQUIRES(theProviderLock);
+    /// Starts or stops the daemon's services. Releases the provider lock meanwhile, because the services can call the
+    /// provider.
+    void ControlServices(HostCtl::Pexa::ServiceControlAction action) REQUIRES(theProviderLock);
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

@@ -40,8 +40,14 @@ protected:
     ClusterTest() {
         SetHost({"s1", "h1", "h2", "s2", "h3"}, {{"s1", {"h1", "h2"}}});
         Start([this](HostCtl::Pexa::ServiceControlAction action) {
-            services += action == HostCtl::Pexa::ServiceControlAction::Start ? "start " : "stop ";
-            Refresh();
+            const bool isStart = action == HostCtl::Pexa::ServiceControlAction::Start;
+            services += isStart ? "start " : "stop ";
+            try {
+                Refresh();
+            } catch (const std::exception&) {
+                // The kernel never gets the errors of the daemon's scripts.
+            }
+            if (!isStart && stopMicros > 0) Welmo::Clock::Sleep(stopMicros);
         });
     }
 
@@ -131,6 +137,7 @@ protected:
     }
 
     std::string services;
+    std::int64_t stopMicros = 0;  // how long the services take to stop
 };
 
 TEST_F(ClusterTest, LeavingTheLastClusterNotifiesTheHostAgentAndStopsTheServices) {
@@ -177,15 +184,27 @@ TEST_F(ClusterTest, ServicesRunWhileTheHostIsAMember) {
     EXPECT_EQ(Describe(), "master 800/0");
 }
 
-TEST_F(ProviderHost, StartsTheServicesThatAnEarlierDaemonStopped) {
-    ChangeHost([](Host& state) {
-        SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
-        state.servicesRunning = false;
-    });
-    CallGate::Fail("PexaInfo.ControlServices", "", [] { throw std::runtime_error("busy"); });
-    Start();
-    SimulatedClock::Advance(30 * kSecond);
-    EXPECT_TRUE(World::Get().Read()->servicesRunning);
+TEST_F(ClusterTest, AFailedRequestDoesNotStartTheServicesWhileAnotherOneLeavesTheCluster) {
+    const auto areRunning = [] { return World::Get().Read()->servicesRunning; };
+    Join(kCluster);
+    stopMicros = kSecond;
+    CallGate::Fail("PexaInfo.LeaveCluster", "", [] { throw PexaCtlException("busy"); });
+    bool wereRunning = true;
+    CallGate::Fail("PexaInfo.LeaveCluster", "", [&] { wereRunning = areRunning(); }, 1);
+    std::optional<Welmo::System::Thread> other;
+    const auto leaveAgain = [&] {
+        other.emplace("other", [&] {
+            const ProviderGuard guard(provider);
+            Get<Membership>().LeaveCluster("");
+        });
+        SimulatedClock::Settle();
+    };
+    CallGate::Fail("PexaInfo.ControlServices", "", leaveAgain, 1);  // when the services are started again
+    EXPECT_EQ(Leave(), "SystemError");
+    other.reset();
+    EXPECT_FALSE(wereRunning);
+    EXPECT_FALSE(areRunning());
+    EXPECT_EQ(Describe(), "disabled -");
 }
 
 // No script refreshes the provider after the host has joined its cluster.

@@ -14,7 +14,7 @@ using SimulatedHost::World;
 namespace {
 
 /// Applies a change of the cluster membership. If this starts or stops the management daemon's services, notifies the
-/// daemon on another thread.
+/// daemon on another thread, because the caller may hold locks that the services need.
 void ChangeMembership(const World::Change& change) {
     bool wereRunning = false;
     bool areRunning = false;
@@ -53,7 +53,8 @@ void PexaInfo::LeaveCluster(bool) const {
 
 void PexaInfo::ControlServices(ServiceControlAction action) const {
     EnterGate("PexaInfo.ControlServices");
-    ChangeMembership([&](Host& state) { state.servicesRunning = action == ServiceControlAction::Start; });
+    World::Get().Apply([&](Host& state) { state.servicesRunning = action == ServiceControlAction::Start; });
+    HostCtl::Pexa::PexaInfo::serviceControlCallback(action);
 }
 
 void PexaInfo::JoinAsComputeClient(const std::string& cluster, bool) const {
