@@ -105,10 +105,11 @@ public:
     void UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool replace) const;
     void UpdateKmsServerCerts(const std::vector<std::string>& certs, bool replace) const;
     /// Sets the key servers of one key-server cluster. Returns the ids of the other key-server clusters that the host
-    /// still knows. If `servers` is empty, changes nothing and returns all ids.
+    /// still knows. `servers` must not be empty.
     std::vector<std::string> UpdateKms(const std::vector<HostCtl::Pexa::KmsInfo>& servers, bool replace) const;
     /// Removes the key servers of these clusters, except those of the configured cluster.
     void ClearOldEncryptionConfig(const std::vector<std::string>& clusters) const;
+    /// Returns all key servers that the host knows, including those that were replaced. The flag has no effect.
     std::vector<HostCtl::Pexa::KmsInfo> GetKmsInfo(bool flag) const;
     std::vector<std::string> GetKmsServerCerts() const;
     void GetKmsClientKeyAndCert(std::string& key, std::string& cert) const;

@@ -125,7 +125,7 @@ EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
     info.eraseDisksBeforeUse = kernel.IsEraseDisksBeforeUseNeeded();
     info.kekId = kernel.GetKekId();
     info.hostKeyId = kernel.GetHostKeyId();
-    info.kmsList = kernel.GetKmsInfo(true);
+    info.kmsList = ReadKeyServers(kernel);
     info.kmsServerCerts = kernel.GetKmsServerCerts();
     std::string clientKey;
     std::string clientCert;

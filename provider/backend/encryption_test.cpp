@@ -44,6 +44,11 @@ protected:
         wanted.kmsServerCerts = std::vector<std::string>{"root " + name};
         return wanted;
     }
+    /// Replaces the key servers of the request by one of kms-a with this address.
+    static EncryptionUpdateSpec WithAddress(EncryptionUpdateSpec wanted, const std::string& address) {
+        wanted.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.keyProviderId = "kms-a", .address = address}};
+        return wanted;
+    }
     static EncryptionUpdateSpec MakeDisableRequest(const Welmo::Optional<bool>& changing) {
         EncryptionUpdateSpec wanted;
         wanted.enabled = false;
@@ -203,6 +208,7 @@ TEST_F(EncryptionTest, KeepsOldKeyServersWhileAGroupNeedsThem) {
         CallGate::Release(rewrap);
     }
     EXPECT_EQ(FindNeed(), describe("s2, s3"));
+    EXPECT_EQ(backend->GetEncryptionInfo(false).kmsList.GetValue().size(), 1U) << "clients don't see the old servers";
 
     ChangeHost([](Host& state) {
         SimulatedHost::ReturnDisk(state, "h2");
@@ -254,13 +260,15 @@ TEST_F(EncryptionTest, KeepsAllGroupsWhenEncryptionIsTurnedOff) {
     Update(same);
     Update(MakeDisableRequest({}));
     EXPECT_EQ(*World::Get().Read(), before);
-    same.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.keyProviderId = "kms-a", .address = "10.0.0.2"}};
-    Update(same);
+    Update(WithAddress(same, "10.0.0.2"));
     EXPECT_EQ(World::Get().Read()->encryption.servers.front().address, "10.0.0.2");
     EncryptionUpdateSpec others = MakeRequest("kms-b", "k2");
     others.enabled = false;
     others.changing = true;
     EXPECT_THAT(GetRefusal(others), HasSubstr("s1. They need the key servers of kms-a"));
+    SetReachable("kms-a", false);
+    EXPECT_THAT(GetRefusal(WithAddress(MakeRequest("kms-a", "k2"), "10.0.0.3")), HasSubstr("can't be reached"));
+    SetReachable("kms-a", true);
     EXPECT_THAT(GetRefusal(MakeDisableRequest(false)), HasSubstr("still encrypted"));
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2");
 

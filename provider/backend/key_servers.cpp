@@ -1,6 +1,7 @@
 #include "provider/backend/key_servers.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 
 #include "platform/kernel_control/group_keys.h"
@@ -16,6 +17,19 @@ using Hostsvc::JoinNames;
 using KelmCtl::Pexa::PexaInfoEncrypt;
 
 namespace {
+
+/// Returns the ids of the clusters that these key servers belong to.
+std::vector<std::string> ListClusters(const std::vector<KmsInfo>& servers) {
+    std::set<std::string> clusters;
+    for (const KmsInfo& server : servers) clusters.insert(server.keyProviderId);
+    return {clusters.begin(), clusters.end()};
+}
+
+/// Returns those of the key servers that belong to the cluster with this id.
+std::vector<KmsInfo> SelectCluster(std::vector<KmsInfo> servers, const std::string& cluster) {
+    std::erase_if(servers, [&](const KmsInfo& server) { return server.keyProviderId != cluster; });
+    return servers;
+}
 
 /// Copies the secret settings of the current key servers to the same servers in a request, if they are missing there.
 /// Clients that aren't allowed to read these settings can't send them back.
@@ -54,8 +68,8 @@ std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const E
 
 std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
                                           bool replace, const std::function<void()>& change) {
-    const std::vector<std::string> known = kernel.UpdateKms({}, false);
     const std::vector<KmsInfo> servers = kernel.GetKmsInfo(true);
+    const std::vector<std::string> current = ListCurrentKeyServers(kernel);
     const std::vector<std::string> certs = kernel.GetKmsServerCerts();
     std::string clientKey;
     std::string clientCert;
@@ -65,9 +79,14 @@ std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const E
         // fails.
         const Welmo::OnExit restoreCerts([&] { kernel.UpdateKmsServerCerts(certs, false); });
         const Welmo::OnExit restoreClient([&] { kernel.UpdateKmsClientKeyAndCert(clientKey, clientCert, false); });
-        const Welmo::OnExit restoreServers([&] { kernel.UpdateKms(servers, false); });
-        std::vector<std::string> added = kernel.UpdateKms({}, false);
-        std::erase_if(added, [&](const std::string& cluster) { return std::ranges::count(known, cluster) != 0; });
+        const Welmo::OnExit restoreServers([&] {
+            for (const std::string& cluster : current) {
+                const std::vector<KmsInfo> former = SelectCluster(servers, cluster);
+                if (!former.empty()) kernel.UpdateKms(former, false);
+            }
+        });
+        std::vector<std::string> added = ListClusters(kernel.GetKmsInfo(true));
+        std::erase_if(added, [&](const std::string& cluster) { return !SelectCluster(servers, cluster).empty(); });
         if (!added.empty()) kernel.ClearOldEncryptionConfig(added);
     });
     std::vector<std::string> others = UpdateKeyServers(kernel, wanted, replace);
@@ -76,13 +95,17 @@ std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const E
     return others;
 }
 
+std::vector<KmsInfo> ReadKeyServers(const PexaInfoEncrypt& kernel) {
+    return SelectCluster(kernel.GetKmsInfo(true), kernel.GetKmsClusterId());
+}
+
 std::vector<std::string> ListCurrentKeyServers(const PexaInfoEncrypt& kernel) {
     const std::string configured = kernel.GetKmsClusterId();
-    return configured.empty() ? kernel.UpdateKms({}, false) : std::vector{configured};
+    return configured.empty() ? ListClusters(kernel.GetKmsInfo(true)) : std::vector{configured};
 }
 
 std::vector<std::string> ListOldKeyServers(const PexaInfoEncrypt& kernel) {
-    std::vector<std::string> clusters = kernel.UpdateKms({}, false);
+    std::vector<std::string> clusters = ListClusters(kernel.GetKmsInfo(true));
     std::erase(clusters, kernel.GetKmsClusterId());
     return clusters;
 }

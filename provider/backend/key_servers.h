@@ -18,6 +18,9 @@ std::vector<std::string> ChangeKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& 
                                           const EncryptionUpdateSpec& wanted, bool replace,
                                           const std::function<void()>& change);
 
+/// Returns the configured key servers, but not those that were replaced.
+std::vector<HostCtl::Pexa::KmsInfo> ReadKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
+
 /// Returns the ids of the clusters of key servers that have the host's current keys. Normally, this is only the
 /// configured cluster. While encryption is being turned off, none is configured, so this returns all that the kernel
 /// knows.

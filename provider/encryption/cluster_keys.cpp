@@ -1,6 +1,7 @@
 #include "provider/encryption/cluster_keys.h"
 
 #include "provider/backend/disk_faults.h"
+#include "provider/backend/key_servers.h"
 #include "provider/encryption/update_spec.h"
 
 namespace Hostsvc {
@@ -24,7 +25,7 @@ KmsContext MakeKmsContext(const EncryptionUpdateSpec& given, const PexaInfoEncry
     KmsContext context;
     logger.Log(Welmo::LEVEL_VERBOSE,
                given.kmsList.IsSet() ? "Get kmsList from encryption config" : "Get kmsList from kms info");
-    context.servers = given.kmsList.IsSet() ? given.kmsList.GetValue() : kernel.GetKmsInfo(true);
+    context.servers = given.kmsList.IsSet() ? given.kmsList.GetValue() : Pexasvc::ReadKeyServers(kernel);
     if (given.clientKey.IsSet() && given.clientCert.IsSet()) {
         context.clientKey = given.clientKey.GetValue();
         context.clientCert = given.clientCert.GetValue();

@@ -293,7 +293,7 @@ void KernelEncryption::CheckOldKeyUnused(const EncryptionConfig& present) {
 void KernelEncryption::RemoveKeyServers() const {
     _kernel.UpdateKmsClientKeyAndCert("", "", false);
     _kernel.UpdateKmsServerCerts({}, false);
-    _kernel.ClearOldEncryptionConfig(_kernel.UpdateKms({}, false));
+    _kernel.ClearOldEncryptionConfig(Pexasvc::ListOldKeyServers(_kernel));
 }
 
 }  // namespace Hostsvc

@@ -196,7 +196,8 @@ void PexaInfoEncrypt::UpdateKmsServerCerts(const std::vector<std::string>& certs
 
 std::vector<std::string> PexaInfoEncrypt::UpdateKms(const std::vector<KmsInfo>& servers, bool) const {
     EnterGate("PexaInfoEncrypt.UpdateKms");
-    const std::string cluster = servers.empty() ? "" : servers.front().keyProviderId;
+    if (servers.empty()) throw PexaCtlException("There are no key servers to set");
+    const std::string cluster = servers.front().keyProviderId;
     std::set<std::string> others;
     World::Get().Apply([&](Host& state) {
         std::vector<KeyServer>& known = state.encryption.servers;
@@ -207,7 +208,6 @@ std::vector<std::string> PexaInfoEncrypt::UpdateKms(const std::vector<KmsInfo>& 
             known.push_back({cluster, server.name, server.address, server.port, server.skip});
         }
     });
-    if (servers.empty()) return {others.begin(), others.end()};
     Secrets& secrets = GetSecrets();
     const ScopedLock lock(secrets.mutex);
     std::vector<Settings>& settings = secrets.settings[cluster];
@@ -233,9 +233,9 @@ std::vector<KmsInfo> PexaInfoEncrypt::GetKmsInfo(bool) const {
     const ScopedLock lock(secrets.mutex);
     std::vector<KmsInfo> infos;
     for (const KeyServer& server : host->encryption.servers) {
-        if (server.cluster != host->encryption.kmsClusterId) continue;
         const std::vector<Settings>& known = secrets.settings[server.cluster];
-        const Settings settings = infos.size() < known.size() ? known[infos.size()] : nullptr;
+        const auto index = static_cast<size_t>(std::ranges::count(infos, server.cluster, &KmsInfo::keyProviderId));
+        const Settings settings = index < known.size() ? known[index] : nullptr;
         infos.push_back({server.name, server.cluster, server.address, server.port,
                          settings ? settings->_Clone() : nullptr, server.skip});
     }

@@ -127,7 +127,9 @@ TEST_F(GroupEncryption, ReplacesTheKek) {
     EXPECT_TRUE(encrypt.ShallowRekey({}, true));
 
     EXPECT_THAT(encrypt.UpdateKms({{.name = "one", .keyProviderId = "kms-b"}}, false), ElementsAre("kms-a"));
+    EXPECT_EQ(encrypt.GetKmsInfo(true).size(), 2U);
     encrypt.ClearOldEncryptionConfig({"kms-a", "kms-b"});
+    EXPECT_EQ(encrypt.GetKmsInfo(true).size(), 1U);
     EXPECT_THAT(encrypt.UpdateKms({{.name = "one", .keyProviderId = "kms-b"}}, false), IsEmpty());
     EXPECT_THAT(Refusal([&] { encrypt.FetchKeyFromKms("kms-a", "k1"); }), HasSubstr("not known"));
     Reboot();
