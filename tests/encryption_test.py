@@ -127,7 +127,7 @@ ardelbridge.advance_time(130)
 print(move())
 """)
         self.assertEqual(lines[0], "success True")
-        self.assertRegex(lines[1], r"s1\b.* kms-a True$")
+        self.assertRegex(lines[1], r"need the key servers of kms-a True$")
         self.assertEqual(lines[2:], ["success"])
 
     def test_disabling_encryption_keeps_the_keys_of_encrypted_disk_groups(self):

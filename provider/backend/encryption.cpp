@@ -73,7 +73,8 @@ std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string&
 
 /// Turns encryption off. If disk groups are still encrypted, this takes two steps. The first step sets `changing` to
 /// true: the groups keep their keys, and still need their key servers. The second step sets `changing` to false.
-void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) {
+void TurnOff(const KelmCtl::Pexa::PexaInfo& info, const EncryptionUpdateSpec& wanted) {
+    const PexaInfoEncrypt& kernel = info.GetInfoEncrypt();
     const bool isEnabled = kernel.IsEncryptionEnabled();
     const bool wasChanging = !isEnabled && kernel.IsEncryptionChanging();
     const bool isChanging = wanted.changing.GetValueOr(wasChanging);
@@ -85,8 +86,9 @@ void TurnOff(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted) 
         CheckKeyServers(wanted);
         CheckCerts(wanted);
     }
-    if (isChanging && wanted.kmsList.IsSet()) {
-        const std::string obstacle = FindObstacleToNewKeyServers(kernel, GetNewCluster(wanted, ""));
+    // If encryption is already off and `changing` is false, no disk group is encrypted.
+    if ((isEnabled || wasChanging) && isChanging && wanted.kmsList.IsSet()) {
+        const std::string obstacle = FindObstacleToNewKeyServers(info, GetNewCluster(wanted, ""));
         if (!obstacle.empty()) throw PexaCtlException(obstacle);
     }
     // The kernel refuses to clear its configuration while a disk group is still encrypted, unless `isChanging` is true.
@@ -150,7 +152,7 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
     RememberKey(GetCachedKekId(kernel));
     if (!wanted.enabled.GetValueOr(true)) {
-        TurnOff(kernel, wanted);
+        TurnOff(*_info, wanted);
         RemoveOldKeys();
         return {};
     }

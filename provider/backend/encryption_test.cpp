@@ -193,10 +193,8 @@ TEST_F(EncryptionTest, KeepsOldKeyServersWhileAGroupNeedsThem) {
     });
     const ClaimUnmountedDGReq claim = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
     const char* const rewrap = "PexaInfoEncrypt.ShallowRekey";
-    const auto describe = [](const std::string& groups) {
-        return "These disk groups are not encrypted with the new key yet: " + groups +
-               ". They still need the key servers of kms-a";
-    };
+    const std::string stillNeeded =
+        "Disk groups that are not encrypted with the new key yet still need the key servers of kms-a";
     CallGate::Hold(rewrap);
     {
         const Thread changing("changing", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck(claim)); });
@@ -204,10 +202,10 @@ TEST_F(EncryptionTest, KeepsOldKeyServersWhileAGroupNeedsThem) {
         std::string need;
         const Thread asking("asking", [&] { need = FindNeed(); });
         SimulatedClock::Advance(5'000'000);
-        EXPECT_EQ(need, describe("s1, s2, s3"));
+        EXPECT_EQ(need, stillNeeded);
         CallGate::Release(rewrap);
     }
-    EXPECT_EQ(FindNeed(), describe("s2, s3"));
+    EXPECT_EQ(FindNeed(), stillNeeded);
     EXPECT_EQ(backend->GetEncryptionInfo(false).kmsList.GetValue().size(), 1U) << "clients don't see the old servers";
 
     ChangeHost([](Host& state) {
@@ -265,7 +263,7 @@ TEST_F(EncryptionTest, KeepsAllGroupsWhenEncryptionIsTurnedOff) {
     EncryptionUpdateSpec others = MakeRequest("kms-b", "k2");
     others.enabled = false;
     others.changing = true;
-    EXPECT_THAT(GetRefusal(others), HasSubstr("s1. They need the key servers of kms-a"));
+    EXPECT_THAT(GetRefusal(others), HasSubstr("need the key servers of kms-a"));
     SetReachable("kms-a", false);
     EXPECT_THAT(GetRefusal(WithAddress(MakeRequest("kms-a", "k2"), "10.0.0.3")), HasSubstr("can't be reached"));
     SetReachable("kms-a", true);
@@ -285,6 +283,25 @@ TEST_F(EncryptionTest, KeepsAllGroupsWhenEncryptionIsTurnedOff) {
     erasing.eraseDisksBeforeUse = true;
     Update(erasing);
     EXPECT_TRUE(World::Get().Read()->eraseBeforeUse);
+}
+
+// A cluster that is turning encryption off sends its settings to all hosts, including those that were never encrypted.
+TEST_F(EncryptionTest, AcceptsOtherKeyServersWhileTurningOffIfNoGroupNeedsTheOldOnes) {
+    EncryptionUpdateSpec turningOff = MakeRequest("kms-b", "k2");
+    turningOff.enabled = false;
+    turningOff.changing = true;
+    Format("s1", "h1");
+    Update(MakeDisableRequest(true));
+    EXPECT_EQ(GetRefusal(turningOff), "") << "the host never had key servers";
+    EXPECT_EQ(World::Get().Read()->encryption.servers.size(), 1U);
+    Update(MakeDisableRequest(false));
+    ChangeHost([](Host& state) { state.encryption.servers = {{"kms-a"}}; });
+    EXPECT_EQ(GetRefusal(turningOff), "") << "encryption was off, but the kernel still knew its key servers";
+    Update(MakeDisableRequest(false));
+
+    ChangeHost([](Host& state) { SimulatedHost::RemoveGroup(state, "s1"); });
+    Update(MakeRequest("kms-a", "k1"));
+    EXPECT_EQ(GetRefusal(turningOff), "") << "the host has no disk groups";
 }
 
 // The daemon is killed while encryption is turned on again with other key servers. The disk groups still need the key

@@ -4,9 +4,9 @@
 #include <set>
 #include <tuple>
 
-#include "platform/kernel_control/group_keys.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/backend/backend_log.h"
+#include "provider/backend/disk_records.h"
 #include "provider/backend/log_failure.h"
 #include "provider/util/text.h"
 
@@ -112,20 +112,17 @@ std::vector<std::string> ListOldKeyServers(const PexaInfoEncrypt& kernel) {
 
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEncrypt& kernel) {
     if (ListOldKeyServers(kernel).empty() || backend.RunEncryptionPostCheck({})) return "";
-    const std::vector<std::string> groups = KelmCtl::Pexa::ListGroupsUnderOldKeks();
     const std::vector<std::string> clusters = ListOldKeyServers(kernel);
-    if (groups.empty() || clusters.empty()) return "";
-    return "These disk groups are not encrypted with the new key yet: " + JoinNames(groups) +
-           ". They still need the key servers of " + JoinNames(clusters);
+    if (clusters.empty()) return "";
+    return "Disk groups that are not encrypted with the new key yet still need the key servers of " +
+           JoinNames(clusters);
 }
 
-std::string FindObstacleToNewKeyServers(const PexaInfoEncrypt& kernel, const std::string& cluster) {
-    const std::vector<std::string> known = ListCurrentKeyServers(kernel);
-    if (std::ranges::count(known, cluster) != 0) return "";
-    const std::vector<std::string> groups = KelmCtl::Pexa::ListEncryptedGroups();
-    if (groups.empty()) return "";
-    return "These disk groups are still encrypted: " + JoinNames(groups) + ". They need the key servers of " +
-           JoinNames(known) + " until encryption is turned off, not those of " + cluster;
+std::string FindObstacleToNewKeyServers(const KelmCtl::Pexa::PexaInfo& info, const std::string& cluster) {
+    const std::vector<std::string> known = ListCurrentKeyServers(info.GetInfoEncrypt());
+    if (known.empty() || std::ranges::count(known, cluster) != 0 || ReadDiskGroups(info).empty()) return "";
+    return "Disk groups that are still encrypted need the key servers of " + JoinNames(known) +
+           " until encryption is turned off, not those of " + cluster;
 }
 
 }  // namespace Pexasvc

@@ -1,4 +1,4 @@
-// Replaces the host's key servers, and finds disk groups that still need the old ones.
+// Replaces the host's key servers, and finds out whether disk groups may still need the old ones.
 #pragma once
 
 #include <functional>
@@ -31,15 +31,15 @@ std::vector<std::string> ListOldKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt&
 
 /// Checks whether replaced key servers are still needed. If the kernel still knows any, first encrypts the keys of all
 /// disk groups with the configured key-encryption key (KEK), as far as this is possible now. If this succeeds for all
-/// groups, removes the replaced key servers. Returns a message that names the disk groups that still need the old key
-/// servers, or an empty string if there are none. Waits up to 5 s for other changes to the disks. Throws
+/// groups, removes the replaced key servers. Otherwise, returns a message that names the key servers that may still be
+/// needed, or an empty string if none are. Waits up to 5 s for other changes to the disks. Throws
 /// PexaCtlException.
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const KelmCtl::Pexa::PexaInfoEncrypt& kernel);
 
 /// Checks whether the host can switch to this cluster of key servers while encryption is being turned off. During that
 /// time, encrypted disk groups keep their keys, and need the key servers that have them. Returns the reason if
-/// `cluster` doesn't have these keys. Returns an empty string if it has them, or if no group is encrypted. Throws
-/// PexaCtlException.
-std::string FindObstacleToNewKeyServers(const KelmCtl::Pexa::PexaInfoEncrypt& kernel, const std::string& cluster);
+/// `cluster` doesn't have these keys. Returns an empty string if it has them, or if the host has no key servers or no
+/// disk groups. Throws PexaCtlException.
+std::string FindObstacleToNewKeyServers(const KelmCtl::Pexa::PexaInfo& info, const std::string& cluster);
 
 }  // namespace Pexasvc
