@@ -126,7 +126,8 @@ public:
     std::string RetrieveHostKey() const;
     /// Caches the configured KEK and the keys of the disk groups. Returns false if a key is unavailable.
     bool CheckAndLoadKeys() const;
-    /// Caches the configured KEK and the data keys, if there are any. Returns false if a key is unavailable.
+    /// Caches the configured KEK and the data keys, if there are any. Returns false if a key is unavailable, or if the
+    /// host has no storage pool.
     bool CheckAndLoadKeysPexa2() const;
     /// Caches the cluster's current data key, or its old one if `old` is true.
     void AddClusterDekIntoKeyCache(bool old) const;

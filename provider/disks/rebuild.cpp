@@ -67,6 +67,23 @@ void AddTrimEntry(TrimDiskSpec& specification, const ScsiDisk* disk, const char*
     specification.GetDisks()->push_back(entry);
 }
 
+/// Loads the configured key-encryption key (KEK), with which the kernel encrypts new disk groups. Returns false if the
+/// KEK is unavailable.
+bool LoadKek(const KelmCtl::Pexa::PexaInfoEncrypt& encryption, const Welmo::Service::Logger& logger) {
+    if (encryption.CheckAndLoadKeys()) return true;
+    // The missing key may belong to an existing disk group. If that key is lost, a rebuild is the only remedy, so
+    // require only the KEK. Hosts that use Trovek or a cloud key service can't fetch the KEK themselves, so they can't
+    // find out which key is missing.
+    if (encryption.IsTrovek() || encryption.IsEncryptionUseCloudKms()) return false;
+    try {
+        encryption.FetchKeyFromKms(encryption.GetKmsClusterId(), encryption.GetKekId());
+        return true;
+    } catch (const PexaCtlException& e) {
+        logger.Log(Welmo::LEVEL_ERROR, "Failed to get key from kms: %1", e);
+        return false;
+    }
+}
+
 /// Throws a fault if this host doesn't have one of the disks. Skips lost disks, whose names begin with "pexa:".
 void CheckDisksKnown(const KelmCtl::Pexa::PexaInfoDisk& kernel, const TrimDiskSpec& specification) {
     if (!specification.disks) return;
@@ -155,9 +172,7 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
     Names disks;
     for (const RebuiltGroup::Disk& disk : group.disks) disks.push_back(disk.name);
     const KelmCtl::Pexa::PexaInfoEncrypt& encryption = _parts.kernel->GetInfoEncrypt();
-    // Check only the configured key-encryption key (KEK), because the new group will use this one. Don't require the
-    // old group's own key: if it is lost, a rebuild is the only remedy.
-    if (!_parts.loadKeys() || (encryption.IsEncryptionEnabled() && !encryption.CheckAndLoadKeysPexa2())) {
+    if (!_parts.loadKeys() || (encryption.IsEncryptionEnabled() && !LoadKek(encryption, *_logger))) {
         const std::string servers = encryption.GetKmsClusterId();  // empty if a cloud service provides the keys
         MakeReasonFault("The disk group of " + cacheDiskName +
                         " was not deleted, because the keys to create it again are unavailable" +

@@ -170,7 +170,9 @@ TEST_F(EncryptedDisks, RebuildKeepsTheGroupIfTheKeysToCreateItAreUnavailable) {
     expectRefusal("the host key is unavailable");
     ChangeHost([](Host& state) { state.cldx = true; });
     expectRefusal("the host needs no host key, but the KEK is unavailable");
-    ChangeHost([](Host& state) { state.cldx = false; });
+    ChangeHost([](Host& state) { state.trovek = true; });
+    expectRefusal("the KEK is missing, and the host can't fetch it itself");
+    ChangeHost([](Host& state) { state.cldx = state.trovek = false; });
     SetReachable("kms-a", true);
     CallGate::Fail("PexaInfoEncrypt.CheckAndLoadKeys", "", [] { SetReachable("kms-a", false); });
     expectRefusal("the key servers became unreachable after the host key was loaded");
@@ -182,6 +184,9 @@ TEST_F(EncryptedDisks, RebuildKeepsTheGroupIfTheKeysToCreateItAreUnavailable) {
         for (SimulatedHost::Disk& disk : state.disks) disk.keyId = disk.IsClaimed() ? "kms-lost/k0" : "";
     });
     rebuild();
+    EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; ");
+    SetReachable("kms-a", false);
+    rebuild();  // uses the cached KEK
     EXPECT_EQ(ListDisks(), "s1 kms-a/k1; h1 kms-a/k1; ");
 }
 

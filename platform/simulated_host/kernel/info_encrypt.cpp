@@ -291,6 +291,7 @@ bool PexaInfoEncrypt::CheckAndLoadKeys() const {
 
 bool PexaInfoEncrypt::CheckAndLoadKeysPexa2() const {
     EnterGate("PexaInfoEncrypt.CheckAndLoadKeysPexa2");
+    if (World::Get().Read()->personality != 2) return false;  // only a storage pool has data keys
     return LoadKeys([](const Host& state) { return std::vector{state.encryption.dekId, state.encryption.oldDekId}; });
 }
 
