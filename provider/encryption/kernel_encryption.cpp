@@ -291,9 +291,16 @@ void KernelEncryption::CheckOldKeyUnused(const EncryptionConfig& present) {
 }
 
 void KernelEncryption::RemoveKeyServers() const {
-    _kernel.UpdateKmsClientKeyAndCert("", "", false);
-    _kernel.UpdateKmsServerCerts({}, false);
-    _kernel.ClearOldEncryptionConfig(Pexasvc::ListOldKeyServers(_kernel));
+    const auto attempt = [&](const auto& removeSome) {
+        try {
+            removeSome();
+        } catch (const std::exception& e) {
+            _logger->Log(Welmo::LEVEL_WARNING, "Failed to remove unused key servers: %1", e);
+        }
+    };
+    attempt([&] { _kernel.UpdateKmsClientKeyAndCert("", "", false); });
+    attempt([&] { _kernel.UpdateKmsServerCerts({}, false); });
+    attempt([&] { _kernel.ClearOldEncryptionConfig(Pexasvc::ListOldKeyServers(_kernel)); });
 }
 
 }  // namespace Hostsvc

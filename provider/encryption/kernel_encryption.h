@@ -75,7 +75,8 @@ private:
     /// Throws PexaCtlException if an object in the cluster still needs the old data key. The kernel itself checks only
     /// the objects on this host, but objects on other hosts would be lost without the key, too.
     static void CheckOldKeyUnused(const EncryptionConfig& present);
-    /// Removes all key servers and their certificates. With the all-zero KEK, the host doesn't need them.
+    /// Removes all key servers and their certificates. With the all-zero KEK, the host doesn't need them. Errors are
+    /// only logged, because encryption can be turned off even if the kernel keeps them.
     void RemoveKeyServers() const;
 
     const KelmCtl::Pexa::PexaInfoEncrypt& _kernel;

@@ -257,6 +257,16 @@ TEST_F(EncryptionUpdateTest, WorksWithoutKeyServersIfTheCloudProvidesTheKeys) {
     EXPECT_EQ(Describe(), "off:; published; disks");
 }
 
+TEST_F(EncryptionUpdateTest, CanBeDisabledEvenIfTheKernelKeepsTheKeyServers) {
+    EXPECT_EQ(ApplyStep(kSteps[0]), "");
+    for (const char* call : {"PexaInfoEncrypt.UpdateKmsClientKeyAndCert", "PexaInfoEncrypt.UpdateKmsServerCerts",
+                             "PexaInfoEncrypt.ClearOldEncryptionConfig"}) {
+        CallGate::Fail(call, "", 5, 0, 2);
+    }
+    for (const std::size_t step : {4, 5}) EXPECT_EQ(ApplyStep(kSteps[step]), "");
+    EXPECT_EQ(Describe(), "off:; published; disks");
+}
+
 TEST_F(EncryptionUpdateTest, KeepsTheOldKeyWhileObjectsOfOtherHostsNeedIt) {
     const std::string uuid = "0b000000-0000-0000-0000-000000000001";
     ChangeHost([&](Host& state) {
@@ -546,6 +556,7 @@ class EncryptionUpdateFailures : public EncryptionUpdateTest, public testing::Wi
 protected:
     static boost::json::object ListSettings() {
         Host state = *World::Get().Read();
+        if (state.encryption.kmsClusterId.empty()) state.encryption.clientCert.clear();  // it may remain, but is unused
         boost::json::object settings = SimulatedHost::WriteFields(state.encryption).as_object();
         settings.erase("servers");  // a failed update may leave additional key servers
         return settings;
