@@ -127,7 +127,13 @@ void ObjectConversions::BeginLocked(const std::string& clusterUuid, const DataKe
 }
 
 void ObjectConversions::CheckNoOther(const ConversionEntries& entries, const DataKeyId& key) const {
-    const std::optional<ClusterConversion> other = entries.QueryQuilmClusterEncrStateEntry();
+    std::optional<ClusterConversion> other;
+    try {
+        other = entries.QueryQuilmClusterEncrStateEntry();
+    } catch (const HostCtl::Lib::Pexa::PexaCtlException& e) {
+        // The kernel may report a missing entry with any status.
+        _logger->Log(Welmo::LEVEL_WARNING, "Assuming that the cluster has no object conversion yet: %1", e);
+    }
     if (!other || other->state != ConversionState::InProgress) return;
     const FormatUuidLogArg arbitrator(&other->arbitratorHost);
     if (other->key == key) {

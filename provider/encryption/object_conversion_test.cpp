@@ -277,6 +277,13 @@ TEST_F(ObjectConversionTest, RejectsAnotherKeyWhileAConversionIsRunning) {
     EXPECT_EQ(TryToConvert(), "") << "a killed daemon had started it";
 }
 
+// The kernel can report with any status that the cluster has no conversion yet.
+TEST_F(ObjectConversionTest, StartsIfNoEarlierConversionCanBeRead) {
+    CallGate::Fail("PexaUtil.QueryQuilmClusterEncrStateEntry", "", KELM_FAILURE);
+    EXPECT_EQ(TryToConvert(), "");
+    EXPECT_TRUE(conversions->HasCurrentTask());
+}
+
 TEST_F(ObjectConversionTest, ContinuesAfterDirectoryFailuresUntilTheHostLeavesTheCluster) {
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
