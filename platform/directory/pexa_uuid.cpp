@@ -1,6 +1,7 @@
 #include "platform/directory/pexa_uuid.h"
 
 #include <charconv>
+#include <span>
 
 #include "platform/directory/container_id.h"
 
@@ -12,18 +13,19 @@ constexpr unsigned kContainerGroups = 1 << 8;
 constexpr bool StartsGroup(unsigned groups, size_t byte) { return (groups >> byte & 1) != 0; }
 
 // Reads a uuid from the beginning of the text. Returns the number of characters read, or 0 if the text doesn't begin
-// with a uuid.
+// with a uuid. In that case, sets only the bytes of `uuid` before the first error.
 size_t Scan(std::string_view text, PEXAUUID& uuid, unsigned groups = kUuidGroups) {
-    unsigned char bytes[sizeof uuid];
+    const std::span bytes = std::as_writable_bytes(std::span(uuid.words));
     const char* next = text.data();
     const char* const end = next + text.size();
-    for (size_t i = 0; i < sizeof bytes; ++i) {
+    for (size_t i = 0; i < bytes.size(); ++i) {
         if (StartsGroup(groups, i) && (next == end || *next++ != '-')) return 0;
-        const auto [after, error] = std::from_chars(next, end - next > 2 ? next + 2 : end, bytes[i], 16);
+        unsigned char byte = 0;
+        const auto [after, error] = std::from_chars(next, end - next > 2 ? next + 2 : end, byte, 16);
         if (error != std::errc()) return 0;
+        bytes[i] = std::byte{byte};
         next = after;
     }
-    std::memcpy(&uuid, bytes, sizeof uuid);
     return static_cast<size_t>(next - text.data());
 }
 
@@ -51,7 +53,18 @@ bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid) {
     return true;
 }
 
-bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid) { return Scan(text, uuid) != 0; }
+bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid) {
+    PEXAUUID found;
+    if (Scan(text, found) == 0) return false;
+    uuid = found;
+    return true;
+}
+
+PEXAUUID ScanPartialUuid(std::string_view text) {
+    PEXAUUID uuid{};
+    Scan(text, uuid);
+    return uuid;
+}
 
 bool ScanContainerId(std::string_view text, PEXAUUID& container) {
     constexpr std::string_view kPrefix = kContainerPrefix;

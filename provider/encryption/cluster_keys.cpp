@@ -47,8 +47,6 @@ Ref<Kor::Pexa::Host::ClusterKeys> GenerateClusterKeys(const KelmCtl::Pexa::PexaI
     const EncryptionUpdateSpec given = ToEncryptionUpdateSpec(information);
     const KmsContext context = MakeKmsContext(given, encryption, logger);
     const std::string kmsCluster = given.kmsList.IsSet() ? GetKeyProviderId(given) : encryption.GetKmsClusterId();
-    PEXAUUID iv{};
-    ScanPexaUuid(given.iv.GetValueOr(""), iv);  // if the text isn't a UUID, `iv` stays zero
 
     const PexaEncrOperation code = ToOperation(operation);
     if (code != PexaEncrOperation::Enablement && !encryption.IsEncryptionEnabled()) {
@@ -57,7 +55,7 @@ Ref<Kor::Pexa::Host::ClusterKeys> GenerateClusterKeys(const KelmCtl::Pexa::PexaI
     }
     HostCtl::Pexa::ClusterKeysInfo made;
     encryption.GenerateClusterKeys(clusterUuid, given.kekId.GetValueOr(""), given.hostKeyId.GetValueOr(""), kmsCluster,
-                                   context, iv, code, made);
+                                   context, ScanPartialUuid(given.iv.GetValueOr("")), code, made);
     Ref<Kor::Pexa::Host::ClusterKeys> keys(new Kor::Pexa::Host::ClusterKeys);
     keys->kekId = made.kekId;
     keys->kekVerifier = made.kekVerifier;

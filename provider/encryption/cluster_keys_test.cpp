@@ -76,6 +76,22 @@ TEST_F(ClusterKeysTest, GeneratesMatchingKeysForEachOperation) {
     EXPECT_EQ(disabling->oldDekVerifier, deep->dekVerifier);
 }
 
+TEST_F(ClusterKeysTest, UsesTheBytesOfAnIvBeforeItsFirstError) {
+    struct Case {
+        const char* text;
+        const char* iv;
+    };
+    for (const Case& c : {Case{"0a010203-0405-0607-0809-0a0b0c0d0e0f", "0a010203-0405-0607-0809-0a0b0c0d0e0f"},
+                          Case{"0a010203-0405-xx07-0809-0a0b0c0d0e0f", "0a010203-0405-0000-0000-000000000000"},
+                          Case{"0a010203040506070809", "0a010203-0000-0000-0000-000000000000"},
+                          Case{"", "00000000-0000-0000-0000-000000000000"}}) {
+        const Ref<EncryptionInfo> information = Describe("k1", "kms-a");
+        information->iv = std::string(c.text);
+        Generate("enablement", information);
+        EXPECT_EQ(Welmo::CallGate::Calls().back(), std::string("PexaInfoEncrypt.GenerateClusterKeys ") + c.iv);
+    }
+}
+
 TEST_F(ClusterKeysTest, RejectsRekeyAndDisablementWithoutEncryption) {
     for (const char* operation : {"shallowRekey", "deepRekey", "disablement"}) {
         SCOPED_TRACE(operation);

@@ -363,9 +363,9 @@ std::string PexaInfoEncrypt::ShallowRekeyWithAllZeroKEK() const {
 
 void PexaInfoEncrypt::GenerateClusterKeys(const std::string&, const std::string& kekId, const std::string& hostKeyId,
                                           const std::string& kmsCluster, const HostCtl::Pexa::KmsContext& context,
-                                          const PEXAUUID&, PexaEncrOperation operation,
+                                          const PEXAUUID& iv, PexaEncrOperation operation,
                                           HostCtl::Pexa::ClusterKeysInfo& keys) const {
-    EnterGate("PexaInfoEncrypt.GenerateClusterKeys");
+    EnterGate("PexaInfoEncrypt.GenerateClusterKeys", PexaUuidToText(iv));
     Host state = *World::Get().Read();
     const std::string dekId = state.encryption.dekId;
     const std::string oldDekId = state.encryption.oldDekId;
