@@ -3,7 +3,7 @@
 #include <memory>
 #include <utility>
 
-#include "platform/config_store/setting_store.h"
+#include "platform/config_store/transaction.h"
 #include "platform/runtime/object.h"
 
 namespace TekuGavro {
@@ -28,32 +28,6 @@ SettingStoreObjectId IdOf(const char* key, const std::string& instance = {}) {
 }
 
 std::shared_ptr<SettingStore> OpenStore() { return SettingStore::GetStore(TekuSettingStore::sGlobalNamespace); }
-
-/// A transaction of the configuration store. It is aborted when this object is destroyed, unless it was committed.
-class Transaction {
-public:
-    explicit Transaction(SettingStore& store) : _store(store) { _store.BeginTransaction(); }
-    ~Transaction() {
-        if (_committed) return;
-        try {
-            _store.AbortTransaction();
-        } catch (...) {
-            // Ignore this exception, because the caller already gets another one. The transaction is also aborted when
-            // the store is closed.
-        }
-    }
-    Transaction(const Transaction&) = delete;
-    Transaction& operator=(const Transaction&) = delete;
-
-    void Commit() {
-        _store.CommitTransaction();
-        _committed = true;
-    }
-
-private:
-    SettingStore& _store;
-    bool _committed = false;
-};
 
 class ChangeCallback {
 public:
@@ -131,13 +105,10 @@ void Read(const SettingStoreObject& object, GavroDatastoreInfo& datastore) {
 
 template <typename Record>
 void ReplaceAll(const char* key, const std::vector<Record>& records) {
-    {
-        const auto store = OpenStore();
-        Transaction transaction(*store);
-        store->DeleteObjects(FilterSpecObject(IdOf(key)));
-        for (const Record& record : records) store->SetObject(ToObject(record), 0);
-        transaction.Commit();
-    }
+    TekuSettingStore::RunTransaction([&](SettingStore& store) {
+        store.DeleteObjects(FilterSpecObject(IdOf(key)));
+        for (const Record& record : records) store.SetObject(ToObject(record), 0);
+    });
     Callback().Run();
 }
 
@@ -178,16 +149,15 @@ std::string DatastoreText(const std::string& url, const char* name) {
 }  // namespace
 
 void GavroLib::Reset() {
-    const auto store = OpenStore();
-    Transaction transaction(*store);
-    for (const char* key : {kPolicies, kDatastores}) {
-        try {
-            store->DeleteObjects(FilterSpecObject(IdOf(key)));
-        } catch (const SettingStoreException&) {
-            // Ignore the error, so that at least the other entries are deleted.
+    TekuSettingStore::RunTransaction([](SettingStore& store) {
+        for (const char* key : {kPolicies, kDatastores}) {
+            try {
+                store.DeleteObjects(FilterSpecObject(IdOf(key)));
+            } catch (const SettingStoreException&) {
+                // Ignore the error, so that at least the other entries are deleted.
+            }
         }
-    }
-    transaction.Commit();
+    });
 }
 
 void GavroLib::AddPolicyInfo(const std::vector<GavroPolicyInfo>& policies) { ReplaceAll(kPolicies, policies); }

@@ -4,7 +4,7 @@
 
 #include <new>
 
-#include "platform/config_store/setting_store.h"
+#include "platform/config_store/transaction.h"
 #include "platform/runtime/call_gate.h"
 #include "platform/runtime/testing/root_folder.h"
 
@@ -181,11 +181,10 @@ TEST_F(GavroLibTest, ResetIgnoresEntriesThatCannotBeDeleted) {
 TEST_F(GavroLibTest, SkipsDamagedEntries) {
     GavroLib::AddPolicyInfo({Policy("a", "1"), Policy("c", "3")});
     const std::string hash = GavroLib::GetDbHash().policyInfoHash;
-    const auto store = SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
     const auto damaged = std::make_shared<SettingStoreObject>(
         TekuSettingStore::SettingStoreObjectId("gavro_policies", "storage", "teku", "b"));
     damaged->SetValue("name", 7);
-    store->SetObject(damaged, 0);
+    TekuSettingStore::RunTransaction([&](SettingStore& store) { store.SetObject(damaged, 0); });
     EXPECT_THAT(PolicyNames(), ElementsAre("a", "c"));
     EXPECT_EQ(GavroLib::GetDbHash().policyInfoHash, hash);
 }

@@ -66,31 +66,29 @@ public:
         const SettingStoreObjectId& id = object->GetSettingStoreObjectId();
         CallGate::Enter("SettingStore.SetObject", id.instanceId);
         RequireNoFlags("SetObject", flags);
-        Write("SetObject", [&] {
-            _halfWritten = true;
-            _addObject.Bind(id.component, id.group, id.key, id.instanceId).Step();
-            const int64_t row = _addObject.Integer(0);
-            _addObject.Run();
-            _deleteFields.Bind(row).Run();
-            AddFields(row, {}, *object);
-            for (const auto& [subId, subObject] : object->SubObjects()) {
-                if (subObject->Values().empty()) _addField.Bind(row, subId.key, subId.instanceId, "", nullptr).Run();
-                AddFields(row, subId, *subObject);
-            }
-            _halfWritten = false;
-        });
+        RequireWholeTransaction("SetObject");
+        _halfWritten = true;
+        _addObject.Bind(id.component, id.group, id.key, id.instanceId).Step();
+        const int64_t row = _addObject.Integer(0);
+        _addObject.Run();
+        _deleteFields.Bind(row).Run();
+        AddFields(row, {}, *object);
+        for (const auto& [subId, subObject] : object->SubObjects()) {
+            if (subObject->Values().empty()) _addField.Bind(row, subId.key, subId.instanceId, "", nullptr).Run();
+            AddFields(row, subId, *subObject);
+        }
+        _halfWritten = false;
     }
 
     void DeleteObjects(const FilterSpecObject& filter) override {
         const SettingStoreObjectId& id = filter.id;
         CallGate::Enter("SettingStore.DeleteObjects", id.key);
-        Write("DeleteObjects", [&] {
-            Statement(_database, "DeleteObjects",
-                      "DELETE FROM objects WHERE component = ? AND \"group\" = ? AND key = ?"
-                      " AND (?4 = '' OR instance = ?4)")
-                .Bind(id.component, id.group, id.key, id.instanceId)
-                .Run();
-        });
+        RequireWholeTransaction("DeleteObjects");
+        Statement(_database, "DeleteObjects",
+                  "DELETE FROM objects WHERE component = ? AND \"group\" = ? AND key = ?"
+                  " AND (?4 = '' OR instance = ?4)")
+            .Bind(id.component, id.group, id.key, id.instanceId)
+            .Run();
     }
 
     std::vector<ObjectHandle> GetObjects(const FilterSpecObject& filter) override {
@@ -120,29 +118,16 @@ public:
     }
 
     void MarkForBoot(const SettingStoreObjectId& id, bool neededAtBoot) {
-        Write("SetBootStatus", [&] {
-            Statement(_database, "SetBootStatus",
-                      "UPDATE objects SET boot = ? WHERE component = ? AND \"group\" = ? AND key = ? AND instance = ?")
-                .Bind(int64_t{neededAtBoot}, id.component, id.group, id.key, id.instanceId)
-                .Run();
-        });
+        Begin("SetBootStatus");
+        const Welmo::OnExit abort([this] { End(); });
+        Statement(_database, "SetBootStatus",
+                  "UPDATE objects SET boot = ? WHERE component = ? AND \"group\" = ? AND key = ? AND instance = ?")
+            .Bind(int64_t{neededAtBoot}, id.component, id.group, id.key, id.instanceId)
+            .Run();
+        Commit("SetBootStatus");
     }
 
 private:
-    /// Calls `work` in the open transaction. If there is none, begins one for this call and commits it.
-    template <typename Work>
-    void Write(const char* operation, Work work) {
-        if (_open) {
-            RequireWholeTransaction(operation);
-            work();
-            return;
-        }
-        Begin(operation);
-        const Welmo::OnExit abort([this] { End(); });
-        work();
-        Commit(operation);
-    }
-
     // Begins a transaction, and holds the mutex until End() is called. Clang's thread-safety analysis can't follow
     // that, so it is turned off.
     void Begin(const char* operation) NO_THREAD_SAFETY_ANALYSIS {

@@ -14,9 +14,9 @@ inline constexpr std::string_view sGlobalNamespace = "global";
 /// A connection to the host's configuration store. The store contains objects that survive a restart of the host, and
 /// all processes share it.
 ///
-/// Threads must not use the same connection at the same time. A write outside a transaction either succeeds completely
-/// or changes nothing, and it is on disk when the call returns. Lists of objects are sorted by the bytes of their
-/// instance ids. All errors are thrown as `SettingStoreException`. All `flags` arguments must be 0.
+/// Objects can be written and deleted only in a transaction. Use RunTransaction() for that. Threads must not use the
+/// same connection at the same time. Lists of objects are sorted by the bytes of their instance ids. All errors are
+/// thrown as `SettingStoreException`. All `flags` arguments must be 0.
 class SettingStore {
 public:
     using ObjectHandle = std::shared_ptr<SettingStoreObject>;

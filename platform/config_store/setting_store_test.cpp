@@ -1,4 +1,4 @@
-#include "platform/config_store/setting_store.h"
+#include "platform/config_store/transaction.h"
 
 #include <gmock/gmock.h>
 #include <sqlite3.h>
@@ -30,6 +30,17 @@ protected:
         const auto object = std::make_shared<SettingStoreObject>(Id(instance));
         object->SetValue("text", text);
         to.SetObject(object, 0);
+    }
+
+    /// The next functions make a change in a transaction of its own.
+    static void Save(const std::shared_ptr<SettingStoreObject>& object) {
+        RunTransaction([&](SettingStore& to) { to.SetObject(object, 0); });
+    }
+    static void Save(const std::string& instance, const std::string& text) {
+        RunTransaction([&](SettingStore& to) { Write(to, instance, text); });
+    }
+    static void Delete(const std::string& instance) {
+        RunTransaction([&](SettingStore& from) { from.DeleteObjects(FilterSpecObject(Id(instance))); });
     }
 
     /// Returns all objects that a new connection reads, as "instance=text".
@@ -66,7 +77,7 @@ TEST_F(SettingStoreTest, StoresValuesUnchanged) {
     object->CreateSubObject({"sub", "b"})->SetValue("text", "second");
     object->CreateSubObject({"sub", "a"});
     object->CreateSubObject({"other", ""})->SetValue("", "nameless");
-    store->SetObject(object, 0);
+    Save(object);
 
     const auto read = Open()->GetObject(Id(bytes));
     ASSERT_TRUE(read);
@@ -85,9 +96,9 @@ TEST_F(SettingStoreTest, StoresValuesUnchanged) {
 }
 
 TEST_F(SettingStoreTest, FindsObjectsByInstance) {
-    store->DeleteObjects(FilterSpecObject(Id("")));
-    for (const char* instance : {"b", "", "B", "aa", "a"}) Write(*store, instance, "1");
-    store->SetObject(std::make_shared<SettingStoreObject>(Id("a", "other key")), 0);
+    Delete("");
+    for (const char* instance : {"b", "", "B", "aa", "a"}) Save(instance, "1");
+    Save(std::make_shared<SettingStoreObject>(Id("a", "other key")));
     EXPECT_THAT(Stored(), ElementsAre("=1", "B=1", "a=1", "aa=1", "b=1"));
     EXPECT_EQ(store->GetObject(Id(""))->GetSettingStoreObjectId().instanceId, "");
     EXPECT_FALSE(store->GetObject(Id("c")));
@@ -95,24 +106,31 @@ TEST_F(SettingStoreTest, FindsObjectsByInstance) {
     // A second write replaces the whole object, including its sub-objects.
     const auto object = std::make_shared<SettingStoreObject>(Id("a"));
     object->CreateSubObject({"sub", ""});
-    store->SetObject(object, 0);
-    Write(*store, "a", "2");
+    Save(object);
+    Save("a", "2");
     EXPECT_FALSE(store->GetObject(Id("a"))->GetSubObject({"sub", ""}));
 
-    store->DeleteObjects(FilterSpecObject(Id("b")));
+    Delete("b");
     EXPECT_THAT(Stored(), ElementsAre("=1", "B=1", "a=2", "aa=1"));
-    store->DeleteObjects(FilterSpecObject(Id("")));
+    Delete("");
     EXPECT_THAT(Stored(), IsEmpty());
     EXPECT_TRUE(store->GetObject(Id("a", "other key")));
 }
 
+TEST_F(SettingStoreTest, RejectsChangesOutsideATransaction) {
+    Save("a", "old");
+    EXPECT_THROW(Write(*store, "a", "new"), SettingStoreException);
+    EXPECT_THROW(store->DeleteObjects(FilterSpecObject(Id(""))), SettingStoreException);
+    EXPECT_THAT(Stored(), ElementsAre("a=old"));
+}
+
 TEST_F(SettingStoreTest, CommitsAllOfATransactionOrNothing) {
-    Write(*store, "a", "old");
+    Save("a", "old");
     store->BeginTransaction();
     Write(*store, "a", "new");
     Write(*store, "b", "new");
     EXPECT_THAT(Stored(), ElementsAre("a=old"));
-    EXPECT_THROW(Write(*Open(), "c", "would wait for itself"), SettingStoreException);
+    EXPECT_THROW(Save("c", "would wait for itself"), SettingStoreException);
     store->CommitTransaction();
     EXPECT_THAT(Stored(), ElementsAre("a=new", "b=new"));
 
@@ -125,21 +143,21 @@ TEST_F(SettingStoreTest, CommitsAllOfATransactionOrNothing) {
     store = Open();
     EXPECT_THAT(Stored(), ElementsAre("a=new", "b=new"));
     EXPECT_THROW(store->CommitTransaction(), SettingStoreException);
-    Write(*store, "a", "newer");
+    Save("a", "newer");
     EXPECT_THAT(Stored(), ElementsAre("a=newer", "b=new"));
 }
 
 // In this test, a trigger makes writes fail. "ABORT" undoes only the failed statement, and "ROLLBACK" ends the whole
 // transaction, like a full disk.
 TEST_F(SettingStoreTest, FailedWritesChangeNothing) {
-    Write(*store, "a", "old");
+    Save("a", "old");
     for (const std::string refusal : {"ABORT", "ROLLBACK"}) {
         SCOPED_TRACE(refusal);
         RunSql(("CREATE TRIGGER refuse BEFORE INSERT ON fields WHEN new.value = 'bad'"
                 " BEGIN SELECT RAISE(" +
                 refusal + ", 'refused'); END")
                    .c_str());
-        EXPECT_THAT([&] { Write(*store, "a", "bad"); }, ThrowsMessage<SettingStoreException>(HasSubstr("refused")));
+        EXPECT_THAT([&] { Save("a", "bad"); }, ThrowsMessage<SettingStoreException>(HasSubstr("refused")));
         EXPECT_THAT(Stored(), ElementsAre("a=old"));
 
         store->BeginTransaction();
@@ -151,13 +169,13 @@ TEST_F(SettingStoreTest, FailedWritesChangeNothing) {
         EXPECT_THAT(Stored(), ElementsAre("a=old"));
         RunSql("DROP TRIGGER refuse");
     }
-    Write(*store, "a", "new");
+    Save("a", "new");
     EXPECT_THAT(Stored(), ElementsAre("a=new"));
 }
 
 TEST_F(SettingStoreTest, MarksObjectsForBoot) {
-    Write(*store, "a", "1");
-    Write(*store, "b", "1");
+    Save("a", "1");
+    Save("b", "1");
     for (const auto& object : SettingStore::GetDesiredUserConfigInstances(Id("ignored"), 0)) {
         SettingStore::SetBootStatus(object->GetSettingStoreObjectId(), true);
     }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/config_store/setting_store.h"
+#include "platform/config_store/transaction.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/key_servers.h"
 #include "provider/backend/log_failure.h"
@@ -24,14 +24,18 @@ TekuSettingStore::SettingStoreObjectId MakeRecordId(const std::string& key) {
     return {"replaced_key", "encryption", "pexa", key};
 }
 
-/// Calls `use` with the configuration store. If that fails, only logs it: the records are needed only if the daemon
-/// restarts before the replaced keys were removed.
-void UseRecords(const std::function<void(SettingStore& store)>& use) {
+/// Calls `use`, which reads or changes the records. If that fails, only logs it: the records are needed only if the
+/// daemon restarts before the replaced keys were removed.
+void UseRecords(const std::function<void()>& use) {
     try {
-        use(*SettingStore::GetStore(TekuSettingStore::sGlobalNamespace));
+        use();
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_WARNING, "Failed to access the records of replaced keys: %1", e);
     }
+}
+
+void ChangeRecords(const std::function<void(SettingStore& store)>& change) {
+    UseRecords([&] { TekuSettingStore::RunTransaction(change); });
 }
 
 /// Returns the id of the configured key-encryption key (KEK) in the kernel's key cache.
@@ -234,19 +238,20 @@ void PexaManagerImpl::ForgetEncryption(bool isKrenn) {
 
 void PexaManagerImpl::RememberKey(const std::string& key) {
     if (key.empty() || !_oldKeys.insert(key).second) return;
-    UseRecords(
+    ChangeRecords(
         [&](SettingStore& store) { store.SetObject(std::make_shared<SettingStoreObject>(MakeRecordId(key)), 0); });
 }
 
 void PexaManagerImpl::ForgetOldKeys() {
     if (_oldKeys.empty()) return;
     _oldKeys.clear();
-    UseRecords([](SettingStore& store) { store.DeleteObjects(FilterSpecObject(MakeRecordId(""))); });
+    ChangeRecords([](SettingStore& store) { store.DeleteObjects(FilterSpecObject(MakeRecordId(""))); });
 }
 
 bool PexaManagerImpl::RemoveOldKeys() {
-    UseRecords([&](SettingStore& store) NO_THREAD_SAFETY_ANALYSIS {  // finds the keys that an earlier daemon replaced
-        for (const auto& record : store.GetObjects(FilterSpecObject(MakeRecordId("")))) {
+    UseRecords([&]() NO_THREAD_SAFETY_ANALYSIS {  // finds the keys that an earlier daemon replaced
+        const std::shared_ptr<SettingStore> store = SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
+        for (const auto& record : store->GetObjects(FilterSpecObject(MakeRecordId("")))) {
             _oldKeys.insert(record->GetSettingStoreObjectId().instanceId);
         }
     });

@@ -1,6 +1,6 @@
 #include "provider/config/client_mode.h"
 
-#include "platform/config_store/setting_store.h"
+#include "platform/config_store/transaction.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
@@ -14,6 +14,7 @@ using Kor::Pexa::MODE_MODE_NONE;
 using Kor::Pexa::MODE_MODE_STORAGE;
 using Kor::Pexa::Host::ConfigInfo;
 using Kor::Pexa::Host::ConfigInfoEx;
+using TekuSettingStore::SettingStore;
 using Welmo::Ref;
 
 namespace {
@@ -23,21 +24,26 @@ namespace {
 /// host is a client. If the host joins a cluster before all settings are deleted, the next update deletes the record.
 TekuSettingStore::SettingStoreObjectId GetLeavingId() { return {"leave_client_mode", "host", "pexa"}; }
 
-std::shared_ptr<TekuSettingStore::SettingStore> GetStore() {
-    return TekuSettingStore::SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
-}
-
 /// Returns false if the configuration store can't be read, so that its failure doesn't prevent all updates.
 bool IsLeavingRecorded(const Welmo::Service::Logger& logger) {
     try {
-        return GetStore()->GetObject(GetLeavingId()) != nullptr;
+        return SettingStore::GetStore(TekuSettingStore::sGlobalNamespace)->GetObject(GetLeavingId()) != nullptr;
     } catch (const std::exception& e) {
         logger.Log(Welmo::LEVEL_WARNING, "Failed to read whether this host was leaving client mode: %1", e);
         return false;
     }
 }
 
-void DeleteLeavingRecord() { GetStore()->DeleteObjects(TekuSettingStore::FilterSpecObject(GetLeavingId())); }
+void WriteLeavingRecord() {
+    TekuSettingStore::RunTransaction([](SettingStore& store) {
+        store.SetObject(std::make_shared<TekuSettingStore::SettingStoreObject>(GetLeavingId()), 0);
+    });
+}
+
+void DeleteLeavingRecord() {
+    TekuSettingStore::RunTransaction(
+        [](SettingStore& store) { store.DeleteObjects(TekuSettingStore::FilterSpecObject(GetLeavingId())); });
+}
 
 }  // namespace
 
@@ -101,7 +107,7 @@ void ClientMode::Join(const ConfigInfo& requested) const {
 
 void ClientMode::Leave() {
     try {
-        GetStore()->SetObject(std::make_shared<TekuSettingStore::SettingStoreObject>(GetLeavingId()), 0);
+        WriteLeavingRecord();
     } catch (const std::exception& e) {
         // Continue, because the record is only needed if this update is interrupted.
         _logger->Log(Welmo::LEVEL_WARNING, "Failed to record that this host is leaving client mode: %1", e);

@@ -1,6 +1,6 @@
 #include "provider/disks/rebuild_records.h"
 
-#include "platform/config_store/setting_store.h"
+#include "platform/config_store/transaction.h"
 #include "platform/runtime/clock.h"
 
 namespace Hostsvc {
@@ -22,13 +22,12 @@ constexpr const char* kLwb = "lwb";
 /// Returns the key of a record in the configuration store. If `id` is empty, the key selects all records.
 SettingStoreObjectId MakeId(const std::string& id) { return {"disk_group_rebuild", "disks", "pexa", id}; }
 
-std::shared_ptr<SettingStore> GetStore() { return SettingStore::GetStore(TekuSettingStore::sGlobalNamespace); }
-
 }  // namespace
 
 std::vector<RebuiltGroup> RebuildRecords::ReadEarlier() const {
+    const std::shared_ptr<SettingStore> store = SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
     std::vector<RebuiltGroup> groups;
-    for (const auto& object : GetStore()->GetObjects(FilterSpecObject(MakeId("")))) {
+    for (const auto& object : store->GetObjects(FilterSpecObject(MakeId("")))) {
         RebuiltGroup& group = groups.emplace_back();
         group.id = object->GetSettingStoreObjectId().instanceId;
         int64_t isLwbEnabled = 0;
@@ -61,7 +60,7 @@ void RebuildRecords::Add(RebuiltGroup& group) {
         const ScopedLock guard(_lock);
         _own.insert(group.id);
     }
-    GetStore()->SetObject(object, 0);
+    TekuSettingStore::RunTransaction([&](SettingStore& store) { store.SetObject(object, 0); });
 }
 
 void RebuildRecords::Remove(const std::string& id) {
@@ -80,7 +79,8 @@ void RebuildRecords::RemoveAll() {
     }
     try {
         for (const std::string& id : removed) {
-            GetStore()->DeleteObjects(FilterSpecObject(MakeId(id)));
+            TekuSettingStore::RunTransaction(
+                [&](SettingStore& store) { store.DeleteObjects(FilterSpecObject(MakeId(id))); });
             const ScopedLock guard(_lock);
             _removed.erase(id);
         }

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "platform/config_store/setting_store.h"
+#include "platform/config_store/transaction.h"
 #include "platform/kernel_control/exceptions.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/kernel/operation.h"
@@ -21,10 +21,11 @@ namespace {
 /// Returns the id under which the disk's wipe record is stored. An empty name selects the records of all disks.
 SettingStoreObjectId MakeId(const std::string& disk) { return {"wipe_disk", "disks", "pexa", disk}; }
 
+/// Calls `work`, and throws a PexaCtlException if the configuration store fails.
 template <class Work>
 void UseStore(const Work& work) {
     try {
-        work(*SettingStore::GetStore(TekuSettingStore::sGlobalNamespace));
+        work();
     } catch (const TekuSettingStore::SettingStoreException& e) {
         throw PexaCtlException(e.GetMessage());
     }
@@ -36,7 +37,7 @@ void Write(const WipeDiskInfo& info) {
     object->SetValue("start_time", info.startTime);
     object->SetValue("completion_time", info.completionTime);
     object->SetValue("is_sanitize", int64_t{info.isSanitize});
-    UseStore([&](SettingStore& store) { store.SetObject(object, 0); });
+    UseStore([&] { TekuSettingStore::RunTransaction([&](SettingStore& store) { store.SetObject(object, 0); }); });
 }
 
 std::shared_ptr<WipeDiskInfo> ReadRecord(const SettingStoreObject& object) {
@@ -105,8 +106,9 @@ void KelmCtl::Pexa::PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(const WipeDi
 void KelmCtl::Pexa::PexaUtil::RestoreWipeDiskInfosFromSettingStore(
     std::map<std::string, std::shared_ptr<WipeDiskInfo>>& infos) {
     EnterGate("PexaUtil.RestoreWipeDiskInfosFromSettingStore");
-    UseStore([&](SettingStore& store) {
-        for (const auto& object : store.GetObjects(TekuSettingStore::FilterSpecObject(MakeId("")))) {
+    UseStore([&] {
+        const std::shared_ptr<SettingStore> store = SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
+        for (const auto& object : store->GetObjects(TekuSettingStore::FilterSpecObject(MakeId("")))) {
             const std::shared_ptr<WipeDiskInfo> info = ReadRecord(*object);
             infos[info->diskName] = info;
         }
