@@ -181,7 +181,8 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
     }
     SetProgress(task, 20);
 
-    _records->Add(group);
+    // Continue without the record if it can't be written, because only the next daemon would need it.
+    const bool isRecorded = _records->Add(group);
     const Welmo::OnExit forget([&] {
         if (!_isStopping) _records->Remove(group.id);
     });
@@ -214,12 +215,12 @@ void DiskRebuild::Rebuild(const std::string& objectAction, const RequestCluster&
         }
     }
     _logger->Log(Welmo::LEVEL_INFO, "Add disk mapping: %1", cacheDiskName);
-    Pexasvc::AccumulateDiskOpFault(RecreateGroup(disks, group.isLwbEnabled, task).Get(), failures);
+    Pexasvc::AccumulateDiskOpFault(RecreateGroup(disks, group.isLwbEnabled, isRecorded, task).Get(), failures);
     SetProgress(task, 100);
     if (failures) failures->Raise();
 }
 
-Ref<MethodFault> DiskRebuild::RecreateGroup(const Names& disks, bool isLwbEnabled, Kor::Task* task) {
+Ref<MethodFault> DiskRebuild::RecreateGroup(const Names& disks, bool isLwbEnabled, bool isRecorded, Kor::Task* task) {
     Ref<MethodFault> failures;
     int retries = 12;  // one every 5 s, because a disk may be missing for a moment
     while (true) {
@@ -239,8 +240,9 @@ Ref<MethodFault> DiskRebuild::RecreateGroup(const Names& disks, bool isLwbEnable
     const Names free = ListFree(disks);
     if (free.empty()) return failures;
     const std::string left =
-        _isStopping ? "When the management daemon starts again, it will create the disk group from these disks: "
-                    : "The disk group was deleted and could not be created again. These disks are free now: ";
+        _isStopping && isRecorded
+            ? "When the management daemon starts again, it will create the disk group from these disks: "
+            : "The disk group was deleted and could not be created again. These disks are free now: ";
     _logger->Log(Welmo::LEVEL_ERROR, "%1%2", left, JoinNames(free));
     Pexasvc::AccumulateDiskOpFault(MakeReasonFault(left + JoinNames(free)).Get(), failures);
     return failures;

@@ -65,7 +65,9 @@ private:
     RebuiltGroup Describe(const Mapping& mapping);
     /// Creates the group from these disks. If this fails, tries again for up to a minute, not counting the time that it
     /// waits for other changes to the disks. Returns null on success, otherwise a fault that explains the failure.
-    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RecreateGroup(const Names& disks, bool isLwbEnabled, Kor::Task* task);
+    /// `isRecorded` means that the next daemon will create the group if this one shuts down first.
+    [[nodiscard]] Welmo::Ref<Ardel::MethodFault> RecreateGroup(const Names& disks, bool isLwbEnabled, bool isRecorded,
+                                                               Kor::Task* task);
     /// Returns those of the disks that are unused now. Returns all of them if their state can't be read.
     Names ListFree(const Names& disks) const;
     void Trim(const Kor::Pexa::Host::TrimDiskSpec& specification, const std::string& option, Kor::Task* task);

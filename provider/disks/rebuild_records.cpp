@@ -46,7 +46,7 @@ std::vector<RebuiltGroup> RebuildRecords::ReadEarlier() const {
     return groups;
 }
 
-void RebuildRecords::Add(RebuiltGroup& group) {
+bool RebuildRecords::Add(RebuiltGroup& group) {
     group.id = group.disks.front().name + " " + Welmo::System::GetUtcDateTime().ToString();
     const auto object = std::make_shared<SettingStoreObject>(MakeId(group.id));
     object->SetValue(kLwb, int64_t{group.isLwbEnabled});
@@ -60,7 +60,14 @@ void RebuildRecords::Add(RebuiltGroup& group) {
         const ScopedLock guard(_lock);
         _own.insert(group.id);
     }
-    TekuSettingStore::RunTransaction([&](SettingStore& store) { store.SetObject(object, 0); });
+    try {
+        TekuSettingStore::RunTransaction([&](SettingStore& store) { store.SetObject(object, 0); });
+        return true;
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to record that the disk group of %1 is being rebuilt: %2",
+                     group.disks.front().name, e);
+        return false;
+    }
 }
 
 void RebuildRecords::Remove(const std::string& id) {

@@ -34,8 +34,9 @@ public:
 
     /// Returns the records that earlier daemons left in the store. Throws SettingStoreException.
     std::vector<RebuiltGroup> ReadEarlier() const;
-    /// Stores a new record for the group, and sets `group.id`. Throws SettingStoreException.
-    void Add(RebuiltGroup& group);
+    /// Stores a new record for the group, and sets `group.id`. Returns false and logs the reason if the store fails.
+    /// Even then, the record may exist, so call Remove() in both cases.
+    bool Add(RebuiltGroup& group);
     /// Deletes the record with this id. Throws no exceptions. If the store fails, tries again every 10 s, because a
     /// leftover record could make a later daemon create a disk group that nobody has requested.
     void Remove(const std::string& id);

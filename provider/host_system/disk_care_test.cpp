@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/config_store/store_object.h"
 #include "platform/host_agent/task.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
@@ -258,6 +259,19 @@ TEST_F(RebuildTest, LeavesARecordForTheNextDaemonAtShutdown) {
     const std::vector<RebuiltGroup> left = next->ReadEarlier();
     ASSERT_EQ(left.size(), 1U);
     EXPECT_EQ(left.front().disks.size(), 3U);
+}
+
+TEST_F(RebuildTest, ContinuesIfItsRecordCannotBeWritten) {
+    const auto fail = [] { throw TekuSettingStore::SettingStoreException("disk full"); };
+    CallGate::Fail("SettingStore.SetObject", "", fail);
+    EXPECT_EQ(Rebuild("s1"), "");
+    EXPECT_EQ(Groups(), "s1: h1 h2");
+
+    CallGate::Fail("SettingStore.SetObject", "", fail);
+    CallGate::Fail("PexaInfo.FormatDiskGroup", "", 5, 0, 100);
+    Later([&] { provider->Stop(); });
+    EXPECT_EQ(Rebuild("s1"), "orvanta.pexa.diskmgmt.msg.unexpectedError");
+    EXPECT_TRUE(lastReason.ends_with("These disks are free now: s1, h1, h2")) << lastReason;
 }
 
 TEST_F(RebuildTest, KeepsTheLwbFormatOfAGroupWithAnAddedDisk) {
