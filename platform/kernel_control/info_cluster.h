@@ -17,7 +17,8 @@ class PexaInfoCluster {
 public:
     std::shared_ptr<HostCtl::Pexa::PexaClusterInfo> GetClusterInfo(bool refresh) const;
     void GetClusterInfoDetailed(HostCtl::Pexa::PexaClusterInfoDetailed& info, const std::string& clusterUuid) const;
-    /// Returns an empty string if the host is in no cluster.
+    /// Returns the uuid of the first cluster that this host is a node of. On a client, returns the uuid of the cluster
+    /// whose storage it uses. Returns an empty string if there is neither.
     std::string GetFirstClusterUuid() const;
     /// Returns the uuids of the clusters that this host is a node of.
     std::vector<std::string> GetPexaClusterUuidList() const;

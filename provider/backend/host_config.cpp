@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "platform/kernel_control/pexa_util.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/pexa_manager.h"
@@ -7,7 +5,6 @@
 
 namespace Pexasvc {
 
-using HostCtl::Pexa::PexaDatastore;
 using HostCtl::Pexa::PexaKelmNicConfig;
 using KelmCtl::Pexa::PexaInfo;
 using Kor::Pexa::Host::ConfigInfo;
@@ -28,7 +25,7 @@ void MarshalClusterInfo(const PexaInfo& info, ConfigInfoEx& configInfo) {
         clusterInfo->uuid = info.GetInfoCluster().GetFirstClusterUuid();
         clusterInfo->nodeUuid = cluster.nodeUuid;
     } else if (info.GetInfoCluster().GetModeConfig() == Kor::Pexa::MODE_MODE_COMPUTE) {
-        clusterInfo->uuid = GetServerCluster(info);
+        clusterInfo->uuid = info.GetInfoCluster().GetFirstClusterUuid();
         clusterInfo->nodeUuid = KelmCtl::Pexa::PexaUtil::GetNodeUuid();
     }
     configInfo.enabled = cluster.enabled;
@@ -56,12 +53,6 @@ void MarshalFaultDomainInfo(const PexaInfo& info, ConfigInfoEx& configInfo) {
 }
 
 }  // namespace
-
-std::string GetServerCluster(const PexaInfo& info) {
-    const std::vector<PexaDatastore> datastores = info.GetInfoDatastore().GetPexaDatastores();
-    const auto used = std::ranges::find_if(datastores, &PexaDatastore::IsDefault);
-    return used != datastores.end() ? used->GetClusterUuid() : info.GetInfoCluster().GetFirstClusterUuid();
-}
 
 bool PexaManagerImpl::GetConfigInfoEx(Ref<ConfigInfoEx>& configInfo) {
     if (!configInfo) configInfo = new ConfigInfoEx;

@@ -60,10 +60,6 @@ struct PexaNicConfig {
 /// any other type.
 bool PexaNicConfig::* FindTraffic(const std::string& type);
 
-/// Returns the uuid of the cluster whose storage this host uses as a client. This is the cluster of the host's default
-/// datastore. If there is none, it is the host's first cluster. Throws PexaCtlException.
-std::string GetServerCluster(const KelmCtl::Pexa::PexaInfo& info);
-
 /// A disk or disk group that an operation changes. The operation can be stopped before each of its items.
 struct OperationItem {
     std::string task{};  // the reference of the operation's task, as SOAP text; empty if there is no task

@@ -9,6 +9,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
@@ -78,7 +79,7 @@ void StaleEntries::CleanupStaleQuilmEntries() {
 
 void StaleEntries::CleanupCluster() {
     const ProviderGuard guard(_lock);
-    const std::string uuid = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    const std::string uuid = GetOwnClusterUuid(_kernel->GetInfoCluster());
     if (uuid.empty()) {
         _logger->Log(Welmo::LEVEL_WARNING, "Didn't get valid local cluster uuid");
         return;

@@ -4,6 +4,7 @@
 
 #include "provider/config/kernel_change.h"
 #include "provider/config/update_decision.h"
+#include "provider/directory/first_cluster.h"
 #include "types/kor/pexa/remote_clusters.h"
 
 namespace Hostsvc {
@@ -143,8 +144,9 @@ void DatastoreSettings::MountAgain(const std::vector<PexaDatastore>& datastores)
 
 Ref<Kor::Pexa::DatastoreConfig> DatastoreSettings::GetDatastoreConfig() const {
     const Ref<Kor::Pexa::DatastoreConfig> config(new Kor::Pexa::DatastoreConfig);
+    const std::string ownCluster = GetOwnClusterUuid(_kernel->GetInfoCluster());
     for (const PexaDatastore& datastore : _kernel->GetInfoDatastore().GetPexaDatastores()) {
-        config->GetDatastores()->push_back(FromKernel(datastore, _kernel->GetInfoCluster().GetFirstClusterUuid()));
+        config->GetDatastores()->push_back(FromKernel(datastore, ownCluster));
     }
     return config;
 }

@@ -5,6 +5,7 @@
 
 #include "platform/kernel_control/switches.h"
 #include "provider/config/kernel_change.h"
+#include "provider/directory/first_cluster.h"
 
 namespace Hostsvc {
 
@@ -55,7 +56,7 @@ void TransitEncryption::UpdateDataInTransitEncryptionInfo(const std::string& clu
 
 Ref<TransitEncryption::Info> TransitEncryption::GetDataInTransitEncryptionInfo() const {
     const Ref<Info> info(new Info);
-    const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    const std::string cluster = GetOwnClusterUuid(_kernel->GetInfoCluster());
     if (cluster.empty()) return info;
     const PexaInfoDit& kernel = _kernel->GetInfoDit();
     const auto read = [&](const std::string& uuid) {

@@ -137,7 +137,6 @@ CurrentRole ConfigUpdate::ReadCurrentRole() const {
         present.nodeType = static_cast<int32_t>(_kernel->GetNodeType());
         present.clusters = cluster.GetPexaClusterUuidList();
     }
-    if (present.mode == MODE_MODE_COMPUTE) present.clusterUuid = Pexasvc::GetServerCluster(*_kernel);
     return present;
 }
 

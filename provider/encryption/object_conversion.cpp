@@ -7,6 +7,7 @@
 #include "provider/agent_connection/task_end.h"
 #include "provider/agent_connection/task_monitor.h"
 #include "provider/backend/disk_faults.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/encryption/object_check.h"
 
@@ -78,7 +79,7 @@ void ObjectConversions::ConvertObjectsForEncryption(int timeoutSeconds, Kor::Tas
     {
         const ProviderGuard guard(_providerLock);  // the key's id and generation must belong together
         key = {_kernel->GetInfoEncrypt().GetDekId(), _kernel->GetInfoEncrypt().GetDekGenerationId()};
-        clusterUuid = _kernel->GetInfoCluster().GetFirstClusterUuid();
+        clusterUuid = GetOwnClusterUuid(_kernel->GetInfoCluster());
     }
     if (clusterUuid.empty()) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>("The host is in no cluster");
     Ending ended;
@@ -280,7 +281,7 @@ ObjectConversions::Ending ObjectConversions::UpdateLocked() {
 
 std::optional<ObjectConversions::Outcome> ObjectConversions::ReadDirectoryLocked() {
     ConversionEntries& entries = _current->entries;
-    if (_kernel->GetInfoCluster().GetFirstClusterUuid() != entries.GetClusterUuid()) return kAborted;
+    if (GetOwnClusterUuid(_kernel->GetInfoCluster()) != entries.GetClusterUuid()) return kAborted;
     const std::optional<ClusterConversion> found = entries.QueryQuilmClusterEncrStateEntry();
     if (!found) {
         // Another client has deleted the entry, so write it again.

@@ -6,6 +6,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/runtime/clock.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/deferred_work.h"
@@ -74,7 +75,7 @@ bool CapacityEvents::UpdateCapability(const PEXAUUID& cluster) {
         return false;
     }
     const std::string uuid = KelmCtl::Pexa::PexaUtil::PexaUuidToString(cluster);
-    const std::string own = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    const std::string own = GetOwnClusterUuid(_kernel->GetInfoCluster());
     if (uuid == own) return true;
     if (own.empty() && !_kernel->GetInfoCluster().IsComputeMode()) {
         _logger->Log(Welmo::LEVEL_INFO, "Skip datastore capability update because QUILM has been disabled.");

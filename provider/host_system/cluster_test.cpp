@@ -14,7 +14,9 @@
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/objects.h"
 #include "platform/simulated_host/storage_pool.h"
+#include "provider/agent_connection/task_monitor.h"
 #include "provider/testing/provider_host.h"
+#include "types/kor/pexa/remote_clusters.h"
 
 namespace Hostsvc {
 namespace {
@@ -127,6 +129,18 @@ protected:
     static void Write(const QUILMEntryHeader& header, const Record& record) {
         ChangeHost([&](Host& state) {
             SimulatedHost::WriteEntry(state, SimulatedHost::ToUuid(kCluster), header, MakePayload(record), false);
+        });
+        SimulatedClock::Settle();
+    }
+
+    /// Writes the capability of a cluster's datastore to the cluster's directory, as its master does.
+    static void WriteCapability(const std::string& cluster, std::uint64_t capability) {
+        ChangeHost([&](Host& state) {
+            QUILMEntryHeader header{};
+            header.uuid = header.owner = SimulatedHost::ToUuid(cluster);
+            header.typeByte = QUILM_TYPE_DATASTORE_CAPABILITY;
+            SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmDatastoreCapability{capability}),
+                                      false);
         });
         SimulatedClock::Settle();
     }
@@ -830,15 +844,32 @@ TEST_F(ClusterTest, PassesDatastoreCapabilitiesOfOtherClustersToTheKernel) {
     SimulatedClock::Settle();
     CallGate::Fail("PexaUtil.GetDsCapFromQUILM", "", KELM_FAILURE);
     CallGate::Fail("PexaInfoDatastore.SetDatastoreCapabilityForCluster", "", [] { throw PexaCtlException("busy"); });
-    ChangeHost([](Host& state) {
-        QUILMEntryHeader header{};
-        PexaUuidFromText(kOtherCluster, header.uuid);
-        header.owner = header.uuid;
-        header.typeByte = QUILM_TYPE_DATASTORE_CAPABILITY;
-        SimulatedHost::WriteEntry(state, header.uuid, header, MakePayload(QuilmDatastoreCapability{7}), false);
-    });
+    WriteCapability(kOtherCluster, 7);
     SimulatedClock::Advance(120 * kSecond);
     EXPECT_EQ(World::Get().Read()->capabilities.at(kOtherCluster), 7U);
+}
+
+TEST_F(ClusterTest, TreatsTheServerClusterOfAClientAsAnotherCluster) {
+    ChangeHost([](Host& state) {
+        SimulatedHost::AddNode(state, kOtherCluster, {.name = "b"});
+        SimulatedHost::JoinAsClient(state, kOtherCluster);
+    });
+    Refresh();
+    SimulatedClock::Settle();
+    WriteCapability(kOtherCluster, 7);
+    EXPECT_EQ(World::Get().Read()->capabilities, (std::map<std::string, std::uint64_t>{{kOtherCluster, 7}}));
+
+    Ref<Kor::Pexa::Host::ConfigInfo> config;
+    provider->GetConfig(config, true, true);
+    const auto& datastores = *dynamic_cast<ConfigInfoEx&>(*config).datastoreInfo->datastores;
+    ASSERT_EQ(datastores.size(), 1U);
+    const auto* remote = dynamic_cast<const Kor::Pexa::RemoteDatastoreConfig*>(datastores.front());
+    ASSERT_NE(remote, nullptr);
+    EXPECT_EQ(remote->clusterUuid, kOtherCluster);
+
+    Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
+    EXPECT_THROW(provider->ConvertObjectsForEncryption(0, Pexasvc::NewTask().Get()),
+                 Ardel::Fault::SystemError::Exception);
 }
 
 TEST_F(ClusterTest, CallsTheDisableWaiterOnceWhenTheHostLeavesClientMode) {

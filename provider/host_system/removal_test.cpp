@@ -17,6 +17,7 @@ using Welmo::Ref;
 using Welmo::Test::SimulatedClock;
 
 constexpr std::int64_t kSecond = 1'000'000;
+const std::string kCluster = "0c000000-0000-0000-0000-000000000001";
 
 /// A host in a cluster, with the capacity disks h1, h2 and h3. They belong to the disk group of s1 or to a storage
 /// pool. Evacuating the data of one disk takes 10 s.
@@ -27,8 +28,7 @@ protected:
         Pexa::PyPexaMOProviderUtil::InitTaskMonitor();
         SetHost({"s1", "h1", "h2", "h3"});
         ChangeHost([&](Host& state) {
-            SimulatedHost::JoinCluster(state, "0c000000-0000-0000-0000-000000000001", SimulatedHost::DATA_NODE, "",
-                                       personality);
+            SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", personality);
             state.evacuationSeconds = 10;
         });
         ClaimDisks();
@@ -147,8 +147,14 @@ TEST_P(LeavingHost, KeepsDisksWhoseDataWasNotEvacuated) {
         5 * kSecond, leave);
     EXPECT_NE(Remove(), "success");  // the host leaves its cluster while h1 is being evacuated
     EXPECT_EQ(ListDisks(), "h1 h2 h3 ");
-    EXPECT_NE(Remove(0, earlier), "success");  // this request arrived before the host left its cluster
-    EXPECT_EQ(ListDisks(), "h1 h2 h3 ");
+    for (const bool isClient : {true, false}) {  // a client uses the cluster's storage, but isn't one of its nodes
+        SCOPED_TRACE(isClient);
+        ChangeHost([&](Host& state) {
+            isClient ? SimulatedHost::JoinAsClient(state, kCluster) : SimulatedHost::LeaveAsClient(state);
+        });
+        EXPECT_NE(Remove(0, earlier), "success");  // this request arrived before the host left its cluster
+        EXPECT_EQ(ListDisks(), "h1 h2 h3 ");
+    }
     EXPECT_EQ(Remove(), "success") << "outside any cluster, disks are removed without moving their data to other hosts";
     EXPECT_EQ(ListDisks(), "h3 ");
 }

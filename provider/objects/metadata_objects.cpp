@@ -14,6 +14,7 @@
 #include "provider/directory/decommission_entry.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/directory/object_state.h"
 #include "provider/objects/object_policy.h"
 #include "provider/util/owned_text.h"
@@ -95,7 +96,7 @@ void MetadataObjects::Run() {
 bool MetadataObjects::ReconfigureMetadataObject(bool isOwnRequest) const {
     const bool isReady = CheckClusterReady({}) == KELM_OK;
     if (isReady && !isOwnRequest && !IsLiveWitness()) return true;
-    const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();
+    const std::string cluster = GetOwnClusterUuid(_kernel->GetInfoCluster());
     if (cluster.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Cluster %1 doesn't exist anymore.", cluster);
         return true;

@@ -3,6 +3,7 @@
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/directory/object_state.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
@@ -19,7 +20,7 @@ HostSite HostSite::Read(const KelmCtl::Pexa::PexaInfo& kernel) {
     HostSite site;
     site.isClient = PexaUtil::IsPexaScClientEnabled() && kernel.IsStretchedClient();
     site.isStretched = site.isClient || PexaUtil::IsInStretchedClusterModeTelvi();
-    PexaUuidFromText(kernel.GetInfoCluster().GetFirstClusterUuid(), site.cluster);
+    PexaUuidFromText(GetOwnClusterUuid(kernel.GetInfoCluster()), site.cluster);
     PexaUuidFromText(kernel.GetInfoFaultDomain().GetFaultDomainId(), site.faultDomain);
     return site;
 }

@@ -51,8 +51,9 @@ void PexaInfoCluster::GetClusterInfoDetailed(PexaClusterInfoDetailed& info, cons
 std::string PexaInfoCluster::GetFirstClusterUuid() const {
     EnterGate("PexaInfoCluster.GetFirstClusterUuid");
     const World::Snapshot host = World::Get().Read();
-    const Cluster* cluster = SimulatedHost::GetOwnCluster(*host);
-    return cluster != nullptr ? cluster->uuid : "";
+    if (const Cluster* own = SimulatedHost::GetOwnCluster(*host)) return own->uuid;
+    const auto server = std::ranges::find_if(host->clusters, &Cluster::client);
+    return server != host->clusters.end() ? server->uuid : "";
 }
 
 std::vector<std::string> PexaInfoCluster::GetPexaClusterUuidList() const {

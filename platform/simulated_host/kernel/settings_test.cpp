@@ -121,11 +121,13 @@ TEST_F(KernelSettings, AddingADatastoreAlsoAddsItsClusterAndLink) {
 
 TEST_F(KernelSettings, LeavingClientModeAlsoUnmountsARenamedDatastore) {
     info->JoinAsComputeClient(kOther, false);
+    EXPECT_EQ(info->GetInfoCluster().GetFirstClusterUuid(), kOther);
     datastores.RenamePexaDatastore(kOther, "renamed");
     EXPECT_THAT(Datastores(), ElementsAre("renamed*"));
     info->ClearComputeMode();
     EXPECT_THAT(Datastores(), IsEmpty());
     EXPECT_FALSE(IsReady(kOther));
+    EXPECT_EQ(info->GetInfoCluster().GetFirstClusterUuid(), "");
 }
 
 TEST_F(KernelSettings, RejectsInvalidDatastores) {
