@@ -8,6 +8,7 @@
 #include "provider/backend/key_servers.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
+#include "provider/directory/subscription_manager.h"
 #include "provider/util/deferred_work.h"
 #include "provider/util/kernel_status.h"
 
@@ -247,7 +248,10 @@ void EncryptionUpdate::PublishDataKeys(const EncryptionUpdateSpec& specification
 }
 
 void EncryptionUpdate::PublishEncrDekEntry(bool deleteClusterEncrState) const {
-    _logger->Log(Welmo::LEVEL_INFO, "Publish encr dek entry node uuid: %1", PexaUtil::GetNodeUuid());
+    const PexaQuilmUtil::QuilmUtil directory;
+    PEXAUUID self{};
+    QUILM_GetSelfUUID(&self);  // only for the log, so a failure doesn't matter
+    _logger->Log(Welmo::LEVEL_INFO, "Publish encr dek entry node uuid: %1", FormatUuidLogArg(&self));
     // Publish the host's own entry last: it shows that everything before it is done.
     if (deleteClusterEncrState) {
         const std::string cluster = _kernel->GetInfoCluster().GetFirstClusterUuid();

@@ -54,18 +54,24 @@ std::string MakeStretchedMetadataObjectPolicy(const NodeFaultDomains& nodes) {
 }
 
 bool MetadataObjects::IsLiveWitness() const {
+    const PexaQuilmUtil::QuilmUtil directory;
     std::set<std::string> witnesses;
     PexaUtil::GetWitnessNodesFromQuilm(witnesses);
-    std::string chosen;
-    const KELM_ReturnStatus status =
-        VisitDecommissionEntries(AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
-                                 [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
-                                     const std::string node = PexaUuidToText(entry.uuid);
-                                     if (witnesses.contains(node) && IsInService(record.decomState)) chosen = node;
-                                     return chosen.empty();
-                                 });
+    PEXAUUID self{};
+    PEXAUUID chosen{};
+    KELM_ReturnStatus status = QUILM_GetSelfUUID(&self);
+    if (status == KELM_OK) {
+        status = VisitDecommissionEntries(
+            AllEntries(QUILM_TYPE_NODE_DECOM_STATE), *_logger,
+            [&](const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {
+                if (witnesses.contains(PexaUuidToText(entry.uuid)) && IsInService(record.decomState)) {
+                    chosen = entry.uuid;
+                }
+                return chosen.IsZero();
+            });
+    }
     if (status != KELM_OK) throw HostCtl::Lib::Pexa::PexaCtlException(KelmStatusToString(status));
-    return !chosen.empty() && chosen == PexaUtil::GetNodeUuid();
+    return chosen == self;
 }
 
 void MetadataObjects::TriggerMetadataObjectReconfigure(bool checkWitness) {

@@ -76,7 +76,9 @@ std::vector<std::shared_ptr<HostCtl::Pexa::PexaDiskLun>> PexaUtil::GetPexaDisks(
 
 std::string PexaUtil::GetNodeUuid() {
     EnterGate("PexaUtil.GetNodeUuid");
-    return World::Get().Read()->nodeUuid;
+    const World::Snapshot host = World::Get().Read();
+    if (host->mode != "Mode_Compute") throw HostCtl::Lib::Pexa::PexaCtlException("The host isn't a client");
+    return host->nodeUuid;
 }
 
 uint32_t PexaUtil::GetNodeType() {

@@ -122,12 +122,14 @@ TEST_F(KernelSettings, AddingADatastoreAlsoAddsItsClusterAndLink) {
 TEST_F(KernelSettings, LeavingClientModeAlsoUnmountsARenamedDatastore) {
     info->JoinAsComputeClient(kOther, false);
     EXPECT_EQ(info->GetInfoCluster().GetFirstClusterUuid(), kOther);
+    EXPECT_EQ(PexaUtil::GetNodeUuid(), World::Get().Read()->nodeUuid);
     datastores.RenamePexaDatastore(kOther, "renamed");
     EXPECT_THAT(Datastores(), ElementsAre("renamed*"));
     info->ClearComputeMode();
     EXPECT_THAT(Datastores(), IsEmpty());
     EXPECT_FALSE(IsReady(kOther));
     EXPECT_EQ(info->GetInfoCluster().GetFirstClusterUuid(), "");
+    EXPECT_THROW(PexaUtil::GetNodeUuid(), PexaCtlException);
 }
 
 TEST_F(KernelSettings, RejectsInvalidDatastores) {
@@ -258,7 +260,7 @@ TEST_F(KernelSettings, PublishesTheEncryptionStateInTheDirectory) {
         return PexaUtil::QueryQuilmClusterEncrStateEntry(kOwn, generation, state, dekId, arbitrator);
     };
     std::string key = "d1";
-    const PEXAUUID self = PexaUtil::StringToPexaUuid(PexaUtil::GetNodeUuid());
+    const PEXAUUID self = PexaUtil::StringToPexaUuid(World::Get().Read()->nodeUuid);
     const QuilmClusterEncrStateEntry record{.genNum = 2, .dekId = key.data(), .state = 1, .arbiHost = self};
     EXPECT_THROW(PexaUtil::PublishQuilmClusterEncrStateEntry(kOwn, record), PexaCtlException);
     Join(kOwn);
