@@ -210,8 +210,9 @@ class Clustering(scenario.Scenario):
             ardelbridge.advance_time(20)
         ardelbridge.advance_time(600)
         self.assertEqual(hosts_with_disk_entries(), "")
-        cleanups = control("calls")[before:].count("PexaInfoCluster.GetFirstClusterUuid")
-        self.assertEqual(cleanups, 2)
+        # There are only two cleanups: the first one finds four host names and the end of the list, and the second one
+        # finds this host's name and the end of the list.
+        self.assertEqual(control("calls")[before:].count("QUILM_FindEntryForCluster HOSTNAME"), 5 + 2)
 
     def test_a_backup_deletes_no_entries_of_hosts_that_have_left(self):
         control("set", name="IsStaleEntryCleanupEnabled", value=True)

@@ -95,6 +95,9 @@ KELM_ReturnStatus QUILM_DeleteEntryForCluster(const QUILMEntryHeader* header, in
 /// callbacks calls it.
 KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds);
 
+// QUILM_GetStatusForCluster(), QUILM_GetPexaNodeType() and QUILM_IsClientNode() need the uuid of a cluster. They return
+// KELM_BAD_PARAM if it is zero.
+
 KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status);
 /// Sets the callback that receives the current status of every known cluster, and then each change. Returns KELM_EXISTS
 /// if a callback is already set.

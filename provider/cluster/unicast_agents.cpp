@@ -6,6 +6,7 @@
 #include "platform/kernel_control/switches.h"
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/util/kernel_status.h"
 
 namespace Hostsvc {
@@ -28,10 +29,11 @@ bool IsSameAddress(const UnicastAgentRecord& one, const UnicastAgentRecord& othe
 /// interface.
 std::string GetNicType(const UnicastAgentRecord& agent) { return agent.nicType.empty() ? "pexa" : agent.nicType; }
 
-/// Returns true if the directory knows the cluster. Throws PexaCtlException if the directory can't be read: returning
-/// false would make the callers skip the cluster's agents.
+/// Returns true if the directory knows the cluster. A zero uuid means the host's first cluster. Throws PexaCtlException
+/// if the directory can't be read: returning false would make the callers skip the cluster's agents.
 bool IsClusterKnown(const std::string& clusterUuid) {
-    const PEXAUUID cluster = KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid);
+    PEXAUUID cluster = KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid);
+    if (cluster.IsZero() && FindFirstCluster(cluster) == KELM_SHUTTING_DOWN) return false;
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
     // KELM_SHUTTING_DOWN means that this host is in no cluster, and therefore has no directory.

@@ -259,7 +259,8 @@ void HostDecommission::Recommission() {
     // because the directory may finish loading at any time.
     const bool isReady = CheckClusterReady({}) == KELM_OK;
     KELM_ReturnStatus status = NodeEntry::Read(entry, record);
-    const bool mayExist = status == KELM_NOT_READY;
+    // The directory returns KELM_SHUTTING_DOWN if it doesn't know any cluster yet.
+    const bool mayExist = status == KELM_NOT_READY || status == KELM_SHUTTING_DOWN;
     if (status == KELM_OK) status = ToHostDecommissionState(*record, current);
     if (status == KELM_OK && IsKernelCanceling(*entry, *record)) {
         // The kernel is still canceling an earlier decommissioning, and resets the entry itself when it has finished.

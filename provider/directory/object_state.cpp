@@ -1,6 +1,7 @@
 #include "provider/directory/object_state.h"
 
 #include "platform/directory/quilm.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
 
@@ -28,7 +29,12 @@ ObjectEncryptionState ObjectEncryptionState::FromWord(uint32_t state) {
     return {.generationBit = state >> 8 & 1, .isCompliant = state >> 9 & 1, .isEncrypted = state >> 10 & 1};
 }
 
-KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown) {
+KELM_ReturnStatus CheckClusterReady(const PEXAUUID& given, KELM_ReturnStatus ifUnknown) {
+    PEXAUUID cluster = given;
+    if (cluster.IsZero()) {
+        if (const KELM_ReturnStatus status = FindFirstCluster(cluster)) return status;
+        ifUnknown = KELM_NOT_READY;  // the host is in this cluster, so the directory doesn't know the cluster yet
+    }
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
     if (status != KELM_OK) return status == KELM_NOT_FOUND ? ifUnknown : status;

@@ -1,9 +1,11 @@
 #include "provider/directory/object_state.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "platform/runtime/application.h"
 #include "platform/runtime/call_gate.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/directory/directory.h"
 #include "platform/simulated_host/directory/testing.h"
 
@@ -16,8 +18,7 @@ class ObjectStateTest : public testing::Test {
 protected:
     ObjectStateTest() {
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-        directory.SetNodeUuid(kThisNode);
-        directory.JoinCluster(kCluster);
+        JoinKernelCluster();
         CallGate::Reset();  // starts recording calls
     }
 
@@ -41,6 +42,7 @@ protected:
         return text.empty() ? "-" : text.substr(1);
     }
 
+    const Welmo::Test::RootFolder root;
     Quilm::Directory& directory = Quilm::Directory::Get();
     const QUILMEntryHeader status = Header(QUILM_TYPE_CONFIG_STATUS, Uuid(1));
     const QUILMEntryHeader candidate = Header(QUILM_TYPE_DOBM_OWNER_CANDIDATE, Uuid(1), kOtherNode);
@@ -113,6 +115,28 @@ TEST_F(ObjectStateTest, IsUnknownAfterAFailedLookup) {
     directory.JoinCluster(kOtherCluster);
     EXPECT_EQ(FindConfigStatus(Uuid(1), kCluster, entry), KELM_NOT_READY) << "the host has left that cluster";
     EXPECT_EQ(FindConfigStatus(Uuid(1), kOtherCluster, entry), KELM_NOT_FOUND);
+}
+
+TEST_F(ObjectStateTest, FirstClusterIsntReadyUntilTheDirectoryKnowsIt) {
+    EXPECT_EQ(CheckClusterReady({}), KELM_OK);
+    directory.SetClusterReady(kCluster, false);
+    EXPECT_EQ(CheckClusterReady({}), KELM_NOT_READY);
+    directory.LeaveCluster(kCluster);
+    directory.JoinCluster(kOtherCluster);
+    EXPECT_EQ(CheckClusterReady(kCluster, KELM_OK), KELM_OK) << "the caller chooses the result for an unknown cluster";
+    EXPECT_EQ(CheckClusterReady({}, KELM_OK), KELM_NOT_READY) << "the directory doesn't know the host's cluster yet";
+    CallGate::Fail("PexaInfoCluster.GetFirstClusterUuid", "", KELM_FAILURE);
+    EXPECT_EQ(CheckClusterReady({}), KELM_FAILURE);
+}
+
+TEST(CheckClusterReady, DoesntCallTheDirectoryIfTheHostHasNoCluster) {
+    const Welmo::Test::RootFolder root;
+    Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+    CallGate::Reset();
+    EXPECT_EQ(CheckClusterReady({}), KELM_SHUTTING_DOWN);
+    SimulatedHost::World::Get().Apply([](SimulatedHost::Host& state) { state.mode = "Mode_Compute"; });
+    EXPECT_EQ(CheckClusterReady({}), KELM_NOT_READY) << "the kernel doesn't know the uuid of a client's cluster yet";
+    EXPECT_THAT(CallGate::Calls(), testing::Each(testing::Not(testing::StartsWith("QUILM_"))));
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "platform/runtime/clock.h"
 #include "platform/runtime/config.h"
 #include "platform/runtime/simulated_clock.h"
+#include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/directory/testing.h"
 
 using namespace Quilm::Test;
@@ -25,8 +26,7 @@ class ObjectCheckTest : public testing::Test {
 protected:
     ObjectCheckTest() {
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-        directory.SetNodeUuid(kThisNode);
-        directory.JoinCluster(kCluster);
+        JoinKernelCluster();
         CallGate::Reset();  // activates the call gate, which can make calls fail
     }
 
@@ -55,6 +55,7 @@ protected:
                                       *Welmo::Service::Logger::sDefaultLogger);
     }
 
+    const Welmo::Test::RootFolder root;
     const Welmo::Test::SimulatedClock clock;
     Quilm::Directory& directory = Quilm::Directory::Get();
     const QUILMEntryHeader status = Header(QUILM_TYPE_CONFIG_STATUS, Uuid(1), kOtherNode);

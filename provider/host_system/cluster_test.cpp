@@ -833,6 +833,13 @@ TEST_F(ClusterTest, UpdatesUnicastAgentsToMatchTheList) {
     // This agent is ignored in spite of its malformed address, because the host doesn't use that cluster.
     EXPECT_EQ(update({ofUnknownCluster}), "");
     EXPECT_TRUE(World::Get().Read()->agents.empty());
+
+    ChangeHost([](Host& state) {
+        state.agents = {
+            {.node = "b", .type = 3, .address = "10.0.0.2", .cluster = "00000000-0000-0000-0000-000000000000"}};
+    });
+    EXPECT_EQ(update({}), "");
+    EXPECT_TRUE(World::Get().Read()->agents.empty()) << "a zero uuid means the host's first cluster";
 }
 
 TEST_F(ClusterTest, PassesDatastoreCapabilitiesOfOtherClustersToTheKernel) {

@@ -157,10 +157,11 @@ protected:
         SimulatedClock::Settle();
     }
 
-    /// Restarts the cluster's directory. Until FinishLoading() is called, it finds no entry of a host in maintenance.
-    static void RestartDirectory() {
+    /// Restarts the cluster's directory. Until FinishLoading() is called, it finds no entry of a host in maintenance,
+    /// and returns `status` instead.
+    static void RestartDirectory(KELM_ReturnStatus status = KELM_NOT_FOUND) {
         SetDirectoryReady(false);
-        CallGate::Fail("QUILM_FindFullEntryByQuery", "NODE_DECOM_STATE", KELM_NOT_FOUND, 0, 1000);
+        CallGate::Fail("QUILM_FindFullEntryByQuery", "NODE_DECOM_STATE", status, 0, 1000);
         SimulatedClock::Settle();
     }
     static void FinishLoading() {
@@ -562,14 +563,23 @@ TEST_F(MaintenanceTest, ContinuesTheEvacuationAfterTheDirectoryRestarted) {
 
 TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
     struct Case {
-        bool isEntryFound;
-        bool isWitness;
+        const char* what;
+        bool isEntryFound = false;
+        bool isWitness = false;
+        KELM_ReturnStatus unknown = KELM_OK;  // the status that the directory returns for a cluster it doesn't know yet
     };
-    for (const Case& c : {Case{false, false}, {true, false}, {false, true}}) {
-        SCOPED_TRACE(testing::Message() << "entry found: " << c.isEntryFound << ", witness: " << c.isWitness);
+    for (const Case& c : {
+             Case{.what = "the cluster is known, but not the entry"},
+             Case{.what = "the entry is known", .isEntryFound = true},
+             Case{.what = "the cluster isn't known", .unknown = KELM_NOT_FOUND},
+             Case{.what = "no cluster is known", .unknown = KELM_SHUTTING_DOWN},
+             Case{.what = "the host is a witness", .isWitness = true},
+         }) {
+        SCOPED_TRACE(c.what);
         if (c.isWitness) BecomeWitness();
         EXPECT_EQ(Describe(Enter("noAction")), "success");
-        RestartDirectory();
+        RestartDirectory(c.unknown != KELM_OK ? c.unknown : KELM_NOT_FOUND);
+        if (c.unknown != KELM_OK) CallGate::Fail("QUILM_GetStatusForCluster", "", c.unknown, 0, 1000);
         if (c.isEntryFound) CallGate::Reset();
         EXPECT_EQ(Describe(Exit()), "success");
         SimulatedClock::Advance(15 * kSecond);

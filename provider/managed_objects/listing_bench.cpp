@@ -65,8 +65,7 @@ void Dump(int limit) {
 int main() {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
-    Quilm::Directory::Get().SetNodeUuid(kThisNode);
-    Quilm::Directory::Get().JoinCluster(kCluster);
+    JoinKernelCluster();
     WriteObjects();
     const Ref<Hostsvc::PexaSystemExImpl> system(new Hostsvc::PexaSystemExImpl("pexaSystemEx", nullptr));
 

@@ -5,6 +5,7 @@
 #include "platform/directory/quilm.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/first_cluster.h"
 #include "provider/directory/object_state.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
@@ -159,10 +160,12 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
     const PexaQuilmUtil::QuilmUtil directory;
     // Don't subscribe on a client of the cluster: it owns no objects, and the subscription would continue after the
     // host has become a node of a cluster.
-    constexpr PEXAUUID kFirstCluster{};
+    PEXAUUID cluster{};
     bool isClient = false;
     const char* failure = "Failed to subscribe to QUILM for cache update, status: %1";
-    KELM_ReturnStatus status = QUILM_IsClientNode(&kFirstCluster, &isClient);
+    KELM_ReturnStatus status = FindFirstCluster(cluster);
+    if (status == KELM_OK) status = QUILM_IsClientNode(&cluster, &isClient);
+    if (status == KELM_NOT_FOUND) status = KELM_NOT_READY;  // the directory doesn't know the cluster yet
     if (status == KELM_OK && !isClient) {
         status = _subscription.Subscribe(
             OwnEntries(QUILM_TYPE_POLICY),

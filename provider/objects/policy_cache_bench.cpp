@@ -57,8 +57,7 @@ int main() {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     Ardel::InitializeStaticTypes();
-    Directory::Get().SetNodeUuid(kThisNode);
-    Directory::Get().JoinCluster(kCluster);
+    JoinKernelCluster();
     Profile small("small", 1, 1'000);
     Profile large("large", 1'000'000, 100'000);
     // Hide the cache's warning that it is empty, because this is normal before its first query.

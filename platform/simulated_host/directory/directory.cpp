@@ -101,6 +101,7 @@ KELM_ReturnStatus Directory::GetNodeUuid(PEXAUUID& uuid) {
 }
 
 KELM_ReturnStatus Directory::GetStatus(PEXAUUID cluster, uint32_t& word) {
+    if (cluster.IsZero()) return KELM_BAD_PARAM;
     ScopedLock lock(_lock);
     const KELM_ReturnStatus status = ChooseCluster(cluster);
     if (status == KELM_OK) word = StatusWord(GetCluster(cluster).ready);
@@ -108,6 +109,7 @@ KELM_ReturnStatus Directory::GetStatus(PEXAUUID cluster, uint32_t& word) {
 }
 
 KELM_ReturnStatus Directory::GetNodeType(PEXAUUID cluster, uint32_t& type) {
+    if (cluster.IsZero()) return KELM_BAD_PARAM;
     ScopedLock lock(_lock);
     const KELM_ReturnStatus status = ChooseCluster(cluster);
     if (status == KELM_OK) type = GetCluster(cluster).nodeType;

@@ -75,6 +75,7 @@ public:
     KELM_ReturnStatus RegisterStatusCallback(QuilmStatusCallback callback, void* cookie);
 
     KELM_ReturnStatus GetNodeUuid(PEXAUUID& uuid);
+    // These two functions refuse a zero uuid.
     KELM_ReturnStatus GetStatus(PEXAUUID cluster, uint32_t& word);
     KELM_ReturnStatus GetNodeType(PEXAUUID cluster, uint32_t& type);
 

@@ -269,6 +269,10 @@ TEST_F(DirectoryTest, ReportsStatusAndNodeTypeOnlyForJoinedClusters) {
     EXPECT_EQ(type, 3u);
     const PEXAUUID unknown = Uuid(9);
     EXPECT_EQ(QUILM_GetPexaNodeType(&unknown, &type), KELM_NOT_FOUND);
+    const PEXAUUID zero{};
+    EXPECT_EQ(QUILM_GetStatusForCluster(&zero, &word), KELM_BAD_PARAM);
+    EXPECT_EQ(QUILM_GetPexaNodeType(&zero, &type), KELM_BAD_PARAM);
+    EXPECT_EQ(QUILM_IsClientNode(&zero, &isClient), KELM_BAD_PARAM);
 
     const PEXAUUID object = Uuid(1);
     EXPECT_TRUE(PEXA_IsObjectDeleted(&kCluster, &object));

@@ -7,7 +7,9 @@
 
 #include "platform/directory/payload_codec.h"
 #include "platform/directory/quilm.h"
+#include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/world.h"
 
 namespace Quilm::Test {
 
@@ -15,6 +17,15 @@ inline constexpr PEXAUUID kThisNode{{0x0a, 1}};
 inline constexpr PEXAUUID kOtherNode{{0x0b, 2}};
 inline constexpr PEXAUUID kCluster{{0xc1, 1}};
 inline constexpr PEXAUUID kOtherCluster{{0xc2, 2}};
+
+/// Makes this host the node kThisNode of kCluster, for tests of code that also asks the storage kernel for the host's
+/// cluster. Other tests can call Directory::JoinCluster() instead. The test must create a RootFolder first.
+inline void JoinKernelCluster() {
+    SimulatedHost::World::Get().Apply([](SimulatedHost::Host& state) {
+        SimulatedHost::JoinCluster(state, PexaUuidToText(kCluster), SimulatedHost::DATA_NODE, "", 1);
+    });
+    Directory::Get().SetNodeUuid(kThisNode);
+}
 
 inline PEXAUUID Uuid(uint64_t number) { return {{number, number}}; }
 
