@@ -21,6 +21,7 @@ enum KelmStatusCode : KELM_ReturnStatus {
     KELM_TIMEOUT = 0xbad0021,
     KELM_IS_ENABLED = 0xbad002f,
     KELM_IS_DISABLED = 0xbad0030,
+    KELM_NOT_INITIALIZED = 0xbad0031,
     KELM_NOT_READY = 0xbad0039,
     KELM_ALREADY_IN_PROGRESS = 0xbad00da,
     KELM_BUFFER_TOO_SMALL = 0xbad00db,

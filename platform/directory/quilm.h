@@ -9,6 +9,8 @@
 // The client of the cluster directory. The directory contains small typed entries, which every host of the cluster can
 // read, write and subscribe to.
 //
+// Call QUILM_Initialize() first. Until then, the other functions return KELM_NOT_INITIALIZED.
+//
 // Calls return KELM_SHUTTING_DOWN if the host is in no cluster, and KELM_NOT_FOUND if it doesn't know the requested
 // cluster. Calls without a cluster parameter use the cluster in the query. If that is zero, they use the host's first
 // cluster.

@@ -9,6 +9,7 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/config.h"
 #include "platform/runtime/testing/root_folder.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 
@@ -23,6 +24,8 @@ const std::string kD = "0d000000-0000-0000-0000-000000000001";
 
 class ClusterTest : public testing::Test {
 protected:
+    ClusterTest() { Quilm::Test::OpenClient(); }
+
     static void Change(const World::Change& change) { World::Get().Apply(change); }
     static void Join(const std::string& cluster, uint32_t type = DATA_NODE) {
         Change([&](Host& state) { JoinCluster(state, cluster, type, "", 1); });

@@ -16,6 +16,7 @@
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/world.h"
@@ -85,7 +86,10 @@ void MakeCluster(Host& state) {
 
 class DecommissionTest : public testing::Test {
 protected:
-    DecommissionTest() { Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get()); }
+    DecommissionTest() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        Quilm::Test::OpenClient();
+    }
 
     static size_t CountObjectsHere() {
         const World::Snapshot state = World::Get().Read();

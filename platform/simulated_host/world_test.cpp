@@ -8,8 +8,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/directory/quilm.h"
 #include "platform/runtime/files.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/disks.h"
 
 namespace SimulatedHost {
@@ -50,6 +50,7 @@ TEST_F(SavedHost, IsLoadedByTheNextProcess) {
 TEST_F(SavedHost, SetsTheNodeUuidOfTheDirectory) {
     PEXAUUID node{};
     World::Get();
+    Quilm::Test::OpenClient();
     EXPECT_EQ(QUILM_GetSelfUUID(&node), KELM_OK);
     EXPECT_EQ(PexaUuidToText(node), MakeDefaultHost().nodeUuid);
 }

@@ -19,6 +19,7 @@ protected:
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         directory.SetNodeUuid(kThisNode);
         directory.JoinCluster(kCluster);
+        OpenClient();
     }
 
     /// Reads a damaged entry, and then an entry for which the directory returns an error. Checks that each of them

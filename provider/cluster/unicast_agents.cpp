@@ -7,6 +7,7 @@
 #include "platform/kernel_control/uuids.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/first_cluster.h"
+#include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
 
 namespace Hostsvc {
@@ -33,10 +34,13 @@ std::string GetNicType(const UnicastAgentRecord& agent) { return agent.nicType.e
 /// if the directory can't be read: returning false would make the callers skip the cluster's agents.
 bool IsClusterKnown(const std::string& clusterUuid) {
     PEXAUUID cluster = KelmCtl::Pexa::PexaUtil::ConvertFromPexaUuidStr(clusterUuid);
-    if (cluster.IsZero() && FindFirstCluster(cluster) == KELM_SHUTTING_DOWN) return false;
+    PEXAUUID first{};
+    if (FindFirstCluster(first) == KELM_SHUTTING_DOWN) return false;  // a host outside any cluster has no directory
+    if (cluster.IsZero()) cluster = first;
+    const PexaQuilmUtil::QuilmUtil directory;
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
-    // KELM_SHUTTING_DOWN means that this host is in no cluster, and therefore has no directory.
+    // KELM_SHUTTING_DOWN means that this host has just left its cluster.
     if (status != KELM_OK && status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
         throw HostCtl::Lib::Pexa::PexaCtlException("Failed to read the directory's status of cluster " + clusterUuid +
                                                    ": " + KelmStatusToString(status));

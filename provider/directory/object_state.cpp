@@ -2,6 +2,7 @@
 
 #include "platform/directory/quilm.h"
 #include "provider/directory/first_cluster.h"
+#include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
 #include "provider/util/kernel_status.h"
 
@@ -35,6 +36,7 @@ KELM_ReturnStatus CheckClusterReady(const PEXAUUID& given, KELM_ReturnStatus ifU
         if (const KELM_ReturnStatus status = FindFirstCluster(cluster)) return status;
         ifUnknown = KELM_NOT_READY;  // the host is in this cluster, so the directory doesn't know the cluster yet
     }
+    const PexaQuilmUtil::QuilmUtil directory;
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
     if (status != KELM_OK) return status == KELM_NOT_FOUND ? ifUnknown : status;

@@ -38,7 +38,7 @@ struct ObjectEncryptionState {
 /// therefore doesn't have the cluster's entries.
 ///
 /// A zero `cluster` means the host's first cluster. If the host is in no cluster, returns KELM_SHUTTING_DOWN without
-/// calling the directory.
+/// calling the directory. Throws SystemError if the directory client can't be opened.
 KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown = KELM_NOT_READY);
 
 /// Reads the object's CONFIG_STATUS entry in one cluster. A zero `cluster` means the host's first cluster. Returns

@@ -19,6 +19,7 @@ protected:
     ObjectStateTest() {
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         JoinKernelCluster();
+        OpenClient();
         CallGate::Reset();  // starts recording calls
     }
 

@@ -26,6 +26,7 @@ protected:
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         Welmo::Service::Logger::sDefaultLogger->SetLevel(7);
         directory.SetNodeUuid(kThisNode);
+        OpenClient();
     }
 
     static KELM_ReturnStatus Note(void* cookie, const QUILMEntryHeader* entry, uint32_t type, PEXAUUID cluster,

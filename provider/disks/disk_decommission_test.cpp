@@ -3,6 +3,7 @@
 #include "platform/kernel_control/decommission.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/entry_subscription.h"
 #include "provider/testing/host.h"
@@ -31,6 +32,7 @@ protected:
             SimulatedHost::JoinCluster(state, kCluster, SimulatedHost::DATA_NODE, "", 1);
             state.options["PexaDecomAbortWaitTime"] = 60;
         });
+        Quilm::Test::OpenClient();
         subscription.Subscribe(OwnEntries(QUILM_TYPE_DISK_DECOM_STATE),
                                [this](const EntryEvent& event) { records->QUILMDiskDecommEntryUpdate(event); });
         records->Begin(operation);

@@ -842,6 +842,20 @@ TEST_F(ClusterTest, UpdatesUnicastAgentsToMatchTheList) {
     EXPECT_TRUE(World::Get().Read()->agents.empty()) << "a zero uuid means the host's first cluster";
 }
 
+TEST_F(ClusterTest, DoesntCallTheDirectoryOutsideAnyCluster) {
+    CallGate::Reset();
+    const UnicastAgents::Record agent{
+        .hostUuid = "b", .nodeType = 3, .address = "10.0.0.2", .port = 12321, .clusterUuid = kOtherCluster};
+    EXPECT_EQ(Run([&]() NO_THREAD_SAFETY_ANALYSIS {
+                  Get<UnicastAgents>().UpdateUnicastAgents({agent}, false, UnicastAgents::SERVER_CLUSTERS);
+              }),
+              "");
+    provider->TriggerMetadataObjectReconfigure(false);
+    SimulatedClock::Advance(60 * kSecond);
+    EXPECT_EQ(CountCalls("PexaInfoNetwork.AddUnicastAgent"), 0);
+    EXPECT_EQ(CountCalls("QUILM_"), 0);
+}
+
 TEST_F(ClusterTest, PassesDatastoreCapabilitiesOfOtherClustersToTheKernel) {
     Join(kCluster);
     ChangeHost([](Host& state) {

@@ -66,6 +66,7 @@ int main() {
     const Welmo::Test::RootFolder root;
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     JoinKernelCluster();
+    OpenClient();
     WriteObjects();
     const Ref<Hostsvc::PexaSystemExImpl> system(new Hostsvc::PexaSystemExImpl("pexaSystemEx", nullptr));
 

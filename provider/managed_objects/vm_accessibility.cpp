@@ -9,6 +9,7 @@
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/object_state.h"
+#include "provider/directory/quilm_util.h"
 #include "provider/directory/vm_path.h"
 #include "provider/managed_objects/container.h"
 #include "provider/managed_objects/system_ex.h"
@@ -78,6 +79,7 @@ public:
         }
         PEXAUUID object;
         if (!ScanPexaUuid(place->folder, object)) Ardel::ThrowInvalidArgument(place->folder);
+        const PexaQuilmUtil::QuilmUtil directory;
         QuilmFullEntry entry;
         KELM_ReturnStatus status = FindConfigStatus(object, cluster->second, entry);
         if (status == KELM_ALREADY_IN_PROGRESS) return true;  // another node is currently taking over the object

@@ -89,25 +89,27 @@ void MetadataObjects::Run() {
     const Welmo::System::ScopedLock workGuard(_workLock);
     const bool isOwnRequest = _isOwnRequest.exchange(false);
     bool isDone = false;
-    int retries = 1;
+    int retries = _retries--;
     const Welmo::OnExit again([&] {  // runs even if an exception is thrown
         if (isDone || retries <= 0) return;
         if (isOwnRequest) _isOwnRequest = true;
         Schedule();
     });
-    if (CheckClusterReady({}) == KELM_OK) retries = _retries--;
-    isDone = ReconfigureMetadataObject(isOwnRequest);
-}
-
-bool MetadataObjects::ReconfigureMetadataObject(bool isOwnRequest) const {
-    const bool isReady = CheckClusterReady({}) == KELM_OK;
-    if (isReady && !isOwnRequest && !IsLiveWitness()) return true;
     const std::string cluster = GetOwnClusterUuid(_kernel->GetInfoCluster());
     if (cluster.empty()) {
         _logger->Log(Welmo::LEVEL_INFO, "Cluster %1 doesn't exist anymore.", cluster);
-        return true;
+        isDone = true;
+        return;
     }
-    if (!isReady) return false;
+    if (CheckClusterReady(PexaUtil::StringToPexaUuid(cluster)) != KELM_OK) {
+        ++_retries;  // only attempts with a ready directory count
+        retries = 1;
+        return;
+    }
+    isDone = (!isOwnRequest && !IsLiveWitness()) || ReconfigureMetadataObject(cluster);
+}
+
+bool MetadataObjects::ReconfigureMetadataObject(const std::string& cluster) const {
     QuilmFullEntry entry;
     DecommissionRecord record;
     const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);

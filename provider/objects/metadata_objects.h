@@ -54,7 +54,7 @@ private:
     /// if the cluster's directory can't be read.
     bool IsLiveWitness() const;
     /// Returns false if the update has to be retried.
-    bool ReconfigureMetadataObject(bool isOwnRequest) const;
+    bool ReconfigureMetadataObject(const std::string& cluster) const;
     /// Returns false if some objects could not be looked up.
     bool FindMetadataObjects(const std::string& cluster, Objects& objects) const;
     /// Returns false if the cluster's directory could not be read completely.

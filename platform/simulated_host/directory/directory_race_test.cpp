@@ -40,6 +40,7 @@ TEST(DirectoryRace, SubscribesAndUnsubscribesWhileEntriesChange) {
     Directory& directory = Directory::Get();
     directory.SetNodeUuid(kThisNode);
     directory.JoinCluster(kCluster);
+    OpenClient();
     const QuilmQuery query = Query(QUILM_TYPE_NODE, 0x0b);
     std::atomic<int> alive{0};
     {

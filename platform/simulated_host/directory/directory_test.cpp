@@ -29,6 +29,7 @@ protected:
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         directory.SetNodeUuid(kThisNode);
         directory.JoinCluster(kCluster);
+        OpenClient();
     }
 
     Directory& directory = Directory::Get();
@@ -287,6 +288,23 @@ TEST_F(DirectoryTest, ReportsStatusAndNodeTypeOnlyForJoinedClusters) {
     EXPECT_EQ(QUILM_FindEntry(&query, 0, &header, sizeof header), KELM_SHUTTING_DOWN);
     EXPECT_EQ(QUILM_UpdateEntry(&header, nullptr, nullptr), KELM_SHUTTING_DOWN);
     EXPECT_EQ(QUILM_GetStatusForCluster(&kCluster, &word), KELM_SHUTTING_DOWN);
+}
+
+TEST(Directory, RefusesCallsWhileTheClientIsClosed) {
+    PEXAUUID self{};
+    QuilmQuery query = Query(kNode, 0x0b);
+    QUILMEntryHeader header;
+    uint32_t handle = 0;
+    Directory::Get().SetNodeUuid(kThisNode);
+    Directory::Get().JoinCluster(kCluster);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(QUILM_GetSelfUUID(&self), KELM_NOT_INITIALIZED);
+        EXPECT_EQ(QUILM_FindEntry(&query, 0, &header, sizeof header), KELM_NOT_INITIALIZED);
+        EXPECT_EQ(QUILM_Initialize(1, 0, &handle), KELM_OK);
+        EXPECT_EQ(QUILM_GetSelfUUID(&self), KELM_OK);
+        EXPECT_EQ(QUILM_FindEntry(&query, 0, &header, sizeof header), KELM_NOT_FOUND);
+        EXPECT_EQ(QUILM_Deinitialize(handle), KELM_OK);
+    }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/kernel_control/host_roles.h"
@@ -17,9 +18,17 @@ using Quilm::Entry;
 
 namespace {
 
-// Passes the call gate, where tests can make a call fail. `type` allows tests to select only the calls for one type of
-// entry. Returns the status that a test has set, or KELM_OK.
-KELM_ReturnStatus Enter(const char* call, uint8_t type) { return EnterCFunction(call, QuilmEntryTypeToString(type)); }
+std::atomic<int> openHandles{0};
+
+// Passes the call gate, where tests can make a call fail. Returns the status that a test has set, KELM_NOT_INITIALIZED
+// if the client isn't open, or KELM_OK.
+KELM_ReturnStatus Enter(const char* call, std::string_view subject = {}) {
+    const KELM_ReturnStatus status = EnterCFunction(call, subject);
+    return status == KELM_OK && openHandles == 0 ? KELM_NOT_INITIALIZED : status;
+}
+
+// Does the same for a call about entries of one type. Tests can select the calls for this type.
+KELM_ReturnStatus Enter(const char* call, uint8_t type) { return Enter(call, QuilmEntryTypeToString(type)); }
 
 /// Keeps a pointer to the cookie of an update whose completion callback a test has suppressed. Only the callback would
 /// have freed the cookie, so the leak sanitizer would otherwise report it.
@@ -72,13 +81,17 @@ KELM_ReturnStatus FindFull(const QUILMEntryHeader* header, const ExprAllocator* 
 
 KELM_ReturnStatus QUILM_Initialize(int, int, uint32_t* handle) {
     static std::atomic<uint32_t> last{0};
-    if (const auto status = EnterCFunction("QUILM_Initialize")) return status;
-    *handle = ++last;
-    return KELM_OK;
+    const KELM_ReturnStatus status = EnterCFunction("QUILM_Initialize");
+    // KELM_ALREADY_IN_PROGRESS means that other code of this process has opened the client.
+    if (status == KELM_OK || status == KELM_ALREADY_IN_PROGRESS) ++openHandles;
+    if (status == KELM_OK) *handle = ++last;
+    return status;
 }
 
 KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle) {
-    return EnterCFunction("QUILM_Deinitialize", std::to_string(handle));
+    const KELM_ReturnStatus status = Enter("QUILM_Deinitialize", std::to_string(handle));
+    if (status == KELM_OK) --openHandles;
+    return status;
 }
 
 KELM_ReturnStatus QUILM_FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length) {
@@ -178,27 +191,27 @@ KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds) 
 }
 
 KELM_ReturnStatus QUILM_GetStatusForCluster(const PEXAUUID* cluster, uint32_t* status) {
-    if (const auto failure = EnterCFunction("QUILM_GetStatusForCluster")) return failure;
+    if (const auto failure = Enter("QUILM_GetStatusForCluster")) return failure;
     return Directory::Get().GetStatus(*cluster, *status);
 }
 
 KELM_ReturnStatus QUILM_RegisterStatusCallbackForCluster(QuilmStatusCallback callback, void* cookie, int, int) {
-    if (const auto status = EnterCFunction("QUILM_RegisterStatusCallbackForCluster")) return status;
+    if (const auto status = Enter("QUILM_RegisterStatusCallbackForCluster")) return status;
     return Directory::Get().RegisterStatusCallback(callback, cookie);
 }
 
 KELM_ReturnStatus QUILM_GetSelfUUID(PEXAUUID* uuid) {
-    if (const auto status = EnterCFunction("QUILM_GetSelfUUID")) return status;
+    if (const auto status = Enter("QUILM_GetSelfUUID")) return status;
     return Directory::Get().GetNodeUuid(*uuid);
 }
 
 KELM_ReturnStatus QUILM_GetPexaNodeType(const PEXAUUID* cluster, uint32_t* type) {
-    if (const auto status = EnterCFunction("QUILM_GetPexaNodeType")) return status;
+    if (const auto status = Enter("QUILM_GetPexaNodeType")) return status;
     return Directory::Get().GetNodeType(*cluster, *type);
 }
 
 KELM_ReturnStatus QUILM_IsClientNode(const PEXAUUID* cluster, bool* isClient) {
-    if (const auto failure = EnterCFunction("QUILM_IsClientNode")) return failure;
+    if (const auto failure = Enter("QUILM_IsClientNode")) return failure;
     uint32_t type = 0;
     const KELM_ReturnStatus status = Directory::Get().GetNodeType(*cluster, type);
     if (status == KELM_OK) *isClient = type == KelmCtl::Pexa::CLIENT_NODE;

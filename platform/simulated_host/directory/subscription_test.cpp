@@ -60,6 +60,7 @@ protected:
         Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
         directory.SetNodeUuid(kThisNode);
         directory.JoinCluster(kCluster);
+        OpenClient();
     }
 
     // Returns the events that were received since the last call.

@@ -18,6 +18,12 @@ inline constexpr PEXAUUID kOtherNode{{0x0b, 2}};
 inline constexpr PEXAUUID kCluster{{0xc1, 1}};
 inline constexpr PEXAUUID kOtherCluster{{0xc2, 2}};
 
+/// Opens the directory client. Tests that call QUILM_ functions themselves must call this first.
+inline void OpenClient() {
+    uint32_t handle = 0;
+    QUILM_Initialize(1, 0, &handle);
+}
+
 /// Makes this host the node kThisNode of kCluster, for tests of code that also asks the storage kernel for the host's
 /// cluster. Other tests can call Directory::JoinCluster() instead. The test must create a RootFolder first.
 inline void JoinKernelCluster() {

@@ -10,6 +10,7 @@
 #include "platform/kernel_control/hooks.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/evacuation.h"
 #include "platform/simulated_host/world.h"
 
@@ -44,6 +45,8 @@ private:
 
 class DecommissionCalls : public testing::Test {
 protected:
+    DecommissionCalls() { Quilm::Test::OpenClient(); }
+
     static void Join(const std::string& cluster, uint32_t type) {
         World::Get().Apply([&](Host& state) { SimulatedHost::JoinCluster(state, cluster, type, "", 1); });
     }

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "platform/directory/quilm.h"
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "platform/kernel_control/pexa_util.h"
@@ -10,6 +9,7 @@
 #include "platform/runtime/simulated_clock.h"
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/world.h"
 
@@ -33,6 +33,7 @@ const std::string kDatastore = "0d000000-0000-0000-0000-00000000000a";
 
 class KernelSettings : public testing::Test {
 protected:
+    KernelSettings() { Quilm::Test::OpenClient(); }
     ~KernelSettings() override {
         EXPECT_EQ(*World(kPath).Read(), *World::Get().Read()) << "the state changed when it was loaded again";
     }
