@@ -12,8 +12,8 @@
 // Call QUILM_Initialize() first. Until then, the other functions return KELM_NOT_INITIALIZED.
 //
 // Calls return KELM_SHUTTING_DOWN if the host is in no cluster, and KELM_NOT_FOUND if it doesn't know the requested
-// cluster. Calls without a cluster parameter use the cluster in the query. If that is zero, they use the host's first
-// cluster.
+// cluster. A query without a cluster selects entries of the host's first cluster. To search another cluster or several
+// clusters, use a function whose name ends in "ForCluster".
 
 /// Receives the events of a subscription, or the result of an update. In an event, `entry` is either null or the
 /// entry's header without the payload. To read the payload, call QUILM_FindFullEntryByHeaderForCluster().
@@ -48,8 +48,9 @@ KELM_ReturnStatus QUILM_FindEntryForCluster(QuilmQuery* query, int next, void* b
                                             PEXAUUID* cluster);
 
 // The next functions return full entries, which consist of the header and the payload. The caller must free them
-// through the same allocator. `cluster` is the cluster to search. If it is null, a search by query uses the query's
-// cluster, and a search by header begins with the host's first cluster and then tries all others.
+// through the same allocator. In a search by header, `cluster` is the cluster to search. If it is null, the search
+// begins with the host's first cluster and then tries all others. In a search by query, `cluster` must be null, because
+// the query names the cluster.
 
 KELM_ReturnStatus QUILM_FindFullEntryByQuery(QuilmQuery* query, int next, const ExprAllocator* allocator,
                                              QUILMEntryHeader** entry);

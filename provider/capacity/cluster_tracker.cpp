@@ -259,7 +259,7 @@ void ClusterTracker<Kind>::RemediateOnTotalCapacityChange(const PEXAUUID& cluste
 template <class Kind>
 bool ClusterTracker<Kind>::IsEntryOutdated(const PEXAUUID& cluster) const {
     constexpr int64_t kLongAgoSeconds = 600;
-    EntryWalk entry(EntryOf(Kind::kType, cluster, cluster), nullptr);
+    EntryWalk entry(EntryOf(Kind::kType, cluster, cluster));
     const KELM_ReturnStatus status = entry.Find();
     if (status == KELM_NOT_FOUND) return true;  // the entry was deleted, so it must be written again
     if (status != KELM_OK) {

@@ -59,9 +59,11 @@ KELM_ReturnStatus Decode(const QUILMEntryHeader& entry, Info& info) {
 
 template <class Info>
 KELM_ReturnStatus QueryQuilmEntry(const PEXAUUID& uuid, Info& info) {
-    const QuilmQuery query = OwnEntry(Info::kType, uuid);
-    EntryWalk entry(Info::kType == QUILM_TYPE_HEALTH_STATUS ? WithFlags(query, 0x04) : query, nullptr);
-    const KELM_ReturnStatus status = entry.Find();
+    QuilmQuery query = OwnEntry(Info::kType, uuid);
+    if (Info::kType == QUILM_TYPE_HEALTH_STATUS) query = WithFlags(query, 0x04);
+    QuilmFullEntry entry;
+    const KELM_ReturnStatus status =
+        QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), nullptr);
     if (status == KELM_OK) return Decode(*entry, info);
     if (status != KELM_NOT_FOUND) Warn<Info>(&Warnings::query, uuid, status);
     return status;

@@ -12,7 +12,7 @@ KELM_ReturnStatus GetDecomStateEntryForCluster(const PEXAUUID& cluster, QuilmFul
                                                DecommissionRecord& record) {
     const PexaQuilmUtil::QuilmUtil directory;
     QuilmQuery query = OwnEntry(QUILM_TYPE_NODE_DECOM_STATE, kThisHostUuid, cluster);
-    const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+    const KELM_ReturnStatus status = FindFullEntry(query, 0, entry);
     return status == KELM_OK ? record.Read(*entry) : status;
 }
 

@@ -37,11 +37,14 @@ QuilmQuery WithFlags(QuilmQuery query, uint8_t flags) {
     return query;
 }
 
+KELM_ReturnStatus FindFullEntry(QuilmQuery& query, int next, QuilmFullEntry& entry) {
+    const bool isClusterNamed = !query.cluster.IsZero() || (query.flags & QuilmQuery::kAnyCluster) != 0;
+    return isClusterNamed ? QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), nullptr)
+                          : QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, entry.Out());
+}
+
 KELM_ReturnStatus EntryWalk::Find() {
-    const int next = std::exchange(_next, 1);
-    _status = _usesQueryCluster
-                  ? QUILM_FindFullEntryByQuery(&_query, next, &exprDefaultAlloc, _entry.Out())
-                  : QUILM_FindFullEntryByQueryForCluster(&_query, next, &exprDefaultAlloc, _entry.Out(), _cluster);
+    _status = FindFullEntry(_query, std::exchange(_next, 1), _entry);
     return _status;
 }
 

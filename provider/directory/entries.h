@@ -48,6 +48,10 @@ private:
     QUILMEntryHeader* _entry = nullptr;
 };
 
+/// Reads one entry that the query selects. `next` is 0 for the first entry, and 1 for the one after the previous result.
+/// Returns KELM_NOT_FOUND if there is none. To walk through all entries, use EntryWalk.
+KELM_ReturnStatus FindFullEntry(QuilmQuery& query, int next, QuilmFullEntry& entry);
+
 /// A record that is read from the payload of an entry. Its texts and lists are freed when this object is destroyed.
 template <class Record>
 class QuilmPayload {
@@ -85,9 +89,7 @@ private:
 ///     if (disks.GetStatus() != KELM_OK) ...
 class EntryWalk {
 public:
-    explicit EntryWalk(const QuilmQuery& query) : _query(query), _usesQueryCluster(true) {}
-    /// Searches this cluster, or the query's cluster if `cluster` is null. `cluster` must stay valid during the walk.
-    EntryWalk(const QuilmQuery& query, const PEXAUUID* cluster) : _query(query), _cluster(cluster) {}
+    explicit EntryWalk(const QuilmQuery& query) : _query(query) {}
 
     /// Goes to the next entry. Returns false at the end of the walk and after a failure.
     bool Next() { return Find() == KELM_OK; }
@@ -101,8 +103,6 @@ public:
 
 private:
     QuilmQuery _query;
-    const PEXAUUID* const _cluster = nullptr;
-    const bool _usesQueryCluster = false;
     int _next = 0;
     KELM_ReturnStatus _status = KELM_OK;
     QuilmFullEntry _entry;

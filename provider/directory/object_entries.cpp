@@ -36,12 +36,14 @@ KELM_ReturnStatus VisitQuilmObjects(bool onlyOwned, const QuilmObjectVisitor& vi
     return status == KELM_OK ? CheckClusterReady({}) : status;
 }
 
-KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool onlyOwned) {
+KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool onlyOwned,
+                                   const PEXAUUID& cluster) {
     const PexaQuilmUtil::QuilmUtil directory;
-    EntryWalk object(onlyOwned ? OwnEntry(QUILM_TYPE_DOBM_OBJECT, uuid) : EntryOf(QUILM_TYPE_DOBM_OBJECT, uuid));
+    EntryWalk object(onlyOwned ? OwnEntry(QUILM_TYPE_DOBM_OBJECT, uuid, cluster)
+                               : EntryOf(QUILM_TYPE_DOBM_OBJECT, uuid, cluster));
     const KELM_ReturnStatus status = object.Find();
     if (status == KELM_OK) VisitEntry(*object, visit);
     if (status != KELM_NOT_FOUND) return status;
-    const KELM_ReturnStatus ready = CheckClusterReady({});
+    const KELM_ReturnStatus ready = CheckClusterReady(cluster);
     return ready == KELM_OK ? KELM_NOT_FOUND : ready;
 }

@@ -49,7 +49,7 @@ KELM_ReturnStatus FindConfigStatus(const PEXAUUID& object, const PEXAUUID& clust
     // the second attempt finds the entry.
     for (int attempt = 0; attempt < 2; ++attempt) {
         QuilmQuery query = EntryOf(QUILM_TYPE_CONFIG_STATUS, object, cluster);
-        KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, entry.Out());
+        KELM_ReturnStatus status = FindFullEntry(query, 0, entry);
         if (status != KELM_NOT_FOUND) return status;
         status = FindOwnerCandidate(object, cluster);
         if (status != KELM_NOT_FOUND) return status == KELM_OK ? KELM_ALREADY_IN_PROGRESS : status;

@@ -108,7 +108,7 @@ bool ConversionEntries::AddHosts(HostConversions& hosts, std::int64_t now) {
 
 bool ConversionEntries::ReadHostProgress(HostConversions& hosts, std::int64_t now) {
     if (!AddHosts(hosts, now)) return false;
-    EntryWalk states(AllEntries(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster), &_cluster);
+    EntryWalk states(AllEntries(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster));
     while (states.Next()) {
         const FormatUuidLogArg host(&states->uuid);
         QuilmPayload<QuilmHostEncrStateEntry> counts;

@@ -33,7 +33,7 @@ public:
     bool Run() const {
         _logger.Log(Welmo::LEVEL_VERBOSE, "%1", kCheck);
         const PexaQuilmUtil::QuilmUtil directory;
-        EntryWalk objects(AllEntries(QUILM_TYPE_CONFIG_STATUS), &_cluster);
+        EntryWalk objects(AllEntries(QUILM_TYPE_CONFIG_STATUS, _cluster));
         while (objects.Next()) {
             if (!IsInOrder(*objects)) return false;
         }
@@ -49,8 +49,8 @@ private:
     using Uuid = FormatUuidLogArg;
 
     KELM_ReturnStatus Find(std::uint8_t type, const PEXAUUID& object, QuilmFullEntry& entry) const {
-        QuilmQuery query = EntryOf(type, object);
-        return QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, entry.Out(), &_cluster);
+        QuilmQuery query = EntryOf(type, object, _cluster);
+        return FindFullEntry(query, 0, entry);
     }
 
     bool IsInOrder(const QUILMEntryHeader& entry) const {
@@ -151,11 +151,11 @@ private:
 
     bool HasIgnoreForDiskDecomFlag(const PEXAUUID& object) const {
         bool isIgnored = false;
-        const KELM_ReturnStatus status =
-            VisitQuilmObject(object, [&](const QUILMEntryHeader&, const PexaDobmNode& root) {
-                isIgnored = (root.configFlags & DOBM_CONFIG_FLAG_IGNORE_FOR_DISK_DECOM) != 0;
-                return false;
-            });
+        const auto readFlag = [&](const QUILMEntryHeader&, const PexaDobmNode& root) {
+            isIgnored = (root.configFlags & DOBM_CONFIG_FLAG_IGNORE_FOR_DISK_DECOM) != 0;
+            return false;
+        };
+        const KELM_ReturnStatus status = VisitQuilmObject(object, readFlag, false, _cluster);
         if (status != KELM_OK) {
             _logger.Log(Welmo::LEVEL_WARNING, "Couldn't find DOBM OBJECT entry for %1: %2", Uuid(&object),
                         KelmStatusToString(status));
@@ -175,7 +175,7 @@ KELM_ReturnStatus FindObject(std::uint8_t type, QuilmFullEntry& found,
                              const std::function<bool(const QUILMEntryHeader& entry)>& matches) {
     QuilmQuery query = AllEntries(type);
     for (int next = 0;; next = 1) {
-        const KELM_ReturnStatus status = QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, found.Out());
+        const KELM_ReturnStatus status = FindFullEntry(query, next, found);
         if (status != KELM_OK || matches(*found)) return status;
     }
 }

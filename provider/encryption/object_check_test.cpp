@@ -87,6 +87,19 @@ TEST_F(ObjectCheckTest, ComparesTheEncryptionStateOfObjectsWithTheKey) {
     EXPECT_FALSE(Check("d1", 1)) << "the entry is damaged";
 }
 
+TEST_F(ObjectCheckTest, ChecksOnlyTheObjectsOfItsCluster) {
+    directory.JoinCluster(kOtherCluster);
+    const auto check = [](const PEXAUUID& cluster) {
+        return AreObjectsEncCompliant(PexaUuidToText(cluster), {"d1", 1}, *Welmo::Service::Logger::sDefaultLogger);
+    };
+    for (const PEXAUUID& cluster : {kCluster, kOtherCluster}) {
+        directory.WriteEntry(cluster, status, {1, 2, 3});  // a damaged entry makes the check fail
+        EXPECT_EQ(check(kCluster), cluster != kCluster);
+        EXPECT_EQ(check(kOtherCluster), cluster != kOtherCluster);
+        directory.RemoveEntry(cluster, status);
+    }
+}
+
 // The check fails if an object can't be reached, because it may not have been converted. It skips only objects of the
 // file service, objects with the "ignore" flag, and objects that are being deleted.
 TEST_F(ObjectCheckTest, FailsForUnreachableObjectsUnlessTheyAreInternalOrDeleted) {

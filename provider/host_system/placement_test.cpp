@@ -43,7 +43,7 @@ protected:
     /// directory.
     std::string FindSuitableHosts() const {
         const auto countReads = [] {
-            return std::ranges::count(CallGate::Calls(), "QUILM_FindFullEntryByQuery CONFIG_STATUS");
+            return std::ranges::count(CallGate::Calls(), "QUILM_FindFullEntryByQueryForCluster CONFIG_STATUS");
         };
         const auto before = countReads();
         const auto pair = [](const Ref<Ardel::Any>& value) {

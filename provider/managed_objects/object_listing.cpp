@@ -98,7 +98,7 @@ bool IsOlderThan(uint32_t version, const QUILMEntryHeader& object) {
 /// Returns how many components this host's disks store for the cluster, or 0 if the host isn't in the cluster. A
 /// component is a part of an object, such as one of its copies.
 int CountComponents(const PEXAUUID& cluster) {
-    EntryWalk entry(OwnEntry(QUILM_TYPE_NODE_USAGE, kThisHostUuid, cluster), nullptr);
+    EntryWalk entry(OwnEntry(QUILM_TYPE_NODE_USAGE, kThisHostUuid, cluster));
     const KELM_ReturnStatus status = entry.Find();
     if (status == KELM_NOT_FOUND || status == KELM_SHUTTING_DOWN) return 0;
     if (status != KELM_OK) ThrowSystemError(KelmStatusToString(status));
@@ -133,7 +133,7 @@ void PexaSystemExImpl::QueryObjectsNeedUpgrade(int targetVersion, const Welmo::O
     if (clusterUuid.IsSet()) cluster = ReadCluster(clusterUuid.GetValue());
     const PexaQuilmUtil::QuilmUtil directory;
     const Ref<Names> found(new Names);
-    EntryWalk objects(InCluster(cluster, AllEntries(QUILM_TYPE_DOBM_OBJECT)), nullptr);
+    EntryWalk objects(InCluster(cluster, AllEntries(QUILM_TYPE_DOBM_OBJECT)));
     while (found->size() < maxCount && objects.Next()) {
         if (IsOlderThan(static_cast<uint32_t>(targetVersion), *objects) && IsPresent(*objects, cluster)) {
             found->push_back(PexaUuidToText(objects->uuid));

@@ -40,7 +40,7 @@ const Logger& Log() {
 /// Returns false if reading failed, but may succeed later.
 bool ReadMembershipUuid(const PEXAUUID& cluster, PEXAUUID& uuid) {
     uuid = {};
-    EntryWalk entry(AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster), &cluster);
+    EntryWalk entry(AllEntries(QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster));
     KELM_ReturnStatus status = entry.Find();
     if (status != KELM_OK) {
         Log().Log(Welmo::LEVEL_ERROR, "Failed to find SUB_CLUSTER_MEMBERSHIP for cluster '%1': %2",

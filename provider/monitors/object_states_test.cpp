@@ -140,9 +140,9 @@ TEST_F(ObjectStates, RetriesFailedSubscriptionsReadsAndReports) {
     // While the status can't be read, the last known status remains valid.
     PullDisk();
     ReturnDisk();
-    CallGate::Fail("QUILM_FindFullEntryByQuery", "CONFIG_STATUS", KELM_TIMEOUT, 0, 3);
+    CallGate::Fail("QUILM_FindFullEntryByQueryForCluster", "CONFIG_STATUS", KELM_TIMEOUT, 0, 3);
     EXPECT_THAT(NextReports(60), IsEmpty());
-    CallGate::Fail("QUILM_FindFullEntryByQuery", "CONFIG_STATUS", KELM_TIMEOUT);
+    CallGate::Fail("QUILM_FindFullEntryByQueryForCluster", "CONFIG_STATUS", KELM_TIMEOUT);
     PullDisk();
     EXPECT_THAT(NextReports(9), IsEmpty());
     EXPECT_THAT(NextReports(1), ElementsAre("inaccessible"));

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
@@ -46,7 +47,8 @@ std::string LabelOf(const QUILMEntryHeader* entry) {
 std::string WalkFullEntries(QuilmQuery query) {
     std::string labels;
     QUILMEntryHeader* entry = nullptr;
-    for (int next = 0; QUILM_FindFullEntryByQuery(&query, next, &exprDefaultAlloc, &entry) == KELM_OK; next = 1) {
+    for (int next = 0;
+         QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, &entry, nullptr) == KELM_OK; next = 1) {
         labels += LabelOf(entry) + ' ';
         exprDefaultAlloc.free(exprDefaultAlloc.context, entry);
     }
@@ -116,9 +118,10 @@ TEST_F(DirectoryTest, FindsOnlyEntriesThatTheQuerySelects) {
         SCOPED_TRACE(c.what);
         EXPECT_EQ(WalkFullEntries(c.query), c.labels);
         EXPECT_EQ(WalkHeaders(c.query), c.labels);
+        const bool isClusterNamed = !c.query.cluster.IsZero() || (c.query.flags & QuilmQuery::kAnyCluster) != 0;
         size_t count = 0;
-        QUILM_ForEachEntry(&c.query, CountEntry, &count, 0, 0, 0);
-        EXPECT_EQ(count, static_cast<size_t>(std::count(c.labels.begin(), c.labels.end(), ' ')));
+        EXPECT_EQ(QUILM_ForEachEntry(&c.query, CountEntry, &count, 0, 0, 0), isClusterNamed ? KELM_BAD_PARAM : KELM_OK);
+        EXPECT_EQ(count, isClusterNamed ? 0 : static_cast<size_t>(std::ranges::count(c.labels, ' ')));
     }
     QuilmQuery second = Query(kNode, 0x0b);
     second.revision = 1;
@@ -159,8 +162,8 @@ TEST_F(DirectoryTest, TruncatesPayloadsToTheBufferUnlessFullEntriesAreRequested)
     directory.WriteEntry(kOtherCluster, header, {'l', 'o', 'n', 'g'});
     QuilmQuery query = Query(kNode, 0x4b);
     uint8_t buffer[67] = {};
-    EXPECT_EQ(QUILM_FindEntry(&query, 0, buffer, 63), KELM_BUFFER_TOO_SMALL);
-    EXPECT_EQ(QUILM_FindEntry(&query, 0, buffer, 66), KELM_OK);
+    EXPECT_EQ(QUILM_FindEntryForCluster(&query, 0, buffer, 63, nullptr), KELM_BUFFER_TOO_SMALL);
+    EXPECT_EQ(QUILM_FindEntryForCluster(&query, 0, buffer, 66, nullptr), KELM_OK);
     EXPECT_STREQ(reinterpret_cast<char*>(buffer + 64), "lo");
 
     QUILMEntryHeader* entry = nullptr;
@@ -283,7 +286,7 @@ TEST_F(DirectoryTest, ReportsStatusAndNodeTypeOnlyForJoinedClusters) {
 
     directory.LeaveCluster(kCluster);
     directory.LeaveCluster(kOtherCluster);
-    QuilmQuery query = Query(kNode, 0x4b);
+    QuilmQuery query = Query(kNode, 0x0b);
     QUILMEntryHeader header = Header(kNode, Uuid(1));
     EXPECT_EQ(QUILM_FindEntry(&query, 0, &header, sizeof header), KELM_SHUTTING_DOWN);
     EXPECT_EQ(QUILM_UpdateEntry(&header, nullptr, nullptr), KELM_SHUTTING_DOWN);

@@ -30,6 +30,14 @@ KELM_ReturnStatus Enter(const char* call, std::string_view subject = {}) {
 // Does the same for a call about entries of one type. Tests can select the calls for this type.
 KELM_ReturnStatus Enter(const char* call, uint8_t type) { return Enter(call, QuilmEntryTypeToString(type)); }
 
+/// Passes the call gate for a query in the host's first cluster. Returns KELM_BAD_PARAM if the query names a cluster,
+/// because that requires a call for clusters.
+KELM_ReturnStatus EnterFirstCluster(const char* call, const QuilmQuery& query) {
+    const KELM_ReturnStatus status = Enter(call, query.type);
+    const bool isClusterNamed = !query.cluster.IsZero() || (query.flags & QuilmQuery::kAnyCluster) != 0;
+    return status == KELM_OK && isClusterNamed ? KELM_BAD_PARAM : status;
+}
+
 /// Keeps a pointer to the cookie of an update whose completion callback a test has suppressed. Only the callback would
 /// have freed the cookie, so the leak sanitizer would otherwise report it.
 void HoldForever(void* cookie) {
@@ -63,10 +71,9 @@ KELM_ReturnStatus AllocateFull(const Entry& found, const ExprAllocator* allocato
     return CopyOut(found, block, static_cast<uint32_t>(length), nullptr);
 }
 
-KELM_ReturnStatus FindFull(QuilmQuery* query, int next, const ExprAllocator* allocator, QUILMEntryHeader** entry,
-                           const PEXAUUID* cluster) {
+KELM_ReturnStatus FindFull(QuilmQuery* query, int next, const ExprAllocator* allocator, QUILMEntryHeader** entry) {
     Entry found;
-    const KELM_ReturnStatus status = Directory::Get().Find(*query, next != 0, cluster, found);
+    const KELM_ReturnStatus status = Directory::Get().Find(*query, next != 0, nullptr, found);
     return status != KELM_OK ? status : AllocateFull(found, allocator, entry);
 }
 
@@ -95,7 +102,7 @@ KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle) {
 }
 
 KELM_ReturnStatus QUILM_FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length) {
-    if (const auto status = Enter("QUILM_FindEntry", query->type)) return status;
+    if (const auto status = EnterFirstCluster("QUILM_FindEntry", *query)) return status;
     return FindEntry(query, next, buffer, length, nullptr);
 }
 
@@ -107,14 +114,14 @@ KELM_ReturnStatus QUILM_FindEntryForCluster(QuilmQuery* query, int next, void* b
 
 KELM_ReturnStatus QUILM_FindFullEntryByQuery(QuilmQuery* query, int next, const ExprAllocator* allocator,
                                              QUILMEntryHeader** entry) {
-    if (const auto status = Enter("QUILM_FindFullEntryByQuery", query->type)) return status;
-    return FindFull(query, next, allocator, entry, nullptr);
+    if (const auto status = EnterFirstCluster("QUILM_FindFullEntryByQuery", *query)) return status;
+    return FindFull(query, next, allocator, entry);
 }
 
 KELM_ReturnStatus QUILM_FindFullEntryByQueryForCluster(QuilmQuery* query, int next, const ExprAllocator* allocator,
-                                                       QUILMEntryHeader** entry, const PEXAUUID* cluster) {
+                                                       QUILMEntryHeader** entry, const PEXAUUID*) {
     if (const auto status = Enter("QUILM_FindFullEntryByQueryForCluster", query->type)) return status;
-    return FindFull(query, next, allocator, entry, cluster);
+    return FindFull(query, next, allocator, entry);
 }
 
 KELM_ReturnStatus QUILM_FindFullEntryByHeader(const QUILMEntryHeader* header, int, const ExprAllocator* allocator, int,
@@ -132,7 +139,7 @@ KELM_ReturnStatus QUILM_FindFullEntryByHeaderForCluster(const QUILMEntryHeader* 
 
 KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback callback, void* context, int, int,
                                      int) {
-    if (const auto status = Enter("QUILM_ForEachEntry", query->type)) return status;
+    if (const auto status = EnterFirstCluster("QUILM_ForEachEntry", *query)) return status;
     std::vector<QUILMEntryHeader> found;
     KELM_ReturnStatus status = Directory::Get().List(*query, found);
     for (size_t i = 0; i < found.size() && status == KELM_OK; ++i) status = callback(context, &found[i]);
@@ -184,7 +191,7 @@ KELM_ReturnStatus QUILM_DeleteEntryForCluster(const QUILMEntryHeader* header, in
 }
 
 KELM_ReturnStatus QUILM_WaitForEntry(const QuilmQuery* query, uint32_t seconds) {
-    if (const auto status = Enter("QUILM_WaitForEntry", query->type)) return status;
+    if (const auto status = EnterFirstCluster("QUILM_WaitForEntry", *query)) return status;
     // This queue runs all callbacks of the directory, so waiting here would block them all.
     if (Welmo::System::WorkQueue::Current() == Directory::kQueueName) return KELM_WOULD_BLOCK;
     return Directory::Get().WaitForEntry(*query, int64_t{seconds} * 1'000'000);

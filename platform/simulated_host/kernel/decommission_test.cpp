@@ -105,7 +105,8 @@ TEST_F(DecommissionCalls, CompletesTheRequestOfAWitnessInAllItsClusters) {
         query.type = QUILM_TYPE_NODE_DECOM_STATE;
         PexaUuidFromText(cluster, query.cluster);
         QUILMEntryHeader* written = nullptr;
-        ASSERT_EQ(QUILM_FindFullEntryByQuery(&query, 0, &exprDefaultAlloc, &written), KELM_OK) << cluster;
+        ASSERT_EQ(QUILM_FindFullEntryByQueryForCluster(&query, 0, &exprDefaultAlloc, &written, nullptr), KELM_OK)
+            << cluster;
         EXPECT_TRUE(written->IsHealthy());
         EXPECT_EQ(std::vector(written->Payload(), written->Payload() + written->payloadLength), MakePayload(record));
         exprDefaultAlloc.free(nullptr, written);
