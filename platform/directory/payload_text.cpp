@@ -263,5 +263,5 @@ KELM_ReturnStatus PexaExprConv_BinToText(const void* payload, uint32_t length, i
     std::string line;
     line.reserve(2 * size_t{length});
     if (const KELM_ReturnStatus status = AppendPayloadText(line, record, payload, length)) return status;
-    return CopyToBuffer(line.data(), line.size(), size, text);
+    return CopyToBuffer(line.c_str(), line.size() + 1, size, text);
 }

@@ -110,19 +110,19 @@ TEST(PayloadText, EscapesCharactersThatJsonDoesntAllow) {
               "{\"hostname\":\"a\\\"b\\\\c\\u000a\\u0001\x7f \xc3\xa9 \\ufffd \\ufffd\\ufffd \\ufffd\\ufffd\\ufffd\"}");
 }
 
-TEST(PayloadText, ReturnsTheRequiredSizeIfTheBufferIsTooSmall) {
+TEST(PayloadText, WritesTheTextOnlyIfItFitsIntoTheBuffer) {
     const std::vector<uint8_t> payload = MakePayload(QuilmNodeFitness{7});
     const std::string expected = R"({"fitness":7})";
-    std::string text(expected.size(), '?');
-    uint32_t size = static_cast<uint32_t>(text.size() - 1);
-    const auto convert = [&] {
+    std::string text(expected.size() + 1, '?');
+    const auto convert = [&](size_t capacity) {
+        auto size = static_cast<uint32_t>(capacity);
         return PexaExprConv_BinToText(payload.data(), static_cast<uint32_t>(payload.size()), 1, text.data(), &size,
                                       QuilmPayloadSchemaTable, "QuilmNodeFitnessEntry", 1);
     };
-    EXPECT_EQ(convert(), KELM_BUFFER_TOO_SMALL);
-    EXPECT_EQ(size, expected.size());
-    EXPECT_EQ(convert(), KELM_OK);
-    EXPECT_EQ(text, expected);
+    EXPECT_EQ(convert(expected.size()), KELM_BUFFER_TOO_SMALL);
+    EXPECT_EQ(text, std::string(text.size(), '?'));
+    EXPECT_EQ(convert(text.size()), KELM_OK);
+    EXPECT_STREQ(text.c_str(), expected.c_str());
 }
 
 }  // namespace

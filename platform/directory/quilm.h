@@ -38,10 +38,11 @@ KELM_ReturnStatus QUILM_Initialize(int version, int flags, uint32_t* handle);
 KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle);
 
 // To walk through the entries that match a query, call one of the next functions with `next` 0 for the first match, and
-// then with 1 until it returns KELM_NOT_FOUND. The entries come in the order in which they were created. The query
-// stores the position, so other calls to the directory are allowed between two steps.
+// then with 1 until it returns KELM_NOT_FOUND. The entries come in the order in which they were created. Use the same
+// function and the same query for all steps of a walk. Other calls to the directory are allowed between two steps.
 
-/// Copies the entry's header, and as much of the payload as fits, to the buffer.
+/// Copies the entry's header, and as much of the payload as fits, to the buffer. If `next` is 1, continues after the
+/// entry that is in the buffer, which must be the result of the previous step.
 KELM_ReturnStatus QUILM_FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length);
 /// Does the same as QUILM_FindEntry(), and also returns the entry's cluster unless `cluster` is null.
 KELM_ReturnStatus QUILM_FindEntryForCluster(QuilmQuery* query, int next, void* buffer, uint32_t length,

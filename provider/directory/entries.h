@@ -48,8 +48,8 @@ private:
     QUILMEntryHeader* _entry = nullptr;
 };
 
-/// Reads one entry that the query selects. `next` is 0 for the first entry, and 1 for the one after the previous result.
-/// Returns KELM_NOT_FOUND if there is none. To walk through all entries, use EntryWalk.
+/// Reads one entry that the query selects. `next` is 0 for the first entry, and 1 for the one after the previous
+/// result. Returns KELM_NOT_FOUND if there is none. To walk through all entries, use EntryWalk.
 KELM_ReturnStatus FindFullEntry(QuilmQuery& query, int next, QuilmFullEntry& entry);
 
 /// A record that is read from the payload of an entry. Its texts and lists are freed when this object is destroyed.

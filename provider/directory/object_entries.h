@@ -15,8 +15,9 @@ using QuilmObjectVisitor = std::function<bool(const QUILMEntryHeader& entry, con
 /// the walk failed. Also fails if the directory isn't ready.
 KELM_ReturnStatus VisitQuilmObjects(bool onlyOwned, const QuilmObjectVisitor& visit,
                                     std::vector<PEXAUUID>* damaged = nullptr);
-/// Calls `visit` for one object in this cluster. A zero `cluster` means the host's first cluster. Returns KELM_NOT_FOUND if the object doesn't exist, or if `onlyOwned` is true and this
-/// host doesn't own it. Returns KELM_NOT_READY instead while the directory is still loading. If the object's
-/// configuration is damaged, logs this and returns KELM_OK without calling `visit`.
+/// Calls `visit` for one object in this cluster. A zero `cluster` means the host's first cluster. Returns
+/// KELM_NOT_FOUND if the object doesn't exist, or if `onlyOwned` is true and this host doesn't own it. Returns
+/// KELM_NOT_READY instead while the directory is still loading. If the object's configuration is damaged, logs this and
+/// returns KELM_OK without calling `visit`.
 KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool onlyOwned = false,
                                    const PEXAUUID& cluster = {});

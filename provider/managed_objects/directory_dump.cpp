@@ -1,9 +1,11 @@
 #include "provider/managed_objects/directory_dump.h"
 
+#include <algorithm>
 #include <boost/iostreams/device/back_inserter.hpp>
 #include <boost/iostreams/filter/gzip.hpp>
 #include <boost/iostreams/filtering_stream.hpp>
 #include <charconv>
+#include <cstring>
 
 #include "platform/directory/payload_text.h"
 #include "platform/directory/quilm.h"
@@ -39,30 +41,21 @@ private:
         return _total >= _request.offset && !_isFull && (_request.limit < 0 || _returned < _request.limit);
     }
 
-    void Walk(QuilmQuery query) {
+    void Walk(const QuilmQuery& query) {
         const PexaQuilmUtil::QuilmUtil directory;
-        QuilmFullEntry entry;
-        QUILMEntryHeader header;
-        for (int next = 0;; next = 1) {
-            const bool isWanted = IsWanted();
-            // An entry that is only counted needn't be read in full.
-            const KELM_ReturnStatus status =
-                isWanted ? QUILM_FindFullEntryByQueryForCluster(&query, next, &exprDefaultAlloc, entry.Out(), nullptr)
-                         : QUILM_FindEntryForCluster(&query, next, &header, sizeof header, nullptr);
-            if (status != KELM_OK) {
-                if (status != KELM_NOT_FOUND && status != KELM_SHUTTING_DOWN) {
-                    MainLog().Log(Welmo::LEVEL_ERROR, "Failed to query quilm for type %1: %2", query.type,
-                                  KelmStatusToString(status));
-                }
-                return;
-            }
-            if (isWanted && Add(*entry)) {
+        EntryWalk entries(query);
+        while (entries.Next()) {
+            if (IsWanted() && Add(*entries)) {
                 ++_returned;
             } else if (_total >= _request.offset) {
                 ++_left;
             }
             ++_total;
         }
+        const KELM_ReturnStatus status = entries.GetStatus();
+        if (status == KELM_OK || status == KELM_SHUTTING_DOWN) return;
+        MainLog().Log(Welmo::LEVEL_ERROR, "Failed to query quilm for type %1: %2", query.type,
+                      KelmStatusToString(status));
     }
 
     /// Adds an entry to the text. If the text would become too long, leaves it unchanged, returns false, and sets
@@ -124,19 +117,19 @@ private:
     /// invalid.
     std::string_view Convert(const QUILMEntryHeader& entry) {
         if (entry.payloadLength == 0) return {};
-        if (_content.size() < 4 * size_t{entry.payloadLength}) _content.resize(4 * size_t{entry.payloadLength});
-        while (true) {
-            auto size = static_cast<uint32_t>(_content.size());
+        for (size_t capacity = 4 * size_t{entry.payloadLength};; capacity *= 2) {
+            _content.assign(capacity, '\0');
+            auto size = static_cast<uint32_t>(capacity);
             const KELM_ReturnStatus status =
                 PexaExprConv_BinToText(entry.Payload(), entry.payloadLength, 1, _content.data(), &size,
                                        QuilmPayloadSchemaTable, QuilmPayloadRecordName(entry), 1);
-            if (status == KELM_OK) return {_content.data(), size};
+            // The size may include a final zero byte.
+            if (status == KELM_OK) return {_content.data(), strnlen(_content.data(), std::min<size_t>(size, capacity))};
             if (status != KELM_BUFFER_TOO_SMALL) {
                 MainLog().Log(Welmo::LEVEL_ERROR, "%1: Error encountered while converting entry",
                               KelmStatusToString(status));
                 return {};
             }
-            _content.resize(2 * _content.size());
         }
     }
 

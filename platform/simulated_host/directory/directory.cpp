@@ -135,10 +135,10 @@ KELM_ReturnStatus Directory::Find(QuilmQuery& query, bool next, const PEXAUUID* 
     if (status != KELM_OK) return status;
     // The query stores the number of the last match in `position`, so that the next call can continue from there.
     uint64_t number = 0;
-    if (next) std::memcpy(&number, query.position, sizeof query.position);
+    if (next) std::memcpy(&number, query.position, kPositionSize);
     const Entry* entry = _entries.Next(selection, number);
     if (entry == nullptr) return KELM_NOT_FOUND;
-    std::memcpy(query.position, &number, sizeof query.position);
+    std::memcpy(query.position, &number, kPositionSize);
     found = *entry;
     return KELM_OK;
 }

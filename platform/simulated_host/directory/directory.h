@@ -18,6 +18,8 @@ class Directory {
 public:
     /// The name of the work queue that runs all callbacks, one at a time.
     static constexpr const char* kQueueName = "directory";
+    /// The number of bytes that Find() uses in QuilmQuery::position.
+    static constexpr size_t kPositionSize = 4;
 
     /// Returns the only directory of this process. It is created on first use and never destroyed.
     static Directory& Get();

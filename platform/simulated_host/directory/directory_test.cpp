@@ -138,7 +138,11 @@ TEST_F(DirectoryTest, ContinuesAWalkWhileEntriesChange) {
     for (int next = 0; QUILM_FindEntry(&walk, next, &entry, sizeof entry) == KELM_OK; next = 1) {
         seen.push_back(entry.uuid.words[0]);
         QuilmQuery other = Query(kNode, 0x09, Uuid(1));
-        QUILM_FindEntry(&other, 0, &entry, sizeof entry);
+        QUILMEntryHeader found;
+        EXPECT_EQ(QUILM_FindEntry(&other, 0, &found, sizeof found), KELM_OK);
+        QuilmQuery same = walk;
+        EXPECT_EQ(QUILM_FindEntry(&same, 1, &found, sizeof found), seen.size() == 1 ? KELM_OK : KELM_BAD_PARAM)
+            << "a walk continues after the entry in the buffer";
         const QUILMEntryHeader one = Header(kNode, Uuid(1)), two = Header(kNode, Uuid(2)),
                                four = Header(kNode, Uuid(4));
         if (seen.size() == 2) {

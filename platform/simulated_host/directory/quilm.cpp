@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -47,6 +48,28 @@ void HoldForever(void* cookie) {
     held->push_back(cookie);
 }
 
+/// The end of QuilmQuery::position identifies the result of the last step: the header that was copied to the caller's
+/// buffer, or 0 for a full entry.
+using StepMark = uint16_t;
+
+StepMark MarkOf(const void* buffer) {
+    const std::string_view header(static_cast<const char*>(buffer), sizeof(QUILMEntryHeader));
+    return static_cast<StepMark>(std::hash<std::string_view>{}(header) | 1);
+}
+
+/// Finds the next entry of a walk. Returns KELM_BAD_PARAM if the last step had another result than `last`.
+KELM_ReturnStatus Step(QuilmQuery& query, int next, StepMark last, Entry& found) {
+    StepMark mark = 0;
+    std::memcpy(&mark, query.position + Directory::kPositionSize, sizeof mark);
+    if (next != 0 && mark != last) return KELM_BAD_PARAM;
+    return Directory::Get().Find(query, next != 0, nullptr, found);
+}
+
+void SetMark(QuilmQuery& query, StepMark mark) {
+    static_assert(Directory::kPositionSize + sizeof mark == sizeof query.position);
+    std::memcpy(query.position + Directory::kPositionSize, &mark, sizeof mark);
+}
+
 KELM_ReturnStatus CopyOut(const Entry& found, void* buffer, uint32_t length, PEXAUUID* cluster) {
     constexpr uint32_t kHeader = sizeof found.header;
     std::memcpy(buffer, &found.header, kHeader);
@@ -59,8 +82,10 @@ KELM_ReturnStatus CopyOut(const Entry& found, void* buffer, uint32_t length, PEX
 KELM_ReturnStatus FindEntry(QuilmQuery* query, int next, void* buffer, uint32_t length, PEXAUUID* cluster) {
     if (length < sizeof(QUILMEntryHeader)) return KELM_BUFFER_TOO_SMALL;
     Entry found;
-    const KELM_ReturnStatus status = Directory::Get().Find(*query, next != 0, nullptr, found);
-    return status != KELM_OK ? status : CopyOut(found, buffer, length, cluster);
+    if (const KELM_ReturnStatus status = Step(*query, next, MarkOf(buffer), found)) return status;
+    CopyOut(found, buffer, length, cluster);
+    SetMark(*query, MarkOf(buffer));
+    return KELM_OK;
 }
 
 KELM_ReturnStatus AllocateFull(const Entry& found, const ExprAllocator* allocator, QUILMEntryHeader** entry) {
@@ -73,8 +98,9 @@ KELM_ReturnStatus AllocateFull(const Entry& found, const ExprAllocator* allocato
 
 KELM_ReturnStatus FindFull(QuilmQuery* query, int next, const ExprAllocator* allocator, QUILMEntryHeader** entry) {
     Entry found;
-    const KELM_ReturnStatus status = Directory::Get().Find(*query, next != 0, nullptr, found);
-    return status != KELM_OK ? status : AllocateFull(found, allocator, entry);
+    if (const KELM_ReturnStatus status = Step(*query, next, 0, found)) return status;
+    SetMark(*query, 0);
+    return AllocateFull(found, allocator, entry);
 }
 
 KELM_ReturnStatus FindFull(const QUILMEntryHeader* header, const ExprAllocator* allocator, QUILMEntryHeader** entry,
