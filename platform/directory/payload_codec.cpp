@@ -1,12 +1,14 @@
 #include "platform/directory/payload_codec.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <string_view>
 
 #include "platform/directory/expression.h"
+#include "platform/runtime/exception.h"
 #include "platform/runtime/log.h"
 
 const ExprAllocator exprDefaultAlloc = {[](void*, size_t size) { return std::malloc(size); },
@@ -232,6 +234,53 @@ void WriteField(ExpressionWriter& writer, const QuilmFieldDescriptor& field, con
     }
 }
 
+std::vector<uint8_t> WriteAttributeList(const QuilmFieldDescriptor* descriptors, const void* record) {
+    const auto isPresent = [&](const QuilmFieldDescriptor& field) {
+        return (Load<uint32_t>(At(record, field.presentOffset)) & 1) != 0;
+    };
+    uint32_t count = 0;
+    for (const auto* field = descriptors; field->name != nullptr; ++field) count += isPresent(*field) ? 1 : 0;
+    ExpressionWriter writer;
+    writer.List(count);
+    for (const auto* field = descriptors; field->name != nullptr; ++field) {
+        if (!isPresent(*field)) continue;
+        writer.List(2).Text(field->name);
+        WriteField(writer, *field, record);
+    }
+    return writer.Bytes();
+}
+
+/// Returns a size that is large enough for the record's payload, even if the payload needs more bytes for each value
+/// than WriteField() writes.
+size_t GetPayloadCapacity(const QuilmFieldDescriptor* descriptors, const void* record) {
+    constexpr size_t kMaxFieldSize = 64;  // the size of a field, without its text, list or bytes
+    constexpr size_t kMaxUuidSize = 32;
+    size_t size = kMaxFieldSize;
+    for (const auto* field = descriptors; field->name != nullptr; ++field) {
+        const void* value = At(record, field->valueOffset);
+        size += kMaxFieldSize;
+        switch (field->kind) {
+            case QuilmFieldKind::Text:
+            case QuilmFieldKind::LongText:
+                if (const auto* text = Load<const char*>(value)) size += std::strlen(text);
+                break;
+            case QuilmFieldKind::RawBytes:
+                size += Load<QuilmRawBytes>(value).length;
+                break;
+            case QuilmFieldKind::UuidList:
+            case QuilmFieldKind::IpAddressList:
+                size += Load<QuilmUuidList>(value).count * kMaxUuidSize;
+                break;
+            case QuilmFieldKind::Sequence:
+                size += std::size(QuilmSlackSpaceResyncBytes{}.entries) * kMaxFieldSize;
+                break;
+            default:
+                break;
+        }
+    }
+    return size;
+}
+
 uint32_t CountFields(const QuilmFieldDescriptor* descriptors) {
     uint32_t count = 0;
     while (descriptors[count].name != nullptr) ++count;
@@ -272,28 +321,10 @@ KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descrip
     return CopyToBuffer(writer.Bytes().data(), writer.Bytes().size(), length, payload);
 }
 
-KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char*,
-                                                 const void* record, uint32_t* length, void* payload) {
-    const auto isPresent = [&](const QuilmFieldDescriptor& field) {
-        return (Load<uint32_t>(At(record, field.presentOffset)) & 1) != 0;
-    };
-    uint32_t count = 0;
-    for (const auto* field = descriptors; field->name != nullptr; ++field) count += isPresent(*field) ? 1 : 0;
-    ExpressionWriter writer;
-    writer.List(count);
-    for (const auto* field = descriptors; field->name != nullptr; ++field) {
-        if (!isPresent(*field)) continue;
-        writer.List(2).Text(field->name);
-        WriteField(writer, *field, record);
-    }
-    return CopyToBuffer(writer.Bytes().data(), writer.Bytes().size(), length, payload);
-}
-
 KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer) {
-    const uint32_t capacity = *length;
-    *length = static_cast<uint32_t>(count);
-    if (*length > capacity) return KELM_BUFFER_TOO_SMALL;
+    if (count > *length) return KELM_BUFFER_TOO_SMALL;
     if (count > 0) std::memcpy(buffer, bytes, count);
+    *length = static_cast<uint32_t>(count);
     return KELM_OK;
 }
 
@@ -327,11 +358,14 @@ KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload
 }
 
 std::vector<uint8_t> MakePayload(const QuilmFieldDescriptor* descriptors, const char* name, const void* record) {
-    const bool isAttributeList = descriptors[0].presentOffset != 0;
-    const auto marshal = isAttributeList ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
-    uint32_t length = 0;
-    marshal(descriptors, name, record, &length, nullptr);
-    std::vector<uint8_t> payload(length);
-    marshal(descriptors, name, record, &length, payload.data());
+    if (descriptors[0].presentOffset != 0) return WriteAttributeList(descriptors, record);
+    std::vector<uint8_t> payload(GetPayloadCapacity(descriptors, record));
+    auto length = static_cast<uint32_t>(payload.size());
+    if (const auto status = ExprMsh_MshSingleStructure(descriptors, name, record, &length, payload.data())) {
+        char text[9];
+        std::snprintf(text, sizeof text, "%x", status);
+        throw Welmo::Exception(Welmo::Format("Failed to write the payload of a %1: status 0x%2", name, text));
+    }
+    payload.resize(length);
     return payload;
 }

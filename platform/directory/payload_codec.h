@@ -32,12 +32,10 @@ KELM_ReturnStatus ExprMsh_UmshSingleAttributeList(const ExprAllocator* allocator
                                                   const QuilmFieldDescriptor* descriptors, const void* payload,
                                                   uint32_t length, const char* name, void* record);
 
-/// The next two functions write a payload. On entry, `length` is the size of the buffer `payload`. On return, it is the
-/// size that the record needs, even if the function returns KELM_BUFFER_TOO_SMALL.
+/// Writes a payload to a buffer that the caller has set to zero. On entry, `length` is the size of the buffer. On
+/// success, it is the size of the payload. If the buffer is too small, the required size is unknown.
 KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descriptors, const char* name,
                                              const void* record, uint32_t* length, void* payload);
-KELM_ReturnStatus ExprMsh_MshSingleAttributeList(const QuilmFieldDescriptor* descriptors, const char* name,
-                                                 const void* record, uint32_t* length, void* payload);
 
 /// Frees the texts and lists of a record or attribute list, and clears these fields. Calling this twice for the same
 /// record is safe.
@@ -49,11 +47,11 @@ KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload
 
 }  // extern "C"
 
-/// Copies bytes to a caller's buffer. On entry, `length` is the size of the buffer. On return, it is the number of
-/// bytes, even if the function returns KELM_BUFFER_TOO_SMALL.
+/// Copies bytes to a caller's buffer. On entry, `length` is the size of the buffer. On success, it is the number of
+/// bytes. If the buffer is too small, changes nothing and returns KELM_BUFFER_TOO_SMALL.
 KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length, void* buffer);
 
-/// Converts a record or attribute list to a payload.
+/// Converts a record or attribute list to a payload. Throws Welmo::Exception if the record can't be converted.
 std::vector<uint8_t> MakePayload(const QuilmFieldDescriptor* descriptors, const char* name, const void* record);
 template <class Record>
 std::vector<uint8_t> MakePayload(const Record& record) {

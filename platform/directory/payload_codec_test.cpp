@@ -175,16 +175,6 @@ private:
     uint8_t _bytes[3] = {'a', 0, 'b'};
 };
 
-std::vector<uint8_t> Marshal(const Schema& schema, const void* record) {
-    const auto marshal = schema.isAttributeList ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
-    uint32_t length = 0;
-    EXPECT_EQ(marshal(schema.fields, schema.name, record, &length, nullptr), KELM_BUFFER_TOO_SMALL);
-    std::vector<uint8_t> payload(length);
-    EXPECT_EQ(marshal(schema.fields, schema.name, record, &length, payload.data()), KELM_OK);
-    EXPECT_EQ(length, payload.size());
-    return payload;
-}
-
 KELM_ReturnStatus Unmarshal(const Schema& schema, const std::vector<uint8_t>& payload, Record& record) {
     const auto unmarshal = schema.isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
     return unmarshal(&kCountingAlloc, schema.fields, payload.data(), static_cast<uint32_t>(payload.size()), schema.name,
@@ -197,7 +187,7 @@ TEST(PayloadCodec, ReadsBackEveryRecordUnchanged) {
             SCOPED_TRACE(schema.name);
             Record written(schema), read(schema);
             written.Fill(filling);
-            const std::vector<uint8_t> payload = Marshal(schema, written.Get());
+            const std::vector<uint8_t> payload = MakePayload(schema.fields, schema.name, written.Get());
             EXPECT_TRUE(PexaExprScanner_IsValidExpr(payload.data(), static_cast<uint32_t>(payload.size())));
             ASSERT_EQ(Unmarshal(schema, payload, read), KELM_OK);
             EXPECT_EQ(read.Describe(), written.Describe());
@@ -213,7 +203,7 @@ TEST(PayloadCodec, RejectsTruncatedPayloadsWithoutMemoryLeaks) {
         SCOPED_TRACE(schema.name);
         Record written(schema);
         written.Fill(Filling::Small);
-        std::vector<uint8_t> payload = Marshal(schema, written.Get());
+        std::vector<uint8_t> payload = MakePayload(schema.fields, schema.name, written.Get());
         payload.push_back(0);
         for (size_t length = 0; length <= payload.size(); ++length) {
             if (length == payload.size() - 1) continue;  // the complete payload is valid

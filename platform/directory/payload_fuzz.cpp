@@ -63,7 +63,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     IsShown("DobmStyle", payload);
 
     const auto unmarshal = schema.isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
-    const auto marshal = schema.isAttributeList ? ExprMsh_MshSingleAttributeList : ExprMsh_MshSingleStructure;
     std::vector<uint8_t> record(schema.size);
     const bool isRecord =
         unmarshal(&exprDefaultAlloc, schema.fields, payload.data(), length, "record", record.data()) == KELM_OK;
@@ -72,9 +71,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Require(isList);
     // The payload may encode numbers with more bytes than necessary. The writer never does, so the new payload isn't
     // longer.
-    std::vector<uint8_t> again(payload.size());
-    uint32_t capacity = length;
-    Require(marshal(schema.fields, "record", record.data(), &capacity, again.data()) == KELM_OK);
+    Require(MakePayload(schema.fields, "record", record.data()).size() <= payload.size());
     ExprMsh_DeallocStructure(&exprDefaultAlloc, schema.fields, record.data());
     return 0;
 }

@@ -14,8 +14,8 @@
 
 extern "C" {
 
-/// Converts a text to a policy. On entry, `length` is the size of the buffer `policy`. On return, it is the length of
-/// the policy, even if the function returns KELM_BUFFER_TOO_SMALL. Returns KELM_BAD_PARAM if the text is malformed or
+/// Converts a text to a policy. On entry, `length` is the size of the buffer `policy`. On success, it is the length of
+/// the policy. Returns KELM_BUFFER_TOO_SMALL if the buffer is too small, and KELM_BAD_PARAM if the text is malformed or
 /// has an unknown attribute.
 KELM_ReturnStatus PEXA_GAVROToPexaPolicy(const char* text, void* policy, uint32_t* length);
 
