@@ -87,8 +87,9 @@ void PEXADOBM_DeallocConfiguration(const ExprAllocator* allocator, PexaDobmNode*
 KELM_ReturnStatus PEXADOBM_TraverseConfiguration(PexaDobmTraversal* traversal, const PexaDobmNode* top,
                                                  PexaDobmCallback callback, void* context) {
     const PexaDobmNode*& node = traversal->node;
+    const auto visit = [&]() noexcept { return callback(node, traversal, context); };
     for (node = top;;) {
-        if (const KELM_ReturnStatus status = callback(node, traversal, context)) return status;
+        if (const KELM_ReturnStatus status = visit()) return status;
         if (node->firstChild != nullptr) {
             node = node->firstChild;
             continue;

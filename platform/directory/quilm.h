@@ -14,6 +14,9 @@
 // Calls return KELM_SHUTTING_DOWN if the host is in no cluster, and KELM_NOT_FOUND if it doesn't know the requested
 // cluster. A query without a cluster selects entries of the host's first cluster. To search another cluster or several
 // clusters, use a function whose name ends in "ForCluster".
+//
+// Callbacks must not throw exceptions. An exception would end the process, because the directory client of a real host
+// isn't written in C++.
 
 /// Receives the events of a subscription, or the result of an update. In an event, `entry` is either null or the
 /// entry's header without the payload. To read the payload, call QUILM_FindFullEntryByHeaderForCluster().

@@ -107,10 +107,12 @@ bool DirectorySubscriptions::Subscribe() {
         // Each subscription keeps a reference to this object until its last event.
         const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
             query, [self = Ref<DirectorySubscriptions>(this), &row](const EntryEvent& event) {
+                const Welmo::OnExit renew([&] {
+                    // The subscription has ended, for example because the directory restarts, or because the host has
+                    // left the cluster and joined it again.
+                    if (event.status == KELM_IS_DISABLED) self->Resubscribe(self->_resubscribe);
+                });
                 self->Handle(row, event);
-                // The subscription has ended, for example because the directory restarts, or because the host has left
-                // the cluster and joined it again.
-                if (event.status == KELM_IS_DISABLED) self->Resubscribe(self->_resubscribe);
             });
         if (status == KELM_OK || status == KELM_EXISTS) continue;
         _logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for %1 updates: %2", row.entries,

@@ -1,8 +1,10 @@
 #include "provider/directory/entry_subscription.h"
 
 #include <atomic>
+#include <string>
 
 #include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
 
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
@@ -28,7 +30,7 @@ public:
     bool IsEnded() const { return _isEnded; }
 
 private:
-    static KELM_ReturnStatus OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t, PEXAUUID cluster,
+    static KELM_ReturnStatus OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType, PEXAUUID cluster,
                                      KELM_ReturnStatus status) {
         auto* const record = static_cast<Record*>(cookie);
         const Ref<Record> self(record);
@@ -36,7 +38,10 @@ private:
             record->_isEnded = true;
             record->DecRef();  // releases the directory's reference
         }
-        if (!record->_isUnsubscribed || record->_isEnded) record->_callback({entry, cluster, status});
+        if (record->_isUnsubscribed && !record->_isEnded) return KELM_OK;
+        const char* const type = QuilmEntryTypeToString(static_cast<uint8_t>(entryType));
+        Welmo::System::RunGuarded(std::string(type) + " subscription",
+                                  [&] { record->_callback({entry, cluster, status}); });
         return KELM_OK;
     }
 

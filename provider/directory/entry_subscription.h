@@ -18,7 +18,7 @@ struct EntryEvent {
 /// event of the old one doesn't affect it.
 class EntrySubscription {
 public:
-    /// Handles an event. The last call always has the status KELM_IS_DISABLED.
+    /// Handles an event. The last call always has the status KELM_IS_DISABLED. Exceptions are logged.
     using Callback = std::function<void(const EntryEvent& event)>;
 
     EntrySubscription();

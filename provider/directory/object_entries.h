@@ -1,6 +1,7 @@
 // Reads the storage objects in the cluster directory, together with their configurations.
 #pragma once
 
+#include <exception>
 #include <functional>
 #include <vector>
 
@@ -21,3 +22,28 @@ KELM_ReturnStatus VisitQuilmObjects(bool onlyOwned, const QuilmObjectVisitor& vi
 /// returns KELM_OK without calling `visit`.
 KELM_ReturnStatus VisitQuilmObject(const PEXAUUID& uuid, const QuilmObjectVisitor& visit, bool onlyOwned = false,
                                    const PEXAUUID& cluster = {});
+
+/// Calls `visit` for a node of an object's configuration and for all nodes below it, each node before its children.
+/// Passes on exceptions that `visit` throws.
+template <class Visit>
+void VisitNodes(const PexaDobmNode& top, const Visit& visit) {
+    struct Walk {
+        const Visit& visit;
+        std::exception_ptr failure;
+    } walk{visit, nullptr};
+    PexaDobmTraversal traversal{};
+    PEXADOBM_TraverseConfiguration(
+        &traversal, &top,
+        [](const PexaDobmNode* node, PexaDobmTraversal*, void* context) -> KELM_ReturnStatus {
+            auto& current = *static_cast<Walk*>(context);
+            try {
+                current.visit(*node);
+                return KELM_OK;
+            } catch (const std::exception&) {
+                current.failure = std::current_exception();
+                return KELM_FAILURE;
+            }
+        },
+        &walk);
+    if (walk.failure) std::rethrow_exception(walk.failure);
+}

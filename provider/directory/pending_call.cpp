@@ -6,6 +6,7 @@
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/on_exit.h"
+#include "platform/runtime/thread.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/util/kernel_status.h"
 
@@ -90,7 +91,7 @@ private:
     static KELM_ReturnStatus OnCompletion(void* cookie, const QUILMEntryHeader*, uint32_t, KELM_ReturnStatus status) {
         const Ref<EntryUpdate> self(static_cast<EntryUpdate*>(cookie));
         self->DecRef();
-        self->_context->WakeWaiters(self->_completion, status);
+        Welmo::System::RunGuarded("Entry update", [&] { self->_context->WakeWaiters(self->_completion, status); });
         return KELM_OK;
     }
 

@@ -57,14 +57,17 @@ KELM_ReturnStatus PendingQuilmSubscriptionCallback(void* cookie, const QUILMEntr
         Log().Log(Welmo::LEVEL_VERBOSE, text, QuilmEntryTypeToString(record.entryType), FormatUuidLogArg(&cluster),
                   record.enabledCount);
     };
-    if (status == KELM_IS_ENABLED) {
-        ++record.enabledCount;
-        report("ENABLED quilm subscription '%1' for cluster '%2': %3");
-    } else if (status == KELM_IS_DISABLED) {
-        --record.enabledCount;
-        report("DISABLED quilm subscription '%1' for cluster '%2': %3");
-    }
-    return record.callback(record.context, entry, entryType, cluster, status);
+    Welmo::System::RunGuarded("SubscrMgr", [&] {
+        if (status == KELM_IS_ENABLED) {
+            ++record.enabledCount;
+            report("ENABLED quilm subscription '%1' for cluster '%2': %3");
+        } else if (status == KELM_IS_DISABLED) {
+            --record.enabledCount;
+            report("DISABLED quilm subscription '%1' for cluster '%2': %3");
+        }
+        record.callback(record.context, entry, entryType, cluster, status);
+    });
+    return KELM_OK;
 }
 
 /// Returns whether the subscription is wanted in this cluster, or no value if the directory returns an error.
@@ -129,10 +132,14 @@ void RetryInstallation(const PEXAUUID& cluster) {
 
 void OnQuilmClusterStatus(void*, uint32_t status, PEXAUUID cluster) {
     if ((status & kQuilmClusterReady) != kQuilmClusterReady) return;
-    bool isComplete = true;
-    for (PendingQuilmSubscription& record : Pending()) {
-        isComplete = InstallPendingQuilmSubscription(record, cluster) && isComplete;
-    }
+    bool isComplete = false;
+    Welmo::System::RunGuarded("SubscrMgr", [&] {
+        int failures = 0;
+        for (PendingQuilmSubscription& record : Pending()) {
+            if (!InstallPendingQuilmSubscription(record, cluster)) ++failures;
+        }
+        isComplete = failures == 0;
+    });
     if (!isComplete) RetryLater([cluster] { RetryInstallation(cluster); });
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -78,6 +79,22 @@ TEST_F(SubscriptionManagerTest, InstallsSubscriptionsWhenAClusterBecomesReady) {
     directory.SetClusterReady(kCluster, true);
     EXPECT_THAT(Events(), ElementsAre("NODE 1 enabled", "DISK 1 enabled", "POLICY 1 enabled"));
     EXPECT_EQ(log.Count("ENABLED quilm subscription 'NODE' for cluster 'c1000000-0000-0000-0100-000000000000': 3"), 1);
+}
+
+TEST_F(SubscriptionManagerTest, LogsExceptionsOfCallbacksAndContinues) {
+    const auto fail = [](void* cookie, const QUILMEntryHeader* entry, uint32_t type, PEXAUUID cluster,
+                         KELM_ReturnStatus status) -> KELM_ReturnStatus {
+        Note(cookie, entry, type, cluster, status);
+        throw std::runtime_error("the kernel doesn't respond");
+    };
+    AddPendingQuilmSubscription(QUILM_TYPE_NODE, fail, &events, nullptr, false, false);
+    RegisterQuilmStatusCallback();
+    directory.JoinCluster(kCluster);
+    directory.WriteEntry(kCluster, Header(QUILM_TYPE_NODE, Uuid(1)));
+    EXPECT_THAT(Events(), ElementsAre("NODE 1 enabled"));
+    directory.WriteEntry(kCluster, Header(QUILM_TYPE_NODE, Uuid(2)));
+    EXPECT_THAT(Events(), ElementsAre("NODE 1 entry 2"));
+    EXPECT_EQ(log.Count("the kernel doesn't respond"), 2);
 }
 
 TEST_F(SubscriptionManagerTest, TriesAgainAfterFailures) {

@@ -21,18 +21,12 @@ struct Sides {
     int outside = -1;
 
     void Count(const PexaDobmNode& top) {
-        PexaDobmTraversal traversal{};
-        PEXADOBM_TraverseConfiguration(
-            &traversal, &top,
-            [](const PexaDobmNode* node, PexaDobmTraversal*, void* context) -> KELM_ReturnStatus {
-                if (node->type != DOBM_NODE_COMPONENT) return KELM_OK;
-                auto& sides = *static_cast<Sides*>(context);
-                int& side = node->faultDomainId == sides.faultDomain ? sides.inside : sides.outside;
-                side = std::max(side, 0);
-                if (node->marker != 0 && node->marker < sides.referenceValue) ++side;
-                return KELM_OK;
-            },
-            this);
+        VisitNodes(top, [this](const PexaDobmNode& node) {
+            if (node.type != DOBM_NODE_COMPONENT) return;
+            int& side = node.faultDomainId == faultDomain ? inside : outside;
+            side = std::max(side, 0);
+            if (node.marker != 0 && node.marker < referenceValue) ++side;
+        });
     }
     void CountBelow(const PexaDobmNode& top) {
         for (const PexaDobmNode* child = top.firstChild; child != nullptr; child = child->nextSibling) Count(*child);

@@ -6,6 +6,7 @@
 #include "platform/directory/quilm.h"
 #include "platform/object_framework/base_faults.h"
 #include "provider/directory/entries.h"
+#include "provider/directory/object_entries.h"
 #include "provider/directory/object_state.h"
 #include "provider/util/kernel_status.h"
 #include "provider/util/main_log.h"
@@ -60,14 +61,9 @@ uint64_t GetBytesToSync(const PexaDobmNode& node) {
 
 std::vector<const PexaDobmNode*> ListSyncingComponents(const PexaDobmNode& root) {
     std::vector<const PexaDobmNode*> components;
-    PexaDobmTraversal traversal{};
-    PEXADOBM_TraverseConfiguration(
-        &traversal, &root,
-        [](const PexaDobmNode* node, PexaDobmTraversal*, void* context) -> KELM_ReturnStatus {
-            if (!SkippableComponent(*node)) static_cast<std::vector<const PexaDobmNode*>*>(context)->push_back(node);
-            return KELM_OK;
-        },
-        &components);
+    VisitNodes(root, [&](const PexaDobmNode& node) {
+        if (!SkippableComponent(node)) components.push_back(&node);
+    });
     return components;
 }
 

@@ -8,7 +8,6 @@
 #include "platform/runtime/application.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/exception.h"
-#include "platform/runtime/thread.h"
 
 namespace Quilm {
 
@@ -326,7 +325,8 @@ void Directory::RunPendingCalls() {
             call = _subscriptions.Pop();
         }
         if (call == nullptr) return;
-        Welmo::System::RunGuarded("Directory callback", call);
+        // An exception that leaves the callback ends the process, as on a real host.
+        [&]() noexcept { call(); }();
     }
 }
 

@@ -168,7 +168,8 @@ KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback 
     if (const auto status = EnterFirstCluster("QUILM_ForEachEntry", *query)) return status;
     std::vector<QUILMEntryHeader> found;
     KELM_ReturnStatus status = Directory::Get().List(*query, found);
-    for (size_t i = 0; i < found.size() && status == KELM_OK; ++i) status = callback(context, &found[i]);
+    const auto visit = [&](const QUILMEntryHeader& entry) noexcept { return callback(context, &entry); };
+    for (size_t i = 0; i < found.size() && status == KELM_OK; ++i) status = visit(found[i]);
     return status;
 }
 

@@ -1,0 +1,66 @@
+#include "provider/directory/entry_subscription.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "platform/runtime/application.h"
+#include "platform/runtime/log_sinks.h"
+#include "platform/runtime/simulated_clock.h"
+#include "platform/simulated_host/directory/testing.h"
+#include "provider/directory/entries.h"
+
+using namespace Quilm::Test;
+using testing::ElementsAre;
+using Welmo::Test::SimulatedClock;
+
+namespace {
+
+class EntrySubscriptionTest : public testing::Test {
+protected:
+    EntrySubscriptionTest() {
+        Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
+        OpenClient();
+        directory.SetNodeUuid(kThisNode);
+        directory.JoinCluster(kCluster);
+    }
+    ~EntrySubscriptionTest() override {
+        subscription.Unsubscribe();
+        SimulatedClock::Settle();
+    }
+
+    void Note(const std::string& name, const EntryEvent& event) {
+        events.push_back(name + (event.status == KELM_IS_ENABLED    ? " enabled"
+                                 : event.status == KELM_IS_DISABLED ? " disabled"
+                                                                    : " entry"));
+    }
+    void Write() { directory.WriteEntry(kCluster, Header(QUILM_TYPE_NODE, Uuid(1))); }
+    /// Returns the events that were received since the last call.
+    std::vector<std::string> Events() {
+        SimulatedClock::Settle();
+        return std::exchange(events, {});
+    }
+
+    const QuilmQuery kNodes = AllEntries(QUILM_TYPE_NODE);
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    std::vector<std::string> events;
+    EntrySubscription subscription;
+    SimulatedClock clock;
+};
+
+TEST_F(EntrySubscriptionTest, LogsExceptionsAndContinues) {
+    const Welmo::Test::LogCapture log;
+    const auto fail = [this](const EntryEvent& event) {
+        Note("one", event);
+        throw std::runtime_error("the kernel doesn't respond");
+    };
+    EXPECT_EQ(subscription.Subscribe(kNodes, fail), KELM_OK);
+    Write();
+    EXPECT_THAT(Events(), ElementsAre("one enabled", "one entry"));
+    EXPECT_EQ(log.Count("Unhandled exception in NODE subscription: the kernel doesn't respond"), 2);
+}
+
+}  // namespace
