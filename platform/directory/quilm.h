@@ -71,22 +71,24 @@ KELM_ReturnStatus QUILM_FindFullEntryByHeaderForCluster(const QUILMEntryHeader* 
 KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback callback, void* context, int, int, int);
 
 // A subscription's callback receives these events:
-// - KELM_IS_ENABLED without an entry is the first event. The subscriber should now read the existing entries.
+// - KELM_IS_ENABLED without an entry is the first event. It also comes when the cluster is available again after
+//   KELM_IS_DISABLED. The subscriber should now read the existing entries.
 // - KELM_OK comes with each new or changed entry.
 // - KELM_NOT_FOUND comes with each deleted entry.
 // - KELM_EOVERFLOW without an entry means that events were lost.
-// - KELM_IS_DISABLED without an entry is the last event. The subscriber has unsubscribed, the host has left the
-//   cluster, or the cluster is no longer ready.
+// - KELM_IS_DISABLED without an entry means that the subscriber has unsubscribed, the host has left the cluster, or the
+//   cluster isn't ready. In the last two cases, the subscription still exists, and continues when the cluster is
+//   available again.
 //
-// The cookie must stay valid until the last event. To receive events again, subscribe when the cluster is reported as
-// ready.
+// A subscriber that unsubscribes after KELM_IS_DISABLED may still receive some events, and possibly KELM_IS_DISABLED
+// again. It must be able to ignore them.
 
-/// Subscribes to the entries that match the query. Returns KELM_NOT_READY if the cluster isn't ready. If there already
-/// is a subscription with the same arguments, keeps it and returns KELM_EXISTS.
+/// Subscribes to the entries that match the query. May return KELM_NOT_READY if the cluster isn't ready. If there
+/// already is a subscription with the same arguments, keeps it and returns KELM_EXISTS.
 KELM_ReturnStatus QUILM_Subscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie);
 KELM_ReturnStatus QUILM_SubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie);
-/// Ends the subscription with the same arguments. Doesn't wait for its last event. If there is no such subscription,
-/// returns KELM_NOT_FOUND and causes no event.
+/// Ends the subscription that was created with the same arguments. Doesn't wait for its last event. If there is no such
+/// subscription, returns KELM_NOT_FOUND and causes no event.
 KELM_ReturnStatus QUILM_Unsubscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie);
 KELM_ReturnStatus QUILM_UnsubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie);
 

@@ -106,11 +106,15 @@ bool DirectorySubscriptions::Subscribe() {
         if (row.entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query = WithFlags(query, 0x28);
         // Each subscription keeps a reference to this object until its last event.
         const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
-            query, [self = Ref<DirectorySubscriptions>(this), &row](const EntryEvent& event) {
+            query, [self = Ref<DirectorySubscriptions>(this), &row, hasBegun = false](const EntryEvent& event) mutable {
                 const Welmo::OnExit renew([&] {
                     // The subscription has ended, for example because the directory restarts, or because the host has
-                    // left the cluster and joined it again.
-                    if (event.status == KELM_IS_DISABLED) self->Resubscribe(self->_resubscribe);
+                    // left the cluster and joined it again. If it ended before it began, the directory is still
+                    // unavailable, so wait before trying again.
+                    if (event.status == KELM_IS_DISABLED) {
+                        self->Resubscribe(hasBegun ? self->_resubscribe : self->_resubscribeLater);
+                    }
+                    hasBegun = true;
                 });
                 self->Handle(row, event);
             });

@@ -1,7 +1,9 @@
 #include "provider/directory/entry_subscription.h"
 
 #include <atomic>
+#include <bit>
 #include <string>
+#include <unordered_map>
 
 #include "platform/runtime/on_exit.h"
 #include "platform/runtime/thread.h"
@@ -9,57 +11,82 @@
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
-/// The query and the callback of one subscription. The directory holds a reference to this object until the last event.
+/// One subscription. The directory may still call it after its last event, for example if the directory becomes
+/// available again before it is told to remove the subscription. It therefore gets a number instead of a pointer, and
+/// calls with the number of a record that doesn't exist anymore are ignored.
 class EntrySubscription::Record : public Welmo::ObjectImpl {
 public:
-    Record(const QuilmQuery& query, Callback callback) : _query(query), _callback(std::move(callback)) {}
+    Record(const QuilmQuery& query, const Callback& callback) : _query(query), _callback(callback) {}
 
     KELM_ReturnStatus Subscribe() {
-        IncRef();
-        Welmo::OnExit release([this] { DecRef(); });
-        const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, &OnEvent, this);
-        if (status != KELM_OK) return status;
-        release.Dismiss();
-        if (_isUnsubscribed) Unsubscribe();  // Unsubscribe() was called before the subscription existed
+        const ScopedLock guard(_lock);
+        if (_hasEnded) return KELM_OK;  // Unsubscribe() was called in the meantime
+        _cookie = AwaitEvents();
+        const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, &OnEvent, _cookie);
+        if (status == KELM_OK) return status;
+        _hasEnded = true;
+        Find(_cookie, true);  // there will be no events
         return status;
     }
-    void Unsubscribe() {
-        _isUnsubscribed = true;
-        QUILM_UnsubscribeForCluster(&_query, &OnEvent, this);
+    /// Ends the subscription, unless it has already ended. Waits while another thread is in Subscribe().
+    void End() {
+        const ScopedLock guard(_lock);
+        if (_hasEnded) return;
+        if (_cookie != nullptr) QUILM_UnsubscribeForCluster(&_query, &OnEvent, _cookie);
+        _hasEnded = true;
     }
-    bool IsEnded() const { return _isEnded; }
+    bool HasEnded() const { return _hasEnded; }
+    void Call(const EntryEvent& event) const { _callback(event); }
+
+    /// Returns the record with this cookie, or null if it has received its last event. `isLast` means that this is the
+    /// last event.
+    static Ref<Record> Find(void* cookie, bool isLast) {
+        Waiting& waiting = GetWaiting();
+        const ScopedLock guard(waiting.lock);
+        const auto known = waiting.records.find(cookie);
+        if (known == waiting.records.end()) return nullptr;
+        const Ref<Record> record = known->second;
+        if (isLast) waiting.records.erase(known);
+        return record;
+    }
 
 private:
-    static KELM_ReturnStatus OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType, PEXAUUID cluster,
-                                     KELM_ReturnStatus status) {
-        auto* const record = static_cast<Record*>(cookie);
-        const Ref<Record> self(record);
-        if (status == KELM_IS_DISABLED) {
-            record->_isEnded = true;
-            record->DecRef();  // releases the directory's reference
-        }
-        if (record->_isUnsubscribed && !record->_isEnded) return KELM_OK;
-        const char* const type = QuilmEntryTypeToString(static_cast<uint8_t>(entryType));
-        Welmo::System::RunGuarded(std::string(type) + " subscription",
-                                  [&] { record->_callback({entry, cluster, status}); });
-        return KELM_OK;
+    /// The records that haven't received their last event yet.
+    struct Waiting {
+        Welmo::System::MutexValue lock;
+        std::unordered_map<void*, Ref<Record>> records GUARDED_BY(lock);
+        std::uintptr_t lastNumber GUARDED_BY(lock) = 0;
+    };
+    static Waiting& GetWaiting() {
+        static auto& waiting = *new Waiting;  // never destroyed, because events may still arrive at exit
+        return waiting;
+    }
+
+    /// Returns a cookie with which the directory can call this record.
+    void* AwaitEvents() {
+        Waiting& waiting = GetWaiting();
+        const ScopedLock guard(waiting.lock);
+        void* const cookie = std::bit_cast<void*>(++waiting.lastNumber);
+        waiting.records.emplace(cookie, this);
+        return cookie;
     }
 
     const QuilmQuery _query;
     const Callback _callback;
-    std::atomic<bool> _isUnsubscribed{false};
-    std::atomic<bool> _isEnded{false};
+    Welmo::System::MutexValue _lock;  // held while the directory adds or removes the subscription
+    void* _cookie = nullptr;
+    std::atomic<bool> _hasEnded{false};
 };
 
 EntrySubscription::EntrySubscription() = default;
 EntrySubscription::~EntrySubscription() { Unsubscribe(); }
 
-KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, Callback callback) {
-    const Ref<Record> record(new Record(query, std::move(callback)));
+KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, const Callback& callback) {
+    const Ref<Record> record(new Record(query, callback));
     Ref<Record> former = record;  // freed after the lock is released
     {
         const ScopedLock guard(_lock);
-        if (_record && !_record->IsEnded()) return KELM_EXISTS;
+        if (_record && !_record->HasEnded()) return KELM_EXISTS;
         _record.Swap(former);
     }
     Welmo::OnExit forget([&] {
@@ -75,7 +102,28 @@ void EntrySubscription::Unsubscribe() {
     Ref<Record> record;
     {
         const ScopedLock guard(_lock);
-        record.Swap(_record);
+        record = _record;
     }
-    if (record && !record->IsEnded()) record->Unsubscribe();
+    if (!record) return;
+    record->End();
+    const ScopedLock guard(_lock);
+    if (_record == record) _record = nullptr;
+}
+
+KELM_ReturnStatus EntrySubscription::OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
+                                             PEXAUUID cluster, KELM_ReturnStatus status) {
+    const std::string name = std::string(QuilmEntryTypeToString(static_cast<uint8_t>(entryType))) + " subscription";
+    Welmo::System::RunGuarded(name, [&] {
+        const bool isLast = status == KELM_IS_DISABLED;
+        const Ref<Record> record = Record::Find(cookie, isLast);
+        if (!record) return;
+        if (isLast) {
+            // The directory keeps the subscription, so remove it before the callback may subscribe again.
+            record->End();
+        } else if (record->HasEnded()) {
+            return;
+        }
+        record->Call({entry, cluster, status});
+    });
+    return KELM_OK;
 }

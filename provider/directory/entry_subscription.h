@@ -13,9 +13,10 @@ struct EntryEvent {
     KELM_ReturnStatus status;
 };
 
-/// Subscribes to the directory entries that a query selects. The directory may deliver the last event some time after
-/// the subscription has ended, so the callback is kept until then. A new subscription has its own callback, so the last
-/// event of the old one doesn't affect it.
+/// Subscribes to the directory entries that a query selects. The subscription ends when Unsubscribe() is called, or
+/// when the directory becomes unavailable. The directory may deliver the last event some time after that, so the
+/// callback is kept until then. A new subscription has its own callback, so the last event of the old one doesn't
+/// affect it.
 class EntrySubscription {
 public:
     /// Handles an event. The last call always has the status KELM_IS_DISABLED. Exceptions are logged.
@@ -28,13 +29,16 @@ public:
 
     /// Subscribes to the entries, in the query's cluster if it has one. Returns KELM_EXISTS if this object already has
     /// a subscription, or if another thread is creating one at the moment. In that case, the callback is never called.
-    KELM_ReturnStatus Subscribe(const QuilmQuery& query, Callback callback);
+    KELM_ReturnStatus Subscribe(const QuilmQuery& query, const Callback& callback);
     /// Ends the subscription. After that, the callback only receives the last event. However, a call that has already
     /// begun may still be running.
     void Unsubscribe();
 
 private:
     class Record;
+
+    static KELM_ReturnStatus OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType, PEXAUUID cluster,
+                                     KELM_ReturnStatus status);
 
     Welmo::System::MutexValue _lock;
     Welmo::Ref<Record> _record GUARDED_BY(_lock);

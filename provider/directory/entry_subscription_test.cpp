@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/runtime/application.h"
+#include "platform/runtime/call_gate.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/runtime/simulated_clock.h"
 #include "platform/simulated_host/directory/testing.h"
@@ -15,6 +16,7 @@
 
 using namespace Quilm::Test;
 using testing::ElementsAre;
+using testing::IsEmpty;
 using Welmo::Test::SimulatedClock;
 
 namespace {
@@ -32,6 +34,9 @@ protected:
         SimulatedClock::Settle();
     }
 
+    KELM_ReturnStatus Subscribe(const std::string& name) {
+        return subscription.Subscribe(kNodes, [this, name](const EntryEvent& event) { Note(name, event); });
+    }
     void Note(const std::string& name, const EntryEvent& event) {
         events.push_back(name + (event.status == KELM_IS_ENABLED    ? " enabled"
                                  : event.status == KELM_IS_DISABLED ? " disabled"
@@ -50,6 +55,51 @@ protected:
     EntrySubscription subscription;
     SimulatedClock clock;
 };
+
+TEST_F(EntrySubscriptionTest, CanBeRenewedAfterTheDirectoryWasUnavailable) {
+    EXPECT_EQ(Subscribe("first"), KELM_OK);
+    EXPECT_EQ(Subscribe("ignored"), KELM_EXISTS);
+    EXPECT_THAT(Events(), ElementsAre("first enabled"));
+
+    directory.SetClusterReady(kCluster, false);
+    EXPECT_THAT(Events(), ElementsAre("first disabled"));
+    directory.SetClusterReady(kCluster, true);
+    Write();
+    EXPECT_THAT(Events(), IsEmpty());
+    EXPECT_EQ(Subscribe("second"), KELM_OK);
+    EXPECT_THAT(Events(), ElementsAre("second enabled"));
+
+    // The directory is available again before the subscriber has received the last event.
+    directory.SetClusterReady(kCluster, false);
+    directory.SetClusterReady(kCluster, true);
+    Write();
+    EXPECT_THAT(Events(), ElementsAre("second disabled"));
+
+    // The directory refuses to remove the subscription while it is unavailable.
+    EXPECT_EQ(Subscribe("third"), KELM_OK);
+    Welmo::CallGate::Fail("QUILM_UnsubscribeForCluster", "NODE", KELM_NOT_READY);
+    directory.SetClusterReady(kCluster, false);
+    EXPECT_THAT(Events(), ElementsAre("third enabled", "third disabled"));
+    directory.SetClusterReady(kCluster, true);
+    EXPECT_EQ(Subscribe("fourth"), KELM_OK);
+    Write();
+    EXPECT_THAT(Events(), ElementsAre("fourth enabled", "fourth entry"));
+    subscription.Unsubscribe();
+    Write();
+    EXPECT_THAT(Events(), ElementsAre("fourth disabled"));
+}
+
+TEST_F(EntrySubscriptionTest, CanBeRenewedByItsOwnCallback) {
+    const auto renew = [this](const EntryEvent& event) {
+        Note("first", event);
+        if (event.status != KELM_IS_DISABLED) return;
+        directory.SetClusterReady(kCluster, true);
+        EXPECT_EQ(Subscribe("second"), KELM_OK);
+    };
+    EXPECT_EQ(subscription.Subscribe(kNodes, renew), KELM_OK);
+    directory.SetClusterReady(kCluster, false);
+    EXPECT_THAT(Events(), ElementsAre("first enabled", "first disabled", "second enabled"));
+}
 
 TEST_F(EntrySubscriptionTest, LogsExceptionsAndContinues) {
     const Welmo::Test::LogCapture log;

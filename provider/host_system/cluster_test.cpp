@@ -399,13 +399,17 @@ TEST_F(ClusterTest, SubscribesAgainAfterTheDirectoryWasUnavailable) {
     Join(kCluster);
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
-    for (const bool isReady : {false, true}) {
-        Quilm::Directory::Get().SetClusterReady(cluster, isReady);
-        SimulatedClock::Advance(60 * kSecond);
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    for (const int used : {100, 200}) {
+        for (const bool isReady : {false, true}) {
+            directory.SetClusterReady(cluster, isReady);
+            SimulatedClock::Advance(60 * kSecond);
+        }
+        ChangeHost([&](Host& state) { state.disks[1].used = used * kGb; });
+        SimulatedClock::Settle();
+        EXPECT_EQ(Describe(), "master 800/" + std::to_string(used));
+        directory.AllowEarlySubscriptions();  // the second time, they aren't refused while the directory is unavailable
     }
-    ChangeHost([](Host& state) { state.disks[1].used = 100 * kGb; });
-    SimulatedClock::Settle();
-    EXPECT_EQ(Describe(), "master 800/100");
 }
 
 TEST_F(ClusterTest, CorrectsTheClusterCapacityDespiteEventsOfOtherClusters) {

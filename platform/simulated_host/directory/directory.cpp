@@ -38,6 +38,7 @@ void Directory::JoinCluster(const PEXAUUID& cluster, uint32_t nodeType, bool rea
         throw Welmo::InvalidStateException("The host cannot join cluster " + PexaUuidToText(cluster));
     ScheduleCalls();
     _clusters.push_back({cluster, nodeType, ready});
+    if (ready) EnableSubscriptions(cluster);
     ReportStatus(_clusters.back());
 }
 
@@ -46,7 +47,7 @@ void Directory::LeaveCluster(const PEXAUUID& cluster) {
     Cluster left = GetCluster(cluster);
     ScheduleCalls();
     left.ready = false;
-    _subscriptions.RemoveCluster(cluster);
+    _subscriptions.Disable(cluster);
     _entries.RemoveCluster(cluster);
     std::erase_if(_clusters, [&](const Cluster& known) { return known.uuid == cluster; });
     ReportStatus(left);
@@ -59,8 +60,16 @@ void Directory::SetClusterReady(const PEXAUUID& cluster, bool ready) {
     if (known.ready == ready) return;
     ScheduleCalls();
     known.ready = ready;
-    if (!ready) _subscriptions.RemoveCluster(cluster);
+    if (ready)
+        EnableSubscriptions(cluster);
+    else
+        _subscriptions.Disable(cluster);
     ReportStatus(known);
+}
+
+void Directory::AllowEarlySubscriptions() {
+    ScopedLock lock(_lock);
+    _allowsEarlySubscriptions = true;
 }
 
 void Directory::LoseEvents(const PEXAUUID& cluster) {
@@ -264,28 +273,26 @@ KELM_ReturnStatus Directory::Delete(const QUILMEntryHeader& header, PEXAUUID clu
 
 // ---- Subscriptions and callbacks
 
-KELM_ReturnStatus Directory::SelectForSubscription(const QuilmQuery& query, Selection& selection) {
-    const KELM_ReturnStatus status = Select(query, nullptr, selection);
-    selection.revision = 0;
-    // A subscription ends when the host leaves the cluster, so it can't include several clusters.
-    return status == KELM_OK && !selection.cluster ? KELM_NOT_SUPPORTED : status;
-}
-
 KELM_ReturnStatus Directory::Subscribe(const QuilmQuery& query, const Subscriber& subscriber) {
     ScopedLock lock(_lock);
     Selection selection;
-    const KELM_ReturnStatus status = SelectForSubscription(query, selection);
+    const KELM_ReturnStatus status = Select(query, nullptr, selection);
     if (status != KELM_OK) return status;
-    if (!GetCluster(*selection.cluster).ready) return KELM_NOT_READY;
+    if (!selection.cluster) return KELM_NOT_SUPPORTED;
+    const bool isReady = GetCluster(*selection.cluster).ready;
+    if (!isReady && !_allowsEarlySubscriptions) return KELM_NOT_READY;
+    selection.revision = 0;
     if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
-    return _subscriptions.Add(selection, query.cluster, subscriber) ? KELM_OK : KELM_EXISTS;
+    return _subscriptions.Add(selection, query.cluster, subscriber, isReady) ? KELM_OK : KELM_EXISTS;
 }
 
 KELM_ReturnStatus Directory::Unsubscribe(const QuilmQuery& query, const Subscriber& subscriber) {
     ScopedLock lock(_lock);
-    Selection selection;
-    const KELM_ReturnStatus status = SelectForSubscription(query, selection);
-    if (status != KELM_OK) return status;
+    // This is also possible after the host has left the cluster.
+    PEXAUUID cluster = query.cluster;
+    ChooseCluster(cluster);
+    Selection selection(query, cluster, _self);
+    selection.revision = 0;
     if (!ScheduleCalls()) return KELM_SHUTTING_DOWN;
     return _subscriptions.Remove(selection, query.cluster, subscriber) ? KELM_OK : KELM_NOT_FOUND;
 }
@@ -298,6 +305,12 @@ KELM_ReturnStatus Directory::RegisterStatusCallback(QuilmStatusCallback callback
     _statusCookie = cookie;
     for (const Cluster& cluster : _clusters) ReportStatus(cluster);
     return KELM_OK;
+}
+
+void Directory::EnableSubscriptions(const PEXAUUID& cluster) {
+    PEXAUUID first{};
+    ChooseCluster(first);
+    _subscriptions.Enable(cluster, cluster == first);
 }
 
 void Directory::ReportStatus(const Cluster& cluster) {

@@ -35,12 +35,15 @@ public:
     ///
     /// Throws InvalidStateException if the host has no uuid yet or already belongs to the cluster.
     void JoinCluster(const PEXAUUID& cluster, uint32_t nodeType = 0, bool ready = true);
-    /// Removes the cluster and its entries, and ends all subscriptions to them. Throws NotFoundException if the host
-    /// doesn't belong to the cluster.
+    /// Removes the cluster and its entries, and disables all subscriptions to them. Throws NotFoundException if the
+    /// host doesn't belong to the cluster.
     void LeaveCluster(const PEXAUUID& cluster);
-    /// Sets whether subscriptions to the cluster's entries are possible. Ends the existing ones if `ready` is false.
-    /// Throws NotFoundException if the host doesn't belong to the cluster.
+    /// Sets whether subscriptions to the cluster's entries are possible. Existing ones are disabled while `ready` is
+    /// false, and enabled again afterwards. Throws NotFoundException if the host doesn't belong to the cluster.
     void SetClusterReady(const PEXAUUID& cluster, bool ready);
+    /// Allows subscriptions in clusters that aren't ready. Their first event is KELM_IS_DISABLED. A real directory may
+    /// either do this or refuse them.
+    void AllowEarlySubscriptions();
     /// Simulates lost events: discards all events that the cluster's subscribers have not received yet, and notifies
     /// them of the loss. Throws NotFoundException if the host doesn't belong to the cluster.
     void LoseEvents(const PEXAUUID& cluster);
@@ -95,12 +98,12 @@ private:
     KELM_ReturnStatus ChooseCluster(PEXAUUID& cluster) REQUIRES(_lock);
     /// Converts a query to a selection. If `cluster` isn't null, it overrides the cluster in the query.
     KELM_ReturnStatus Select(const QuilmQuery& query, const PEXAUUID* cluster, Selection& selection) REQUIRES(_lock);
-    KELM_ReturnStatus SelectForSubscription(const QuilmQuery& query, Selection& selection) REQUIRES(_lock);
 
     void WriteLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header, std::vector<uint8_t> payload)
         REQUIRES(_lock);
     bool RemoveLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header) REQUIRES(_lock);
     QUILMEntryHeader WithRealUuids(QUILMEntryHeader header) REQUIRES(_lock);
+    void EnableSubscriptions(const PEXAUUID& cluster) REQUIRES(_lock);
     void ReportStatus(const Cluster& cluster) REQUIRES(_lock);
     /// Schedules RunPendingCalls(), which runs the callbacks in `_subscriptions` as soon as the lock is released. Every
     /// function that may add a callback must call this first. Returns false if the process is shutting down. In that
@@ -114,6 +117,7 @@ private:
     std::vector<Cluster> _clusters GUARDED_BY(_lock);  // in the order in which the host joined them
     EntryStore _entries GUARDED_BY(_lock);
     Subscriptions _subscriptions GUARDED_BY(_lock);
+    bool _allowsEarlySubscriptions GUARDED_BY(_lock) = false;
     WriteHandler _writeHandler GUARDED_BY(_lock);
     QuilmStatusCallback _statusCallback GUARDED_BY(_lock) = nullptr;
     void* _statusCookie GUARDED_BY(_lock) = nullptr;

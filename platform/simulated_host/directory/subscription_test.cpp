@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -21,8 +22,7 @@ namespace {
 constexpr auto kNode = QUILM_TYPE_NODE;
 const QuilmQuery kAllNodes = Query(kNode, 0x0b);
 
-// A subscriber that records its events and deletes itself after the last one, as product code does. The address
-// sanitizer reports an error if the directory calls it again after that.
+// A subscriber that records its events.
 struct Follower {
     std::vector<std::string>& events;
     std::function<void()> onEvent = [] {};
@@ -43,7 +43,6 @@ struct Follower {
         EXPECT_EQ(Welmo::System::WorkQueue::Current(), "directory");
         follower->events.push_back(Describe(entry, status));
         follower->onEvent();
-        if (status == KELM_IS_DISABLED) delete follower;
         return 0;
     }
     static KELM_ReturnStatus NoticeForCluster(void* cookie, const QUILMEntryHeader* entry, uint32_t type,
@@ -68,16 +67,18 @@ protected:
         SimulatedClock::Settle();
         return std::exchange(events, {});
     }
+    Follower* AddFollower() { return &followers.emplace_back(events); }
     void Write(uint64_t uuid) { directory.WriteEntry(kCluster, Header(kNode, Uuid(uuid))); }
 
     Directory& directory = Directory::Get();
     std::vector<std::string> events;
+    std::deque<Follower> followers;
     SimulatedClock clock;
 };
 
 TEST_F(SubscriptionTest, DeliversEachChangeOnceInOrderAndAsynchronously) {
     Write(1);
-    auto* follower = new Follower{events};
+    auto* follower = AddFollower();
     EXPECT_EQ(QUILM_Subscribe(&kAllNodes, Follower::Notice, follower), KELM_OK);
     EXPECT_THAT(events, IsEmpty());
     EXPECT_THAT(Events(), ElementsAre("enabled"));
@@ -111,7 +112,7 @@ TEST_F(SubscriptionTest, DeliversEachChangeOnceInOrderAndAsynchronously) {
 }
 
 TEST_F(SubscriptionTest, ReportsLostEventsOnceToASlowSubscriber) {
-    auto* follower = new Follower{events};
+    auto* follower = AddFollower();
     QUILM_Subscribe(&kAllNodes, Follower::Notice, follower);
     for (uint64_t i = 1; i <= 2 * Subscriptions::kMaxPendingEvents; ++i) Write(i);
     const auto seen = Events();
@@ -126,11 +127,10 @@ TEST_F(SubscriptionTest, ReportsLostEventsOnceToASlowSubscriber) {
 
 TEST_F(SubscriptionTest, KeepsTheEventOrderWhenOtherSubscriptionsEnd) {
     constexpr uint64_t kWatched = 6;
-    std::vector<Follower*> followers(kWatched);
-    for (Follower*& follower : followers) follower = new Follower{events};
+    auto* follower = AddFollower();
     const auto watch = [&](auto call, uint64_t i) {
         const QuilmQuery query = Query(kNode, 0x09, Uuid(i));
-        EXPECT_EQ(call(&query, Follower::Notice, followers[i]), KELM_OK);
+        EXPECT_EQ(call(&query, Follower::Notice, follower), KELM_OK);
     };
     for (uint64_t i = 0; i < kWatched; ++i) watch(QUILM_Subscribe, i);
     EXPECT_THAT(Events(), testing::Each("enabled"));
@@ -151,7 +151,7 @@ TEST_F(SubscriptionTest, KeepsTheEventOrderWhenOtherSubscriptionsEnd) {
 }
 
 TEST_F(SubscriptionTest, IdentifiesSubscriptionsByWhatTheySelect) {
-    auto* follower = new Follower{events};
+    auto* follower = AddFollower();
     const QuilmQuery same = Query(kNode, 0x2b), named = Query(kNode, 0x0b, {}, {}, kCluster),
                      oneNode = Query(kNode, 0x09, Uuid(1)), everywhere = Query(kNode, 0x4b);
     EXPECT_EQ(QUILM_Subscribe(&same, Follower::Notice, follower), KELM_OK);
@@ -165,8 +165,8 @@ TEST_F(SubscriptionTest, IdentifiesSubscriptionsByWhatTheySelect) {
 }
 
 TEST_F(SubscriptionTest, AllowsCallbacksToCallTheDirectory) {
-    auto* follower = new Follower{events};
-    auto* second = new Follower{events};
+    auto* follower = AddFollower();
+    auto* second = AddFollower();
     follower->onEvent = [&, second, calls = 0]() mutable {
         QuilmQuery query = kAllNodes;
         QUILMEntryHeader* entry = nullptr;
@@ -197,7 +197,7 @@ TEST_F(SubscriptionTest, AllowsCallbacksToCallTheDirectory) {
     EXPECT_THAT(Events(), ElementsAre("deleted 1", "disabled"));
 }
 
-TEST_F(SubscriptionTest, EndsSubscriptionsBeforeReportingThatTheClusterIsNotReady) {
+TEST_F(SubscriptionTest, KeepsSubscriptionsWhileTheClusterIsNotReady) {
     const auto onStatus = [](void* cookie, uint32_t status, PEXAUUID cluster) {
         static_cast<std::vector<std::string>*>(cookie)->push_back((cluster == kCluster ? "first=" : "other=") +
                                                                   std::to_string(status));
@@ -210,22 +210,34 @@ TEST_F(SubscriptionTest, EndsSubscriptionsBeforeReportingThatTheClusterIsNotRead
     EXPECT_THAT(Events(), ElementsAre("other=3"));
 
     const QuilmQuery inOther = Query(kNode, 0x0b, {}, {}, kOtherCluster);
-    QUILM_Subscribe(&kAllNodes, Follower::Notice, new Follower{events});
-    QUILM_Subscribe(&inOther, Follower::Notice, new Follower{events});
+    auto* follower = AddFollower();
+    QUILM_Subscribe(&kAllNodes, Follower::Notice, follower);
+    QUILM_Subscribe(&inOther, Follower::Notice, follower);
     EXPECT_THAT(Events(), ElementsAre("enabled", "enabled"));
 
     Write(1);
     directory.SetClusterReady(kCluster, false);
     directory.SetClusterReady(kCluster, false);
     EXPECT_THAT(Events(), ElementsAre("disabled", "first=0"));
-    Follower late{events};
-    EXPECT_EQ(QUILM_Subscribe(&kAllNodes, Follower::Notice, &late), KELM_NOT_READY);
-    directory.SetClusterReady(kCluster, true);
+    EXPECT_EQ(QUILM_Subscribe(&kAllNodes, Follower::Notice, follower), KELM_NOT_READY);
     Write(2);
-    EXPECT_THAT(Events(), ElementsAre("first=3"));
+    directory.SetClusterReady(kCluster, true);
+    Write(3);
+    EXPECT_THAT(Events(), ElementsAre("enabled", "first=3", "new 3"));
+    EXPECT_EQ(QUILM_Subscribe(&kAllNodes, Follower::Notice, follower), KELM_EXISTS);
 
+    // The subscription without a cluster continues in the host's new first cluster, unlike the one that names a
+    // cluster.
     directory.LeaveCluster(kOtherCluster);
-    EXPECT_THAT(Events(), ElementsAre("disabled", "other=0"));
+    directory.LeaveCluster(kCluster);
+    EXPECT_THAT(Events(), ElementsAre("disabled", "other=0", "disabled", "first=0"));
+    const PEXAUUID third = Uuid(3);
+    directory.JoinCluster(third);
+    EXPECT_THAT(Events(), ElementsAre("enabled", "other=3"));
+    EXPECT_EQ(QUILM_Unsubscribe(&inOther, Follower::Notice, follower), KELM_OK);
+    EXPECT_THAT(Events(), ElementsAre("disabled")) << "it was already disabled";
+    directory.JoinCluster(kOtherCluster);
+    EXPECT_THAT(Events(), ElementsAre("other=3"));
 }
 
 }  // namespace

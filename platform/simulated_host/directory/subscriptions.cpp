@@ -26,18 +26,20 @@ void Subscriber::Call(const QUILMEntryHeader* entry, uint32_t type, const PEXAUU
 Subscriptions::List::iterator Subscriptions::Find(List& list, const Selection& selection,
                                                   const PEXAUUID& requestedCluster, const Subscriber& subscriber) {
     return std::ranges::find_if(list, [&](const Subscription& known) {
-        return known.subscriber == subscriber && known.requestedCluster == requestedCluster &&
-               known.selection == selection;
+        Selection same = known.selection;
+        same.cluster = selection.cluster;
+        return known.subscriber == subscriber && known.requestedCluster == requestedCluster && same == selection;
     });
 }
 
-bool Subscriptions::Add(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber) {
+bool Subscriptions::Add(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber,
+                        bool isEnabled) {
     List& list = _subscriptions[selection.uuid];
     if (Find(list, selection, requestedCluster, subscriber) != list.end()) return false;
-    list.push_back({selection, requestedCluster, subscriber});
-    // Use Push(), because this first event must never be discarded: subscribers rely on getting both the first and the
-    // last event.
-    Push(MakeNotice(selection, subscriber, KELM_IS_ENABLED));
+    list.push_back({selection, requestedCluster, subscriber, isEnabled});
+    // Use Push(), because this event must never be discarded: subscribers rely on getting every KELM_IS_ENABLED and
+    // KELM_IS_DISABLED.
+    Push(MakeNotice(selection, subscriber, isEnabled ? KELM_IS_ENABLED : KELM_IS_DISABLED));
     return true;
 }
 
@@ -46,17 +48,29 @@ bool Subscriptions::Remove(const Selection& selection, const PEXAUUID& requested
     if (list == _subscriptions.end()) return false;
     const auto known = Find(list->second, selection, requestedCluster, subscriber);
     if (known == list->second.end()) return false;
-    EndSubscription(list->second, known);
+    Disable(*known);
+    list->second.erase(known);
     if (list->second.empty()) _subscriptions.erase(list);
     return true;
 }
 
-void Subscriptions::RemoveCluster(const PEXAUUID& cluster) {
+void Subscriptions::Disable(const PEXAUUID& cluster) {
     for (auto& [uuid, list] : _subscriptions) {
-        for (auto known = list.begin(); known != list.end();)
-            known = known->selection.cluster == cluster ? EndSubscription(list, known) : std::next(known);
+        for (Subscription& known : list)
+            if (known.isEnabled && known.selection.cluster == cluster) Disable(known);
     }
-    std::erase_if(_subscriptions, [](const auto& item) { return item.second.empty(); });
+}
+
+void Subscriptions::Enable(const PEXAUUID& cluster, bool isFirst) {
+    for (auto& [uuid, list] : _subscriptions) {
+        for (Subscription& known : list) {
+            const bool isWanted = known.requestedCluster.IsZero() ? isFirst : known.requestedCluster == cluster;
+            if (known.isEnabled || !isWanted) continue;
+            known.selection.cluster = cluster;
+            known.isEnabled = true;
+            Push(MakeNotice(known.selection, known.subscriber, KELM_IS_ENABLED));
+        }
+    }
 }
 
 void Subscriptions::Publish(const PEXAUUID& cluster, const QUILMEntryHeader& entry, KELM_ReturnStatus status) {
@@ -64,7 +78,7 @@ void Subscriptions::Publish(const PEXAUUID& cluster, const QUILMEntryHeader& ent
         const auto list = _subscriptions.find(uuid);
         if (list == _subscriptions.end()) continue;
         for (Subscription& known : list->second) {
-            if (!known.selection.Matches(cluster, entry)) continue;
+            if (!known.isEnabled || !known.selection.Matches(cluster, entry)) continue;
             if (known.backlog->pendingEvents == kMaxPendingEvents)
                 LoseEvents(known);
             else
@@ -78,7 +92,7 @@ void Subscriptions::Publish(const PEXAUUID& cluster, const QUILMEntryHeader& ent
 void Subscriptions::LoseEvents(const PEXAUUID& cluster) {
     for (auto& [uuid, list] : _subscriptions) {
         for (Subscription& known : list)
-            if (known.selection.cluster == cluster) LoseEvents(known);
+            if (known.isEnabled && known.selection.cluster == cluster) LoseEvents(known);
     }
 }
 
@@ -106,10 +120,11 @@ void Subscriptions::DropEvents(Subscription& subscription) {
     _droppedCount = 0;
 }
 
-Subscriptions::List::iterator Subscriptions::EndSubscription(List& list, List::iterator subscription) {
-    DropEvents(*subscription);
-    Push(MakeNotice(subscription->selection, subscription->subscriber, KELM_IS_DISABLED));
-    return list.erase(subscription);
+// Also sends the notice if the subscription was disabled before. Its subscriber may then get the notice twice.
+void Subscriptions::Disable(Subscription& subscription) {
+    DropEvents(subscription);
+    subscription.isEnabled = false;
+    Push(MakeNotice(subscription.selection, subscription.subscriber, KELM_IS_DISABLED));
 }
 
 Subscriptions::Call Subscriptions::Pop() {

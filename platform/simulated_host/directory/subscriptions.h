@@ -34,11 +34,17 @@ public:
     static constexpr size_t kMaxPendingEvents = 10'000;
 
     /// Adds a subscription. `selection` must name a cluster. `requestedCluster` is the cluster in the caller's query,
-    /// which may be zero. Returns false if the same subscription already exists.
-    bool Add(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber);
-    /// Ends a subscription. Returns false if it doesn't exist.
+    /// which may be zero. If `isEnabled` is false, the subscription is paused until Enable() is called. Returns false
+    /// if the same subscription already exists.
+    bool Add(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber,
+             bool isEnabled);
+    /// Removes a subscription. Returns false if it doesn't exist.
     bool Remove(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber);
-    void RemoveCluster(const PEXAUUID& cluster);
+    /// Pauses all subscriptions to the cluster's entries, until Enable() is called.
+    void Disable(const PEXAUUID& cluster);
+    /// Continues the paused subscriptions to the cluster's entries. `isFirst` is true if this is the host's first
+    /// cluster, and includes subscriptions that didn't request a certain cluster.
+    void Enable(const PEXAUUID& cluster, bool isFirst);
 
     void Publish(const PEXAUUID& cluster, const QUILMEntryHeader& entry, KELM_ReturnStatus status);
     void LoseEvents(const PEXAUUID& cluster);
@@ -58,6 +64,7 @@ private:
         Selection selection;
         PEXAUUID requestedCluster;
         Subscriber subscriber;
+        bool isEnabled;
         std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
     };
     struct PendingCall {
@@ -71,7 +78,7 @@ private:
     void PushEvent(Subscription& subscription, Call call);
     void DropEvents(Subscription& subscription);
     void LoseEvents(Subscription& subscription);
-    List::iterator EndSubscription(List& list, List::iterator subscription);
+    void Disable(Subscription& subscription);
 
     /// The subscriptions, grouped by the uuid that they select, or nullopt if they select any uuid. This makes it fast
     /// to find the subscribers of an entry, even if there are thousands of subscriptions to single objects.
