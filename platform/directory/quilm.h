@@ -84,7 +84,8 @@ KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback 
 // again. It must be able to ignore them.
 
 /// Subscribes to the entries that match the query. May return KELM_NOT_READY if the cluster isn't ready. If there
-/// already is a subscription with the same arguments, keeps it and returns KELM_EXISTS.
+/// already is a subscription to the same entries with the same callback function, keeps it and returns KELM_EXISTS.
+/// Don't rely on the cookie to distinguish subscriptions.
 KELM_ReturnStatus QUILM_Subscribe(const QuilmQuery* query, QuilmCallback callback, void* cookie);
 KELM_ReturnStatus QUILM_SubscribeForCluster(const QuilmQuery* query, QuilmClusterCallback callback, void* cookie);
 /// Ends the subscription that was created with the same arguments. Doesn't wait for its last event. If there is no such

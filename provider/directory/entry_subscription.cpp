@@ -16,23 +16,29 @@ using Welmo::System::ScopedLock;
 /// calls with the number of a record that doesn't exist anymore are ignored.
 class EntrySubscription::Record : public Welmo::ObjectImpl {
 public:
-    Record(const QuilmQuery& query, const Callback& callback) : _query(query), _callback(callback) {}
+    Record(const QuilmQuery& query, const Callback& callback, QuilmClusterCallback onEvent)
+        : _query(query), _callback(callback), _onEvent(onEvent) {}
 
     KELM_ReturnStatus Subscribe() {
         const ScopedLock guard(_lock);
         if (_hasEnded) return KELM_OK;  // Unsubscribe() was called in the meantime
         _cookie = AwaitEvents();
-        const KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, &OnEvent, _cookie);
+        KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, _onEvent, _cookie);
+        if (status == KELM_EXISTS) {
+            // An earlier subscription has ended, but the directory refused to remove it.
+            QUILM_UnsubscribeForCluster(&_query, _onEvent, _cookie);
+            status = QUILM_SubscribeForCluster(&_query, _onEvent, _cookie);
+        }
         if (status == KELM_OK) return status;
         _hasEnded = true;
         Find(_cookie, true);  // there will be no events
-        return status;
+        return status == KELM_EXISTS ? KELM_NOT_READY : status;
     }
     /// Ends the subscription, unless it has already ended. Waits while another thread is in Subscribe().
     void End() {
         const ScopedLock guard(_lock);
         if (_hasEnded) return;
-        if (_cookie != nullptr) QUILM_UnsubscribeForCluster(&_query, &OnEvent, _cookie);
+        if (_cookie != nullptr) QUILM_UnsubscribeForCluster(&_query, _onEvent, _cookie);
         _hasEnded = true;
     }
     bool HasEnded() const { return _hasEnded; }
@@ -73,6 +79,7 @@ private:
 
     const QuilmQuery _query;
     const Callback _callback;
+    const QuilmClusterCallback _onEvent;
     Welmo::System::MutexValue _lock;  // held while the directory adds or removes the subscription
     void* _cookie = nullptr;
     std::atomic<bool> _hasEnded{false};
@@ -81,8 +88,9 @@ private:
 EntrySubscription::EntrySubscription() = default;
 EntrySubscription::~EntrySubscription() { Unsubscribe(); }
 
-KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, const Callback& callback) {
-    const Ref<Record> record(new Record(query, callback));
+KELM_ReturnStatus EntrySubscription::Subscribe(const QuilmQuery& query, const Callback& callback,
+                                               QuilmClusterCallback onEvent) {
+    const Ref<Record> record(new Record(query, callback, onEvent));
     Ref<Record> former = record;  // freed after the lock is released
     {
         const ScopedLock guard(_lock);
@@ -110,11 +118,10 @@ void EntrySubscription::Unsubscribe() {
     if (_record == record) _record = nullptr;
 }
 
-KELM_ReturnStatus EntrySubscription::OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType,
-                                             PEXAUUID cluster, KELM_ReturnStatus status) {
+void EntrySubscription::Deliver(void* cookie, uint32_t entryType, const EntryEvent& event) {
     const std::string name = std::string(QuilmEntryTypeToString(static_cast<uint8_t>(entryType))) + " subscription";
     Welmo::System::RunGuarded(name, [&] {
-        const bool isLast = status == KELM_IS_DISABLED;
+        const bool isLast = event.status == KELM_IS_DISABLED;
         const Ref<Record> record = Record::Find(cookie, isLast);
         if (!record) return;
         if (isLast) {
@@ -123,7 +130,6 @@ KELM_ReturnStatus EntrySubscription::OnEvent(void* cookie, const QUILMEntryHeade
         } else if (record->HasEnded()) {
             return;
         }
-        record->Call({entry, cluster, status});
+        record->Call(event);
     });
-    return KELM_OK;
 }

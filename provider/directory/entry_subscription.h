@@ -29,7 +29,13 @@ public:
 
     /// Subscribes to the entries, in the query's cluster if it has one. Returns KELM_EXISTS if this object already has
     /// a subscription, or if another thread is creating one at the moment. In that case, the callback is never called.
-    KELM_ReturnStatus Subscribe(const QuilmQuery& query, const Callback& callback);
+    ///
+    /// Two objects can subscribe to the same entries only if their callbacks have different types. Each lambda
+    /// expression has a type of its own.
+    template <class Function>
+    KELM_ReturnStatus Subscribe(const QuilmQuery& query, const Function& callback) {
+        return Subscribe(query, callback, &OnEvent<Function>);
+    }
     /// Ends the subscription. After that, the callback only receives the last event. However, a call that has already
     /// begun may still be running.
     void Unsubscribe();
@@ -37,8 +43,17 @@ public:
 private:
     class Record;
 
+    /// Receives the events from the directory. There is one such function for each type of callback, because the
+    /// directory may not distinguish subscriptions that have the same query and the same function.
+    template <class Function>
     static KELM_ReturnStatus OnEvent(void* cookie, const QUILMEntryHeader* entry, uint32_t entryType, PEXAUUID cluster,
-                                     KELM_ReturnStatus status);
+                                     KELM_ReturnStatus status) {
+        Deliver(cookie, entryType, {entry, cluster, status});
+        return KELM_OK;
+    }
+    static void Deliver(void* cookie, uint32_t entryType, const EntryEvent& event);
+
+    KELM_ReturnStatus Subscribe(const QuilmQuery& query, const Callback& callback, QuilmClusterCallback onEvent);
 
     Welmo::System::MutexValue _lock;
     Welmo::Ref<Record> _record GUARDED_BY(_lock);

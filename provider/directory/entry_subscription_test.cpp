@@ -101,6 +101,16 @@ TEST_F(EntrySubscriptionTest, CanBeRenewedByItsOwnCallback) {
     EXPECT_THAT(Events(), ElementsAre("first enabled", "first disabled", "second enabled"));
 }
 
+TEST_F(EntrySubscriptionTest, AllowsSeveralComponentsToFollowTheSameEntries) {
+    EntrySubscription other;
+    EXPECT_EQ(Subscribe("one"), KELM_OK);
+    EXPECT_EQ(other.Subscribe(kNodes, [this](const EntryEvent& event) { Note("other", event); }), KELM_OK);
+    EXPECT_THAT(Events(), ElementsAre("one enabled", "other enabled"));
+    other.Unsubscribe();
+    Write();
+    EXPECT_THAT(Events(), ElementsAre("other disabled", "one entry"));
+}
+
 TEST_F(EntrySubscriptionTest, LogsExceptionsAndContinues) {
     const Welmo::Test::LogCapture log;
     const auto fail = [this](const EntryEvent& event) {

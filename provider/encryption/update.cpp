@@ -104,8 +104,8 @@ void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& sp
     const bool wasEnabled = _kernel->GetInfoEncrypt().IsEncryptionEnabled();
     // Disabling encryption changes the capacity, because unencrypted disks contribute to it again. Recount it even if a
     // later step fails.
-    const Welmo::OnExit recount([&]() NO_THREAD_SAFETY_ANALYSIS {
-        if (wasEnabled && !specification.enabled.GetValueOr(true)) StartEnforceEncryption();
+    const Welmo::OnExit recount([&] {
+        if (wasEnabled && !specification.enabled.GetValueOr(true)) RecountCapacity();
     });
     Pexasvc::ClaimUnmountedDGReq claim;
     try {
@@ -123,41 +123,18 @@ void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& sp
     }
     // Give the disk groups the new key even if the host key is unavailable now.
     const Welmo::OnExit claimGroups([&] { _claims->ClaimUnmountedDiskGroup(claim); });
-    if (!specification.changing.GetValue()) StartEnforceEncryption();
+    if (!specification.changing.GetValue()) RecountCapacity();
     _hostKey->SetHostCryptoSafe();
     const ProviderPause pause(_lock);
     const std::string need = Pexasvc::FindNeedForOldKeyServers(*_backend, _kernel->GetInfoEncrypt());
     if (!need.empty()) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(need);
 }
 
-void EncryptionUpdate::StartEnforceEncryption() {
-    const PyCppArdel::OpTracer tracer("StartEnforceEncryption", _logger.Get());
-    const PexaQuilmUtil::QuilmUtil directory;
-    const KELM_ReturnStatus status = _diskStatus.Subscribe(
-        OwnEntries(QUILM_TYPE_DISK_STATUS), [self = Ref<EncryptionUpdate>(this)](const EntryEvent& event) {
-            self->UponEnforceEncryptionQuilmSubscription(event.status);
-        });
-    if (status == KELM_OK || status == KELM_EXISTS) return;
-    _logger->Log(Welmo::LEVEL_ERROR, "Error subscribing for disk status updates: %1", KelmStatusToString(status));
-    RecountCapacity();
-}
-
-void EncryptionUpdate::RecountCapacity() {
-    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([self = Ref<EncryptionUpdate>(this)] {
-        {
-            const ProviderGuard guard(self->_lock);  // wait until StartEnforceEncryption() has returned
-            self->_diskStatus.Unsubscribe();
-        }
-        self->_capacity->host->RestoreCapacityCache();
+void EncryptionUpdate::RecountCapacity() const {
+    Pexa::PyPexaCommonUtil::ScheduleWorkItemWrapper([capacity = _capacity] {
+        const PexaQuilmUtil::QuilmUtil directory;
+        capacity->host->RestoreCapacityCache();
     });
-}
-
-void EncryptionUpdate::UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus status) {
-    const auto opId = PyCppArdel::OpIdOnStack::ForEvent("UponEnforceEncryptionQuilmSubscription");
-    if (status == KELM_IS_DISABLED) _logger->Log(Welmo::LEVEL_INFO, "KELM_IS_DISABLED");
-    if (status != KELM_IS_ENABLED) return;
-    _logger->Log(Welmo::LEVEL_INFO, "KELM_IS_ENABLED");
-    RecountCapacity();
 }
 
 void EncryptionUpdate::EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) {

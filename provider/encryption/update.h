@@ -2,7 +2,6 @@
 #pragma once
 
 #include "provider/capacity/trackers.h"
-#include "provider/directory/entry_subscription.h"
 #include "provider/disks/claims.h"
 #include "provider/encryption/host_key.h"
 #include "provider/encryption/kernel_encryption.h"
@@ -17,8 +16,6 @@ public:
                      const Welmo::Ref<DatastoreRefresh>& datastoreRefresh,
                      const Welmo::Ref<PexaCapacity::Trackers>& capacity, const Welmo::Ref<Claims>& claims,
                      const Welmo::Ref<HostKey>& hostKey, const Welmo::Ref<Welmo::Service::Logger>& logger);
-
-    void Stop() override { _diskStatus.Unsubscribe(); }
 
     /// Enables or disables encryption or changes its keys, as requested in `config`. Does nothing if `config` is meant
     /// for another cluster, or if `isEnabled` is false, which means that the product is disabled on this host. A
@@ -35,9 +32,8 @@ private:
     bool IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigInfoEx& config) const;
 
     void EnforceDiskGroupEncryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
-    void StartEnforceEncryption() REQUIRES(theProviderLock);
-    void UponEnforceEncryptionQuilmSubscription(KELM_ReturnStatus status);
-    void RecountCapacity();
+    /// Counts this host's capacity again, on another thread.
+    void RecountCapacity() const;
 
     void EnforcePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
     /// Changes the configuration. Returns true if the old data key was removed or became the current one again.
@@ -57,7 +53,6 @@ private:
     const Welmo::Ref<HostKey> _hostKey;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const KernelEncryption _encryption;
-    EntrySubscription _diskStatus;
 };
 
 }  // namespace Hostsvc

@@ -3,6 +3,7 @@
 #include "platform/directory/quilm.h"
 #include "platform/kernel_control/resync_statistics.h"
 #include "platform/kernel_control/switches.h"
+#include "platform/kernel_control/uuids.h"
 #include "platform/runtime/on_exit.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
@@ -75,26 +76,37 @@ void PexaHostResyncMonitor::RegisterQuilmEventsMonitor() {
         if (_isCollecting || _isStopped) return;
         _hasStarted = true;
     }
+    PEXAUUID cluster{};
+    try {
+        const std::string uuid = _kernel->GetInfoCluster().GetFirstClusterUuid();
+        if (uuid.empty()) return;  // joining a cluster will trigger a refresh, which subscribes again
+        cluster = PexaUtil::ConvertFromPexaUuidStr(uuid);
+    } catch (const std::exception& e) {
+        _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Failed to get cluster UUID, code: %1", e);
+        return RegisterLater();
+    }
     const PexaQuilmUtil::QuilmUtil directory;
-    const auto subscribe = [&](EntrySubscription& subscription, uint8_t entryType) {
-        const KELM_ReturnStatus status = subscription.Subscribe(
-            OwnEntries(entryType), [self = Ref<PexaHostResyncMonitor>(this), entryType](const EntryEvent& event) {
-                self->HandleQuilmResyncEvents(entryType, event);
-            });
-        if (status == KELM_OK || status == KELM_EXISTS) return;
-        _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Failed to subscribe to resync events: %1",
-                     KelmStatusToString(status));
-        // Don't retry on a host outside any cluster: joining one will trigger a refresh, which subscribes again.
-        if (status == KELM_SHUTTING_DOWN) return;
-        RegisterLater();
-    };
-    subscribe(_performanceTier, QUILM_TYPE_DISK_PERF_TIER_STATUS);
-    subscribe(_capacityTier, QUILM_TYPE_DISK_CAPACITY_TIER_STATUS);
+    SubscribeToResyncMonitorEvents(_performanceTier, QUILM_TYPE_DISK_PERF_TIER_STATUS, cluster);
+    SubscribeToResyncMonitorEvents(_capacityTier, QUILM_TYPE_DISK_CAPACITY_TIER_STATUS, cluster);
     {
         const ScopedLock guard(_lock);
         if (!_isCollecting && !_isStopped) return;
     }
     UnRegisterQuilmEventsMonitor();  // not needed anymore, because collecting or stopping has begun in the meantime
+}
+
+void PexaHostResyncMonitor::SubscribeToResyncMonitorEvents(EntrySubscription& subscription, uint8_t entryType,
+                                                           const PEXAUUID& cluster) {
+    QuilmQuery query = OwnEntries(entryType);
+    query.cluster = cluster;
+    const KELM_ReturnStatus status =
+        subscription.Subscribe(query, [self = Ref<PexaHostResyncMonitor>(this), entryType](const EntryEvent& event) {
+            self->HandleQuilmResyncEvents(entryType, event);
+        });
+    if (status == KELM_OK || status == KELM_EXISTS) return;
+    _logger->Log(Welmo::LEVEL_ERROR, "resyncMonitor: Failed to subscribe to resync events: %1",
+                 KelmStatusToString(status));
+    RegisterLater();
 }
 
 void PexaHostResyncMonitor::RegisterLater() {

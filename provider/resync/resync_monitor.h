@@ -28,6 +28,7 @@ private:
     /// Subscribes to the directory entries that show which disks are resynchronizing. Does nothing while statistics are
     /// being collected.
     void RegisterQuilmEventsMonitor();
+    void SubscribeToResyncMonitorEvents(EntrySubscription& subscription, uint8_t entryType, const PEXAUUID& cluster);
     void RegisterLater();
     void UnRegisterQuilmEventsMonitor();
     void HandleQuilmResyncEvents(uint8_t entryType, const EntryEvent& event);

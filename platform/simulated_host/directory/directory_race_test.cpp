@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kRounds = 300;
 
-// A subscriber that deletes itself when its subscription ends.
+// A subscriber that deletes itself after its only subscription has ended.
 struct Follower {
     std::atomic<int>& alive;
     int enabled = 0;
@@ -42,6 +42,7 @@ TEST(DirectoryRace, SubscribesAndUnsubscribesWhileEntriesChange) {
     directory.JoinCluster(kCluster);
     OpenClient();
     const QuilmQuery query = Query(QUILM_TYPE_NODE, 0x0b);
+    const QuilmQuery ownNodes = Query(QUILM_TYPE_NODE, 0x0a, {}, kThisNode);
     std::atomic<int> alive{0};
     {
         const auto write = [&] {
@@ -51,12 +52,12 @@ TEST(DirectoryRace, SubscribesAndUnsubscribesWhileEntriesChange) {
                 if (i % 3 == 0) QUILM_DeleteEntry(&header, 0, 0);
             }
         };
-        const auto follow = [&] {
+        const auto follow = [&](const QuilmQuery& entries) {
             for (int i = 0; i < kRounds; ++i) {
                 auto* follower = new Follower{alive};
                 ++alive;
-                EXPECT_EQ(QUILM_Subscribe(&query, Follower::Notice, follower), KELM_OK);
-                EXPECT_EQ(QUILM_Unsubscribe(&query, Follower::Notice, follower), KELM_OK);
+                EXPECT_EQ(QUILM_Subscribe(&entries, Follower::Notice, follower), KELM_OK);
+                EXPECT_EQ(QUILM_Unsubscribe(&entries, Follower::Notice, follower), KELM_OK);
             }
         };
         const auto walk = [&] {
@@ -67,8 +68,11 @@ TEST(DirectoryRace, SubscribesAndUnsubscribesWhileEntriesChange) {
                     EXPECT_EQ(header.Type(), QUILM_TYPE_NODE);
             }
         };
-        const Welmo::System::Thread threads[] = {
-            {"writer", write}, {"writer", write}, {"follower", follow}, {"follower", follow}, {"walker", walk}};
+        const Welmo::System::Thread threads[] = {{"writer", write},
+                                                 {"writer", write},
+                                                 {"follower", [&] { follow(query); }},
+                                                 {"follower", [&] { follow(ownNodes); }},
+                                                 {"walker", walk}};
     }
     // Callbacks run in order. When the completion callback of this last update runs, all earlier callbacks have
     // finished.

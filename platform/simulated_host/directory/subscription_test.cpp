@@ -152,14 +152,18 @@ TEST_F(SubscriptionTest, KeepsTheEventOrderWhenOtherSubscriptionsEnd) {
 
 TEST_F(SubscriptionTest, IdentifiesSubscriptionsByWhatTheySelect) {
     auto* follower = AddFollower();
+    auto* other = AddFollower();
     const QuilmQuery same = Query(kNode, 0x2b), named = Query(kNode, 0x0b, {}, {}, kCluster),
                      oneNode = Query(kNode, 0x09, Uuid(1)), everywhere = Query(kNode, 0x4b);
     EXPECT_EQ(QUILM_Subscribe(&same, Follower::Notice, follower), KELM_OK);
-    EXPECT_EQ(QUILM_Subscribe(&kAllNodes, Follower::Notice, follower), KELM_EXISTS);
+    for (const QuilmQuery& query : {kAllNodes, named}) {
+        EXPECT_EQ(QUILM_Subscribe(&query, Follower::Notice, follower), KELM_EXISTS);
+        EXPECT_EQ(QUILM_Subscribe(&query, Follower::Notice, other), KELM_EXISTS) << "the cookie doesn't matter";
+    }
     EXPECT_EQ(QUILM_Unsubscribe(&oneNode, Follower::Notice, follower), KELM_NOT_FOUND);
-    EXPECT_EQ(QUILM_Unsubscribe(&named, Follower::Notice, follower), KELM_NOT_FOUND);
+    EXPECT_EQ(QUILM_UnsubscribeForCluster(&same, Follower::NoticeForCluster, follower), KELM_NOT_FOUND);
     EXPECT_EQ(QUILM_Subscribe(&everywhere, Follower::Notice, follower), KELM_NOT_SUPPORTED);
-    EXPECT_EQ(QUILM_Unsubscribe(&kAllNodes, Follower::Notice, follower), KELM_OK);
+    EXPECT_EQ(QUILM_Unsubscribe(&named, Follower::Notice, other), KELM_OK);
     // Subscribers rely on getting both the first and the last event, even if they unsubscribe immediately.
     EXPECT_THAT(Events(), ElementsAre("enabled", "disabled"));
 }

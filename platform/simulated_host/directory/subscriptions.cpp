@@ -27,8 +27,8 @@ Subscriptions::List::iterator Subscriptions::Find(List& list, const Selection& s
                                                   const PEXAUUID& requestedCluster, const Subscriber& subscriber) {
     return std::ranges::find_if(list, [&](const Subscription& known) {
         Selection same = known.selection;
-        same.cluster = selection.cluster;
-        return known.subscriber == subscriber && known.requestedCluster == requestedCluster && same == selection;
+        if (known.requestedCluster == requestedCluster) same.cluster = selection.cluster;
+        return known.subscriber.callback == subscriber.callback && same == selection;
     });
 }
 

@@ -18,7 +18,6 @@ struct Subscriber {
     std::variant<QuilmCallback, QuilmClusterCallback> callback;
     void* cookie;
 
-    bool operator==(const Subscriber&) const = default;
     void Call(const QUILMEntryHeader* entry, uint32_t type, const PEXAUUID& cluster, KELM_ReturnStatus status) const;
 };
 
@@ -35,7 +34,7 @@ public:
 
     /// Adds a subscription. `selection` must name a cluster. `requestedCluster` is the cluster in the caller's query,
     /// which may be zero. If `isEnabled` is false, the subscription is paused until Enable() is called. Returns false
-    /// if the same subscription already exists.
+    /// if there already is a subscription to the same entries with the same callback, even if its cookie is different.
     bool Add(const Selection& selection, const PEXAUUID& requestedCluster, const Subscriber& subscriber,
              bool isEnabled);
     /// Removes a subscription. Returns false if it doesn't exist.
