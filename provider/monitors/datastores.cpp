@@ -232,13 +232,13 @@ void DatastoreUpdater::SubscribeTo(const PEXAUUID& cluster) {
 
 bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster,
                                  Event uponEvent) {
-    const KELM_ReturnStatus status =
-        subscription.Subscribe(AllEntries(type, cluster), [self = Self(), uponEvent](const EntryEvent& event) {
-            const bool isIrrelevant =
-                event.status == KELM_NOT_FOUND || (event.status == KELM_OK && !event.entry->IsHealthy());
-            if (isIrrelevant && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
-            (self.Get()->*uponEvent)(event.cluster, event.status);
-        });
+    const QuilmQuery query = WithFlags(AllEntries(type, cluster), 0x28);
+    const KELM_ReturnStatus status = subscription.Subscribe(query, [self = Self(), uponEvent](const EntryEvent& event) {
+        const bool isIrrelevant =
+            event.status == KELM_NOT_FOUND || (event.status == KELM_OK && !event.entry->IsHealthy());
+        if (isIrrelevant && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
+        (self.Get()->*uponEvent)(event.cluster, event.status);
+    });
     if (status == KELM_OK || status == KELM_EXISTS) return true;
     Log().Log(Welmo::LEVEL_ERROR, "Failed to subscribe to %1 entries of cluster '%2': %3", QuilmEntryTypeToString(type),
               FormatUuidLogArg(&cluster), KelmStatusToString(status));
