@@ -330,19 +330,17 @@ KELM_ReturnStatus CopyToBuffer(const void* bytes, size_t count, uint32_t* length
 
 void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record) {
     for (const auto* field = descriptors; field->name != nullptr; ++field) {
-        void* value = At(record, field->valueOffset);
+        const void* value = At(record, field->valueOffset);
         void* block = nullptr;
         switch (field->kind) {
             case QuilmFieldKind::Text:
             case QuilmFieldKind::LongText:
                 block = Load<void*>(value);
-                Store(value, static_cast<void*>(nullptr));
                 break;
             case QuilmFieldKind::RawBytes:
             case QuilmFieldKind::UuidList:
             case QuilmFieldKind::IpAddressList:
                 block = Load<QuilmUuidList>(value).uuids;  // all three types consist of a count and a pointer
-                Store(value, QuilmUuidList{});
                 break;
             default:
                 break;

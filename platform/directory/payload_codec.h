@@ -21,7 +21,7 @@ extern "C" {
 // record's fields. `name` is the record's name, and only used in the log.
 //
 // The caller must zero a record before reading into it. If the payload doesn't match the record, reading returns
-// KELM_BAD_PARAM. After a failure there is nothing to free.
+// KELM_BAD_PARAM. After a failure, the record may contain invalid pointers, so it must not be freed.
 
 KELM_ReturnStatus ExprMsh_UmshSingleStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors,
                                               const void* payload, uint32_t length, const char* name, void* record);
@@ -37,8 +37,7 @@ KELM_ReturnStatus ExprMsh_UmshSingleAttributeList(const ExprAllocator* allocator
 KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descriptors, const char* name,
                                              const void* record, uint32_t* length, void* payload);
 
-/// Frees the texts and lists of a record or attribute list, and clears these fields. Calling this twice for the same
-/// record is safe.
+/// Frees the texts and lists of a record or attribute list, but leaves the pointers to them in the record.
 void ExprMsh_DeallocStructure(const ExprAllocator* allocator, const QuilmFieldDescriptor* descriptors, void* record);
 
 /// Reads one element of the list in QuilmSlackSpaceResyncBytes.

@@ -192,7 +192,6 @@ TEST(PayloadCodec, ReadsBackEveryRecordUnchanged) {
             ASSERT_EQ(Unmarshal(schema, payload, read), KELM_OK);
             EXPECT_EQ(read.Describe(), written.Describe());
             ExprMsh_DeallocStructure(&kCountingAlloc, schema.fields, read.Get());
-            ExprMsh_DeallocStructure(&kCountingAlloc, schema.fields, read.Get());
             EXPECT_EQ(blocks, 0);
         }
     }

@@ -25,7 +25,9 @@ public:
     KELM_ReturnStatus Read(const void* payload, uint32_t length, const char* name) {
         const bool isAttributeList = _fields[0].presentOffset != 0;
         const auto unmarshal = isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
-        return unmarshal(&exprDefaultAlloc, _fields, payload, length, name, _memory);
+        const KELM_ReturnStatus status = unmarshal(&exprDefaultAlloc, _fields, payload, length, name, _memory);
+        if (status != KELM_OK) std::ranges::fill(_memory, 0);  // it must not be freed
+        return status;
     }
 
     uint8_t* Data() { return _memory; }

@@ -64,7 +64,9 @@ public:
     KELM_ReturnStatus Read(const QUILMEntryHeader& entry) { return Read(entry.Payload(), entry.payloadLength); }
     KELM_ReturnStatus Read(const void* payload, uint32_t length) {
         Release();
-        return ReadPayload(payload, length, _record);
+        const KELM_ReturnStatus status = ReadPayload(payload, length, _record);
+        if (status != KELM_OK) _record = {};  // it may contain invalid pointers, which must not be freed
+        return status;
     }
     const Record* operator->() const { return &_record; }
     const Record& operator*() const { return _record; }

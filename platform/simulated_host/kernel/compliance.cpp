@@ -12,7 +12,9 @@
 namespace {
 
 KELM_ReturnStatus ReadPolicy(const std::string& text, PexaConfigurationPolicy& policy) {
-    return text.empty() ? KELM_OK : ReadPayload(PolicyFromText(text), policy);
+    const KELM_ReturnStatus status = text.empty() ? KELM_OK : ReadPayload(PolicyFromText(text), policy);
+    if (status != KELM_OK) policy = {};
+    return status;
 }
 
 /// Copies the attributes that are set in `changes` to `policy`. `changes` receives the old values, so that the caller

@@ -23,12 +23,13 @@ namespace {
 
 using Schema = PayloadSchema<QuilmDecomStateEntry>;
 
-/// Reads the numbers in the payload of a DISK_DECOM_STATE entry. Returns false if the payload isn't valid. The texts in
-/// `record` are already freed and must not be used.
+/// Reads the numbers in the payload of a DISK_DECOM_STATE entry. Returns false if the payload isn't valid.
 bool ReadNumbers(const std::vector<uint8_t>& payload, QuilmDecomStateEntry& record) {
     record = {};
     if (ReadPayload(payload, record) != KELM_OK) return false;
     ExprMsh_DeallocStructure(&exprDefaultAlloc, Schema::kFields, &record);
+    record.affObjList = record.decomEntityUuids = {};
+    record.auditReport = nullptr;
     return true;
 }
 
