@@ -38,8 +38,8 @@ static_assert(sizeof(QUILMEntryHeader) == 64 && offsetof(QUILMEntryHeader, paylo
 /// use the same record for all steps of a walk.
 ///
 /// An entry only matches if it has this owner and this uuid, unless the flag kAnyOwner or kAnyUuid is set. Zero isn't a
-/// wildcard for them. The flags 0x04, 0x08 and 0x20 only have a meaning on real hosts. The functions in
-/// provider/directory/entries.h create queries with the right ones.
+/// wildcard for them. Other flags decide, for example, whether entries of hosts that have left the cluster are found.
+/// The functions in provider/directory/entries.h create queries with the right ones.
 struct QuilmQuery {
     static constexpr uint8_t kAnyOwner = 0x01;
     static constexpr uint8_t kAnyUuid = 0x02;

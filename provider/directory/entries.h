@@ -16,9 +16,8 @@ QuilmQuery OwnEntries(uint8_t type);
 QuilmQuery EntryOf(uint8_t type, const PEXAUUID& uuid, const PEXAUUID& cluster = {});
 /// Selects the entry with this type and uuid that this host wrote.
 QuilmQuery OwnEntry(uint8_t type, const PEXAUUID& uuid = kThisHostUuid, const PEXAUUID& cluster = {});
-/// Returns the query with these flags instead of the default 0x08. `flags` is a combination of 0x04, 0x08 and 0x20,
-/// whose meaning only the cluster directory of a real host knows. The simulated host ignores them. Keeps the flags
-/// kAnyOwner and kAnyUuid.
+/// Returns the query with these flags instead of the default 0x08. `flags` is a combination of 0x04, 0x08 and 0x20. Use
+/// 0x04 to also find the entries of hosts that have left the cluster. Keeps the flags kAnyOwner and kAnyUuid.
 QuilmQuery WithFlags(QuilmQuery query, uint8_t flags);
 
 /// A full directory entry, which is freed when this object is destroyed. Pass Out() to functions that return an entry.

@@ -21,10 +21,10 @@ void Check(KELM_ReturnStatus status, const std::string& what) {
 }
 
 template <class Visit>
-void VisitHeaders(std::uint8_t type, const PEXAUUID& cluster, const Visit& visit) {
-    HeaderWalk headers(AllEntries(type, cluster));
+void VisitHeaders(const QuilmQuery& query, const Visit& visit) {
+    HeaderWalk headers(query);
     while (headers.Next()) visit(*headers);
-    Check(headers.GetStatus(), std::string("Listing the entries of type ") + QuilmEntryTypeToString(type));
+    Check(headers.GetStatus(), std::string("Listing the entries of type ") + QuilmEntryTypeToString(query.type));
 }
 
 struct SubscribedType {
@@ -75,18 +75,22 @@ void ConversionEntries::CleanupAllHostEncrStateEntries() const {
     // Collect all entries before deleting any. Hosts that are still converting objects keep writing new entries, so a
     // loop that deletes entries while it lists them might never end.
     std::vector<QUILMEntryHeader> headers;
-    VisitHeaders(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster,
+    VisitHeaders(WithFlags(AllEntries(QUILM_TYPE_QUILM_HOST_ENCR_STATE, _cluster), 0x04),
                  [&](const QUILMEntryHeader& header) { headers.push_back(header); });
     for (const QUILMEntryHeader& header : headers) {
         _logger->Log(Welmo::LEVEL_INFO, "%1 for host %2", "CleanupHostEncrStateEntry", FormatUuidLogArg(&header.uuid));
         const KELM_ReturnStatus status = QUILM_DeleteEntryForCluster(&header, 0, 0, &_cluster);
-        if (status != KELM_NOT_FOUND) Check(status, "Deleting the old state of host " + PexaUuidToText(header.uuid));
+        if (status == KELM_OK || status == KELM_NOT_FOUND) continue;
+        // The host replaces the entry when it begins to convert objects. If it has left the cluster, its entry is
+        // ignored.
+        _logger->Log(Welmo::LEVEL_WARNING, "Failed to delete the old state of host %1: %2",
+                     FormatUuidLogArg(&header.uuid), KelmStatusToString(status));
     }
 }
 
 bool ConversionEntries::AddHosts(HostConversions& hosts, std::int64_t now) {
     bool isReadable = true;
-    VisitHeaders(QUILM_TYPE_NODE, _cluster, [&](const QUILMEntryHeader& node) {
+    VisitHeaders(AllEntries(QUILM_TYPE_NODE, _cluster), [&](const QUILMEntryHeader& node) {
         if (hosts.contains(node.uuid) || _witnesses.contains(node.uuid)) return;
         bool isWitness = false;
         const KELM_ReturnStatus status = PexaUtil::QueryQuilmNodeEntryForWitnessCheck(node, _cluster, isWitness);

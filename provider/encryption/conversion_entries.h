@@ -47,7 +47,8 @@ public:
     /// Returns true if the node is a cluster member that other members can reach.
     bool IsAlive(const PEXAUUID& node) const;
 
-    /// Deletes the progress entries of all hosts, even of those that are currently disconnected.
+    /// Deletes the progress entries of all hosts, even of those that have left the cluster. If an entry can't be
+    /// deleted, only logs this.
     void CleanupAllHostEncrStateEntries() const;
     /// Updates `hosts` with the progress that each host has published. Hosts that have left the cluster keep their last
     /// values. Returns false if the directory can't tell whether a new node is a witness, which has no objects to

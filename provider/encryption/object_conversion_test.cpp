@@ -203,6 +203,28 @@ TEST_F(ObjectConversionTest, ConvertsFailedObjectsWithTheNextRequest) {
     EXPECT_EQ(CountConverted(), 8);
 }
 
+TEST_F(ObjectConversionTest, DeletesTheOldProgressEvenOfFormerMembersIfPossible) {
+    const Ref<Kor::Task> first = Convert();
+    AdvanceSeconds(400);
+    EXPECT_EQ(Describe(first), "success");
+    ChangeHost([](Host& state) { SimulatedHost::RemoveNode(state, "d"); });
+    const auto countEntries = [] {
+        return std::ranges::count(World::Get().Read()->entries, QUILM_TYPE_QUILM_HOST_ENCR_STATE,
+                                  &SimulatedHost::WrittenEntry::type);
+    };
+    EXPECT_EQ(countEntries(), 3);
+    SetKey("d2", 2);
+    CallGate::Fail("QUILM_DeleteEntryForCluster", "", KELM_TIMEOUT, 0, 3);
+    const Ref<Kor::Task> second = Convert();
+    AdvanceSeconds(400);
+    EXPECT_EQ(Describe(second), "success");
+    EXPECT_EQ(countEntries(), 3);
+    const Ref<Kor::Task> third = Convert();
+    AdvanceSeconds(400);
+    EXPECT_EQ(Describe(third), "success");
+    EXPECT_EQ(countEntries(), 2);
+}
+
 TEST_F(ObjectConversionTest, IsAbortedOnlyByCancelingItsCurrentTask) {
     const Ref<Kor::Task> first = Convert();
     AdvanceSeconds(25);

@@ -15,6 +15,9 @@ using Welmo::System::ScopedLock;
 
 namespace {
 
+/// The flag of queries that don't find entries about hosts that have left the cluster.
+constexpr uint8_t kOnlyMembers = 0x08;
+
 uint32_t StatusWord(bool ready) { return ready ? kQuilmClusterReady : 0; }
 
 }  // namespace
@@ -136,6 +139,18 @@ KELM_ReturnStatus Directory::Select(const QuilmQuery& query, const PEXAUUID* clu
     return KELM_OK;
 }
 
+bool Directory::IsAboutFormerMember(const Entry& entry) {
+    const PEXAUUID& host = entry.header.owner;
+    const bool isAboutHost = entry.header.uuid == host && host != entry.cluster;
+    if (entry.header.IsHealthy() || !isAboutHost) return false;
+    Selection node;
+    node.cluster = entry.cluster;
+    node.uuid = host;
+    node.type = QUILM_TYPE_NODE;
+    uint64_t number = 0;
+    return _entries.Next(node, number) == nullptr;
+}
+
 KELM_ReturnStatus Directory::Find(QuilmQuery& query, bool next, const PEXAUUID* cluster, Entry& found) {
     ScopedLock lock(_lock);
     Selection selection;
@@ -144,8 +159,11 @@ KELM_ReturnStatus Directory::Find(QuilmQuery& query, bool next, const PEXAUUID* 
     // The query stores the number of the last match in `position`, so that the next call can continue from there.
     uint64_t number = 0;
     if (next) std::memcpy(&number, query.position, kPositionSize);
-    const Entry* entry = _entries.Next(selection, number);
-    if (entry == nullptr) return KELM_NOT_FOUND;
+    const Entry* entry = nullptr;
+    do {
+        entry = _entries.Next(selection, number);
+        if (entry == nullptr) return KELM_NOT_FOUND;
+    } while ((query.flags & kOnlyMembers) != 0 && IsAboutFormerMember(*entry));
     std::memcpy(query.position, &number, kPositionSize);
     found = *entry;
     return KELM_OK;

@@ -99,6 +99,9 @@ private:
     /// Converts a query to a selection. If `cluster` isn't null, it overrides the cluster in the query.
     KELM_ReturnStatus Select(const QuilmQuery& query, const PEXAUUID* cluster, Selection& selection) REQUIRES(_lock);
 
+    /// Returns true if the entry describes a host that wrote it and has left the cluster since then.
+    bool IsAboutFormerMember(const Entry& entry) REQUIRES(_lock);
+
     void WriteLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header, std::vector<uint8_t> payload)
         REQUIRES(_lock);
     bool RemoveLocked(const PEXAUUID& cluster, const QUILMEntryHeader& header) REQUIRES(_lock);
