@@ -402,9 +402,11 @@ TEST_F(ClusterTest, SubscribesAgainAfterTheDirectoryWasUnavailable) {
     Quilm::Directory& directory = Quilm::Directory::Get();
     for (const int used : {100, 200}) {
         for (const bool isReady : {false, true}) {
+            CallGate::Reset();
             directory.SetClusterReady(cluster, isReady);
             SimulatedClock::Advance(60 * kSecond);
         }
+        EXPECT_EQ(CountCalls("HostAgent.UpdatePexaProperty datastore.info"), 1);
         ChangeHost([&](Host& state) { state.disks[1].used = used * kGb; });
         SimulatedClock::Settle();
         EXPECT_EQ(Describe(), "master 800/" + std::to_string(used));

@@ -84,7 +84,8 @@ private:
         std::set<std::string> datastores;
         PEXAUUID membershipUuid{};
         uint32_t accessGeneration = 0;
-        int activeSubscriptions = 0;  // 2 if both subscriptions are active
+        int activeSubscriptions = 0;    // 2 if both subscriptions are active
+        bool isToBeSubscribed = false;  // SubscribeTo() will be called soon
         EntrySubscription generationSubscription;
         EntrySubscription membershipSubscription;
     };
@@ -100,6 +101,7 @@ private:
     /// Subscribes to the cluster's access generation and membership. Tries again every 5 s until both subscriptions
     /// exist, or until the host no longer has a datastore of this cluster.
     void SubscribeTo(const PEXAUUID& cluster);
+    void SubscribeLater(const PEXAUUID& cluster) REQUIRES(_lock);
     bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent);
     void UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status);
     void UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status);
@@ -227,18 +229,36 @@ void DatastoreUpdater::SubscribeTo(const PEXAUUID& cluster) {
                                         &DatastoreUpdater::UponAccessGeneration) &&
                               Subscribe(state->membershipSubscription, QUILM_TYPE_SUB_CLUSTER_MEMBERSHIP, cluster,
                                         &DatastoreUpdater::UponMembership);
-    if (!isSubscribed) RunAfter(kRetryMicros, [self = Self(), cluster] { self->SubscribeTo(cluster); });
+    if (isSubscribed) return;
+    const ScopedLock guard(_lock);
+    SubscribeLater(cluster);
+}
+
+void DatastoreUpdater::SubscribeLater(const PEXAUUID& cluster) {
+    if (std::exchange(_clusters[cluster].isToBeSubscribed, true)) return;
+    RunAfter(kRetryMicros, [self = Self(), cluster] {
+        {
+            const ScopedLock guard(self->_lock);
+            self->_clusters[cluster].isToBeSubscribed = false;
+        }
+        self->SubscribeTo(cluster);
+    });
 }
 
 bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster,
                                  Event uponEvent) {
     const QuilmQuery query = WithFlags(AllEntries(type, cluster), 0x28);
-    const KELM_ReturnStatus status = subscription.Subscribe(query, [self = Self(), uponEvent](const EntryEvent& event) {
+    const auto handle = [self = Self(), uponEvent, hasBegun = false](const EntryEvent& event) mutable {
+        if (!std::exchange(hasBegun, true) && event.status == KELM_IS_DISABLED) {  // the directory is still unavailable
+            const ScopedLock guard(self->_lock);
+            return self->SubscribeLater(event.cluster);
+        }
         const bool isIrrelevant =
             event.status == KELM_NOT_FOUND || (event.status == KELM_OK && !event.entry->IsHealthy());
         if (isIrrelevant && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
         (self.Get()->*uponEvent)(event.cluster, event.status);
-    });
+    };
+    const KELM_ReturnStatus status = subscription.Subscribe(query, handle);
     if (status == KELM_OK || status == KELM_EXISTS) return true;
     Log().Log(Welmo::LEVEL_ERROR, "Failed to subscribe to %1 entries of cluster '%2': %3", QuilmEntryTypeToString(type),
               FormatUuidLogArg(&cluster), KelmStatusToString(status));
@@ -262,7 +282,7 @@ DatastoreUpdater::ClusterState* DatastoreUpdater::CountSubscriptions(const PEXAU
         state.accessGeneration = 0;
         // If the host still has datastores of this cluster, subscribe again as soon as the cluster's directory is
         // available.
-        if (!state.datastores.empty()) RunAfter(kRetryMicros, [self = Self(), cluster] { self->SubscribeTo(cluster); });
+        if (!state.datastores.empty()) SubscribeLater(cluster);
     }
     return nullptr;
 }
