@@ -268,7 +268,7 @@ bool PexaManagerImpl::RemoveOldKeys() {
     return areRemoved;
 }
 
-bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request) {
+bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request, bool* areGroupsDone) {
     constexpr int64_t kTimeout = 5'000'000;  // short, because the evacuation of a disk can hold the lock for hours
     try {
         PexaSynchronized guard(_changeLock, "", kTimeout);
@@ -280,6 +280,7 @@ bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request)
         const Welmo::System::ScopedLock keyServers(_keyServersLock);
         // If another request has replaced the KEK in the meantime, disk groups still need the previous one.
         const bool isDone = isRewrapped && GetCachedKekId(kernel) == kek;
+        if (isDone && areGroupsDone != nullptr) *areGroupsDone = true;
         if (isDone) kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
         const bool areRemoved = RemoveOldKeys();
         if (isDone && areRemoved) ForgetOldKeys();

@@ -218,6 +218,16 @@ TEST_F(EncryptionTest, KeepsOldKeyServersWhileAGroupNeedsThem) {
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2; s3: h3");
 }
 
+TEST_F(EncryptionTest, AcceptsANewKekEvenIfTheKernelKeepsTheOldKeyServers) {
+    Update(MakeRequest("kms-a", "k1"));
+    Format("s1", "h1");
+    (void)backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
+    CallGate::Fail("PexaInfoEncrypt.ClearOldEncryptionConfig", "", [] { throw PexaCtlException("refused"); });
+    EXPECT_EQ(FindNeed(), "");
+    EXPECT_EQ(GetKey("h1"), "kms-b/k2");
+    EXPECT_EQ(World::Get().Read()->encryption.servers.size(), 2U);
+}
+
 // The post check of the first change runs while the second change configures the old key servers again. The check must
 // not remove these servers.
 TEST_F(EncryptionTest, KeepsOldKeyServersThatAreConfiguredAgain) {

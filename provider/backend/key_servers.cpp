@@ -111,7 +111,9 @@ std::vector<std::string> ListOldKeyServers(const PexaInfoEncrypt& kernel) {
 }
 
 std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEncrypt& kernel) {
-    if (ListOldKeyServers(kernel).empty() || backend.RunEncryptionPostCheck({})) return "";
+    if (ListOldKeyServers(kernel).empty()) return "";
+    bool areGroupsDone = false;
+    if (backend.RunEncryptionPostCheck({}, &areGroupsDone) || areGroupsDone) return "";
     const std::vector<std::string> clusters = ListOldKeyServers(kernel);
     if (clusters.empty()) return "";
     return "Disk groups that are not encrypted with the new key yet still need the key servers of " +

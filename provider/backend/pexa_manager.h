@@ -231,7 +231,10 @@ public:
     /// (KEK), and then removes all replaced KEKs and their key servers. Returns false if something failed, or if a disk
     /// group still needs the old KEK. In that case, the caller should try again later. Waits up to 5 s for other
     /// changes to the disks. Throws no exceptions.
-    bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request);
+    ///
+    /// If `areGroupsDone` isn't null, sets it to true if all disk groups use the new KEK, even if the old ones couldn't
+    /// be removed. Otherwise, leaves it unchanged.
+    bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request, bool* areGroupsDone = nullptr);
 
 private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
