@@ -19,28 +19,33 @@ public:
     Record(const QuilmQuery& query, const Callback& callback, QuilmClusterCallback onEvent)
         : _query(query), _callback(callback), _onEvent(onEvent) {}
 
+    // The next two functions can run at the same time. They call the directory without holding a lock, because it may
+    // wait until a callback has returned, and that callback may need the same lock.
+
     KELM_ReturnStatus Subscribe() {
-        const ScopedLock guard(_lock);
-        if (_hasEnded) return KELM_OK;  // Unsubscribe() was called in the meantime
-        _cookie = AwaitEvents();
+        AwaitEvents();
         KELM_ReturnStatus status = QUILM_SubscribeForCluster(&_query, _onEvent, _cookie);
-        if (status == KELM_EXISTS) {
+        if (status == KELM_EXISTS && !_isEnding) {
             // An earlier subscription has ended, but the directory refused to remove it.
-            QUILM_UnsubscribeForCluster(&_query, _onEvent, _cookie);
+            Remove();
             status = QUILM_SubscribeForCluster(&_query, _onEvent, _cookie);
         }
-        if (status == KELM_OK) return status;
+        if (status == KELM_OK) {
+            if (_isEnding) Remove();  // End() may have been called before the subscription existed
+            return status;
+        }
         _hasEnded = true;
         Find(_cookie, true);  // there will be no events
         return status == KELM_EXISTS ? KELM_NOT_READY : status;
     }
-    /// Ends the subscription, unless it has already ended. Waits while another thread is in Subscribe().
+    /// Ends the subscription, unless it has already ended.
     void End() {
-        const ScopedLock guard(_lock);
-        if (_hasEnded) return;
-        if (_cookie != nullptr) QUILM_UnsubscribeForCluster(&_query, _onEvent, _cookie);
+        if (!_isEnding.exchange(true)) Remove();
         _hasEnded = true;
     }
+    /// Returns true as soon as End() has been called.
+    bool IsEnding() const { return _isEnding; }
+    /// Returns true if a new subscription can replace this one.
     bool HasEnded() const { return _hasEnded; }
     void Call(const EntryEvent& event) const { _callback(event); }
 
@@ -61,27 +66,29 @@ private:
     struct Waiting {
         Welmo::System::MutexValue lock;
         std::unordered_map<void*, Ref<Record>> records GUARDED_BY(lock);
-        std::uintptr_t lastNumber GUARDED_BY(lock) = 0;
     };
     static Waiting& GetWaiting() {
         static auto& waiting = *new Waiting;  // never destroyed, because events may still arrive at exit
         return waiting;
     }
 
-    /// Returns a cookie with which the directory can call this record.
-    void* AwaitEvents() {
+    static void* CreateCookie() {
+        static std::atomic<std::uintptr_t> lastNumber{0};
+        return std::bit_cast<void*>(++lastNumber);
+    }
+
+    void AwaitEvents() {
         Waiting& waiting = GetWaiting();
         const ScopedLock guard(waiting.lock);
-        void* const cookie = std::bit_cast<void*>(++waiting.lastNumber);
-        waiting.records.emplace(cookie, this);
-        return cookie;
+        waiting.records.emplace(_cookie, this);
     }
+    void Remove() const { QUILM_UnsubscribeForCluster(&_query, _onEvent, _cookie); }
 
     const QuilmQuery _query;
     const Callback _callback;
     const QuilmClusterCallback _onEvent;
-    Welmo::System::MutexValue _lock;  // held while the directory adds or removes the subscription
-    void* _cookie = nullptr;
+    void* const _cookie = CreateCookie();
+    std::atomic<bool> _isEnding{false};
     std::atomic<bool> _hasEnded{false};
 };
 
@@ -127,7 +134,7 @@ void EntrySubscription::Deliver(void* cookie, uint32_t entryType, const EntryEve
         if (isLast) {
             // The directory keeps the subscription, so remove it before the callback may subscribe again.
             record->End();
-        } else if (record->HasEnded()) {
+        } else if (record->IsEnding()) {
             return;
         }
         record->Call(event);

@@ -29,6 +29,8 @@ public:
 
     /// Subscribes to the entries, in the query's cluster if it has one. Returns KELM_EXISTS if this object already has
     /// a subscription, or if another thread is creating one at the moment. In that case, the callback is never called.
+    /// If another thread calls Unsubscribe() at the same time, the new subscription may end immediately. Its callback
+    /// then receives the last event, as always.
     ///
     /// Two objects can subscribe to the same entries only if their callbacks have different types. Each lambda
     /// expression has a type of its own.

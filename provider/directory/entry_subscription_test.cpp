@@ -101,6 +101,36 @@ TEST_F(EntrySubscriptionTest, CanBeRenewedByItsOwnCallback) {
     EXPECT_THAT(Events(), ElementsAre("first enabled", "first disabled", "second enabled"));
 }
 
+TEST_F(EntrySubscriptionTest, HoldsNoLockWhileItCallsTheDirectory) {
+    // The directory may wait until all callbacks have returned before it adds or removes a subscription.
+    const auto unsubscribeInCallback = [this] {
+        bool hasReturned = false;
+        directory.Push([&] {
+            subscription.Unsubscribe();
+            hasReturned = true;
+        });
+        SimulatedClock::Settle();
+        EXPECT_TRUE(hasReturned);
+    };
+    Welmo::CallGate::Fail("QUILM_SubscribeForCluster", "NODE", unsubscribeInCallback);
+    EXPECT_EQ(Subscribe("first"), KELM_OK);
+    Write();
+    EXPECT_THAT(Events(), ElementsAre("first disabled"));
+
+    EXPECT_EQ(Subscribe("second"), KELM_OK);
+    EXPECT_THAT(Events(), ElementsAre("second enabled"));
+    const auto disable = [this] {
+        directory.SetClusterReady(kCluster, false);
+        EXPECT_THAT(Events(), ElementsAre("second disabled"));
+        directory.SetClusterReady(kCluster, true);
+    };
+    Welmo::CallGate::Fail("QUILM_UnsubscribeForCluster", "NODE", disable);
+    subscription.Unsubscribe();
+    EXPECT_THAT(Events(), IsEmpty());
+    EXPECT_EQ(Subscribe("third"), KELM_OK);
+    EXPECT_THAT(Events(), ElementsAre("third enabled"));
+}
+
 TEST_F(EntrySubscriptionTest, AllowsSeveralComponentsToFollowTheSameEntries) {
     EntrySubscription other;
     EXPECT_EQ(Subscribe("one"), KELM_OK);
