@@ -122,6 +122,11 @@ TEST_F(PolicyQueries, ReturnCompleteListsOrFaults) {
     EXPECT_THROW(disks->PexaQueryNamespaceUuids(named), Ardel::Fault::SystemError::Exception);
     Quilm::Directory::Get().SetClusterReady(cluster, true);
     EXPECT_EQ(List() + ", " + Search(), "1 2 3, 1 2 3");
+
+    Quilm::Directory::Get().AllowEarlySubscriptions();
+    Quilm::Directory::Get().SetClusterReady(cluster, false);
+    SimulatedClock::Settle();
+    EXPECT_EQ(List(), "fault") << "the directory accepts subscriptions, but is still loading";
 }
 
 TEST_F(PolicyQueries, RereadAllObjectsAfterAMissedChange) {

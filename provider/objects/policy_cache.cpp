@@ -203,6 +203,8 @@ KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
         found.Set(uuid, object);
     }
     if (const KELM_ReturnStatus status = policies.GetStatus()) return status;
+    // The directory may accept a subscription while it is still loading.
+    if (const KELM_ReturnStatus status = CheckClusterReady({})) return status;
     for (const auto& [uuid, object] : _known.GetAll()) {
         if (found.Find(uuid) != nullptr) continue;
         PEXAUUID missing{};
