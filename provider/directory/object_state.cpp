@@ -36,7 +36,11 @@ KELM_ReturnStatus CheckClusterReady(const PEXAUUID& given, KELM_ReturnStatus ifU
         if (const KELM_ReturnStatus status = FindFirstCluster(cluster)) return status;
         ifUnknown = KELM_NOT_READY;  // the host is in this cluster, so the directory doesn't know the cluster yet
     }
-    const PexaQuilmUtil::QuilmUtil directory;
+    try {
+        const PexaQuilmUtil::QuilmUtil directory;  // opens the directory client, and logs a failure
+    } catch (const std::exception&) {
+        return KELM_NOT_READY;
+    }
     uint32_t word = 0;
     const KELM_ReturnStatus status = QUILM_GetStatusForCluster(&cluster, &word);
     if (status != KELM_OK) return status == KELM_NOT_FOUND ? ifUnknown : status;

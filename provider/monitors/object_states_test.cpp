@@ -163,6 +163,12 @@ TEST_F(ObjectStates, RetriesFailedSubscriptionsReadsAndReports) {
     EXPECT_THAT(NextReports(60), ElementsAre("accessible")) << "the refused status is outdated";
 }
 
+TEST_F(ObjectStates, WatchesObjectsAsSoonAsTheDirectoryClientCanBeOpened) {
+    CallGate::Fail("QUILM_Initialize", "", KELM_TIMEOUT, 0, 5);
+    monitor.WatchObject({}, object);
+    EXPECT_THAT(NextReports(60), ElementsAre("accessible"));
+}
+
 TEST_F(ObjectStates, DoesNotResendARefusedStatusAfterANewerOne) {
     constexpr uint64_t kMoreThanOneBatch = 301;
     for (uint64_t i = 1; i <= kMoreThanOneBatch; ++i) {
