@@ -347,7 +347,8 @@ void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected
 
 HostDecommissionState HostDecommission::GetHostDecommissionState() const {
     HostDecommissionInfo current;
-    if (_state->IsPexaEnabled()) {
+    // While the directory doesn't know any cluster yet, only the persisted configuration is available.
+    if (_state->IsPexaEnabled() && CheckClusterReady({}) != KELM_SHUTTING_DOWN) {
         QuilmFullEntry entry;
         DecommissionRecord record;
         current = ReadState(entry, record, *_logger);

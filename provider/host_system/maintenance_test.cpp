@@ -590,6 +590,16 @@ TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
     }
 }
 
+TEST_F(MaintenanceTest, RecommissionsTheHostWhileTheDirectoryKnowsNoCluster) {
+    EXPECT_EQ(Describe(Enter("noAction")), "success");
+    RestartDirectory(KELM_SHUTTING_DOWN);
+    CallGate::Fail("QUILM_GetStatusForCluster", "", KELM_SHUTTING_DOWN, 0, 1000);
+    provider->RecommissionNode(nullptr);
+    FinishLoading();
+    SimulatedClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(), "in service");
+}
+
 /// The host has left its cluster and joins it again. The directory still has the entry of an earlier evacuation, but
 /// the host may have new data since then.
 TEST_F(MaintenanceTest, MovesDataAgainAfterTheHostRejoinedItsCluster) {
