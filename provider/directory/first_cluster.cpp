@@ -5,7 +5,8 @@
 
 std::string GetOwnClusterUuid(const KelmCtl::Pexa::PexaInfoCluster& kernel) {
     const std::string first = kernel.GetFirstClusterUuid();
-    return !first.empty() && kernel.IsNodeInPexaCluster(first) ? first : "";
+    const bool isNode = !first.empty() && kernel.GetClusterInfo(true)->enabled && kernel.IsNodeInPexaCluster(first);
+    return isNode ? first : "";
 }
 
 KELM_ReturnStatus FindFirstCluster(PEXAUUID& cluster) {

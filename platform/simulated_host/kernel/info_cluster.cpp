@@ -68,7 +68,9 @@ std::vector<std::string> PexaInfoCluster::GetPexaClusterUuidList() const {
 
 bool PexaInfoCluster::IsNodeInPexaCluster(const std::string& clusterUuid) const {
     EnterGate("PexaInfoCluster.IsNodeInPexaCluster");
-    return !clusterUuid.empty() && SimulatedHost::FindOwnCluster(*World::Get().Read(), clusterUuid) != nullptr;
+    const World::Snapshot host = World::Get().Read();
+    const Cluster* cluster = SimulatedHost::FindCluster(*host, clusterUuid);
+    return cluster != nullptr && (cluster->client || SimulatedHost::FindSelf(*host, *cluster) != nullptr);
 }
 
 std::string PexaInfoCluster::GetModeConfig() const {
