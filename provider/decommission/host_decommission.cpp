@@ -347,10 +347,11 @@ void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected
 
 HostDecommissionState HostDecommission::GetHostDecommissionState() const {
     HostDecommissionInfo current;
-    // While the directory doesn't know any cluster yet, only the persisted configuration is available.
-    if (_state->IsPexaEnabled() && CheckClusterReady({}) != KELM_SHUTTING_DOWN) {
-        QuilmFullEntry entry;
-        DecommissionRecord record;
+    QuilmFullEntry entry;
+    DecommissionRecord record;
+    // While the directory doesn't know any cluster yet, it returns KELM_SHUTTING_DOWN, and only the persisted
+    // configuration is available.
+    if (_state->IsPexaEnabled() && GetDecomStateEntryForCluster({}, entry, record) != KELM_SHUTTING_DOWN) {
         current = ReadState(entry, record, *_logger);
     }
     return current.state != HostDecommissionState::NotDecommissioned ? current.state

@@ -591,13 +591,17 @@ TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
 }
 
 TEST_F(MaintenanceTest, RecommissionsTheHostWhileTheDirectoryKnowsNoCluster) {
-    EXPECT_EQ(Describe(Enter("noAction")), "success");
-    RestartDirectory(KELM_SHUTTING_DOWN);
-    CallGate::Fail("QUILM_GetStatusForCluster", "", KELM_SHUTTING_DOWN, 0, 1000);
-    provider->RecommissionNode(nullptr);
-    FinishLoading();
-    SimulatedClock::Advance(10 * kSecond);
-    EXPECT_EQ(Describe(), "in service");
+    // The second call is made only if the kernel already knows the uuid of the host's cluster.
+    for (const char* call : {"PexaInfoCluster.GetFirstClusterUuid", "QUILM_GetStatusForCluster"}) {
+        SCOPED_TRACE(call);
+        EXPECT_EQ(Describe(Enter("noAction")), "success");
+        RestartDirectory(KELM_SHUTTING_DOWN);
+        CallGate::Fail(call, "", KELM_SHUTTING_DOWN, 0, 1000);
+        EXPECT_NO_THROW(provider->RecommissionNode(nullptr));
+        FinishLoading();
+        SimulatedClock::Advance(10 * kSecond);
+        EXPECT_EQ(Describe(), "in service");
+    }
 }
 
 /// The host has left its cluster and joins it again. The directory still has the entry of an earlier evacuation, but
