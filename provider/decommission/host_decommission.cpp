@@ -249,7 +249,8 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
 
 void HostDecommission::Recommission() {
     if (_entry->IsWitness()) {  // a witness can belong to several clusters, and its entries there may differ
-        if (!RestoreInAllClusters({})) Fail(KELM_FAILURE);
+        // While a cluster's directory is loading, its entry may not be writable, but it will be written again later.
+        if (!RestoreInAllClusters({}) && !_restoreLater.IsWaiting()) Fail(KELM_FAILURE);
         return SetHostDecommissionConfig({});
     }
     QuilmFullEntry entry;

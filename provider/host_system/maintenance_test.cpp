@@ -2,6 +2,8 @@
 // cluster's directory fail meanwhile.
 #include <gmock/gmock.h>
 
+#include <utility>
+
 #include "platform/kernel_control/cluster_entries.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
@@ -568,18 +570,23 @@ TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
         bool isWitness = false;
         KELM_ReturnStatus unknown = KELM_OK;  // the status that the directory returns for a cluster it doesn't know yet
     };
+    bool isWitness = false;
     for (const Case& c : {
              Case{.what = "the cluster is known, but not the entry"},
              Case{.what = "the entry is known", .isEntryFound = true},
              Case{.what = "the cluster isn't known", .unknown = KELM_NOT_FOUND},
              Case{.what = "no cluster is known", .unknown = KELM_SHUTTING_DOWN},
              Case{.what = "the host is a witness", .isWitness = true},
+             Case{.what = "no cluster of the witness is known", .isWitness = true, .unknown = KELM_SHUTTING_DOWN},
          }) {
         SCOPED_TRACE(c.what);
-        if (c.isWitness) BecomeWitness();
+        if (c.isWitness && !std::exchange(isWitness, true)) BecomeWitness();
         EXPECT_EQ(Describe(Enter("noAction")), "success");
         RestartDirectory(c.unknown != KELM_OK ? c.unknown : KELM_NOT_FOUND);
-        if (c.unknown != KELM_OK) CallGate::Fail("QUILM_GetStatusForCluster", "", c.unknown, 0, 1000);
+        if (c.unknown != KELM_OK) {
+            CallGate::Fail("QUILM_GetStatusForCluster", "", c.unknown, 0, 1000);
+            CallGate::Fail("PexaUtil.UpdateDecomEntryForClusters", "", c.unknown, 0, 1000);
+        }
         if (c.isEntryFound) CallGate::Reset();
         EXPECT_EQ(Describe(Exit()), "success");
         SimulatedClock::Advance(15 * kSecond);
