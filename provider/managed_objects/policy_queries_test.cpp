@@ -127,6 +127,14 @@ TEST_F(PolicyQueries, ReturnCompleteListsOrFaults) {
     Quilm::Directory::Get().SetClusterReady(cluster, false);
     SimulatedClock::Settle();
     EXPECT_EQ(List(), "fault") << "the directory accepts subscriptions, but is still loading";
+
+    SetPolicy(3, "");
+    const auto finishLoading = [&] {
+        ChangeHost([](Host& state) { SimulatedHost::GetObject(state, Object(3)).policy = kPolicy; });
+        Quilm::Directory::Get().SetClusterReady(cluster, true);
+    };
+    Welmo::CallGate::Fail("QUILM_GetStatusForCluster", "", finishLoading);
+    EXPECT_EQ(List(), "1 2 3") << "the directory finishes loading during the query";
 }
 
 TEST_F(PolicyQueries, RereadAllObjectsAfterAMissedChange) {

@@ -188,6 +188,9 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
 }
 
 KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
+    // The directory may accept a subscription while it is still loading. Check this both before and after reading the
+    // entries, because it may finish loading or restart at any time.
+    if (const KELM_ReturnStatus status = CheckClusterReady({})) return status;
     ObjectProfiles found;
     EntryWalk policies(OwnEntries(QUILM_TYPE_POLICY));
     while (policies.Next()) {
@@ -203,7 +206,6 @@ KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
         found.Set(uuid, object);
     }
     if (const KELM_ReturnStatus status = policies.GetStatus()) return status;
-    // The directory may accept a subscription while it is still loading.
     if (const KELM_ReturnStatus status = CheckClusterReady({})) return status;
     for (const auto& [uuid, object] : _known.GetAll()) {
         if (found.Find(uuid) != nullptr) continue;
