@@ -29,12 +29,11 @@ constexpr std::int64_t kKernelTimeout = 1800 * kSecond;
     fault->Raise();
 }
 
-/// Returns the state in this host's directory entry, or NotDecommissioned if there is no entry. Throws a fault if the
-/// entry can't be read.
-HostDecommissionInfo ReadState(QuilmFullEntry& entry, DecommissionRecord& record,
-                               const Welmo::Service::Logger& logger) {
+/// Returns the state in this host's directory entry, or NotDecommissioned if there is no entry. `status` is the result
+/// of reading the entry. Throws a fault if it couldn't be read.
+HostDecommissionInfo GetState(KELM_ReturnStatus status, const DecommissionRecord& record,
+                              const Welmo::Service::Logger& logger) {
     HostDecommissionInfo info;
-    const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
     KELM_ReturnStatus failure = status == KELM_NOT_FOUND ? KELM_OK : status;
     if (status == KELM_OK) failure = ToHostDecommissionState(*record, info);
     if (failure == KELM_OK) {
@@ -348,12 +347,13 @@ void HostDecommission::CheckHostDecommissionState(HostDecommissionState expected
 
 HostDecommissionState HostDecommission::GetHostDecommissionState() const {
     HostDecommissionInfo current;
-    QuilmFullEntry entry;
-    DecommissionRecord record;
-    // While the directory doesn't know any cluster yet, it returns KELM_SHUTTING_DOWN, and only the persisted
-    // configuration is available.
-    if (_state->IsPexaEnabled() && GetDecomStateEntryForCluster({}, entry, record) != KELM_SHUTTING_DOWN) {
-        current = ReadState(entry, record, *_logger);
+    if (_state->IsPexaEnabled()) {
+        QuilmFullEntry entry;
+        DecommissionRecord record;
+        const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+        // While the directory doesn't know any cluster yet, it returns KELM_SHUTTING_DOWN, and only the persisted
+        // configuration is available.
+        if (status != KELM_SHUTTING_DOWN) current = GetState(status, record, *_logger);
     }
     return current.state != HostDecommissionState::NotDecommissioned ? current.state
                                                                      : GetHostDecommissionConfig().state;
@@ -394,7 +394,8 @@ HostDecommissionInfo HostDecommission::WaitForCancels(DecommissionRequest& reque
         CheckStopped(request);
         QuilmFullEntry entry;
         DecommissionRecord record;
-        const HostDecommissionInfo current = ReadState(entry, record, *_logger);
+        const KELM_ReturnStatus status = GetDecomStateEntryForCluster({}, entry, record);
+        const HostDecommissionInfo current = GetState(status, record, *_logger);
         const bool isThisHost =
             current.state == HostDecommissionState::Cancelling && IsKernelCanceling(*entry, *record);
         const std::string host = isThisHost ? "" : _entry->FindCancelingHost();
