@@ -36,9 +36,8 @@ bool HasLocks(sqlite3* database) {
     return file->pMethods->xCheckReservedLock(file, &isReserved) == SQLITE_OK;
 }
 
-/// Opens a database without locks, and returns SQLite's result code. The connection can't change any file, because
-/// SQLite would mistake the change that another process is making for one that a crash has left unfinished, and undo
-/// it.
+/// Opens a database without locks, and returns SQLite's result code. The connection is read-only. Otherwise, SQLite
+/// would mistake a change that another process is making for one that a crash has left unfinished, and undo it.
 int OpenWithoutLocks(const std::string& realPath, sqlite3*& opened) {
     // Don't read an empty file. If another process is about to create the first tables, SQLite would delete the journal
     // of that process, even without write access.

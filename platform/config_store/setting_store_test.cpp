@@ -32,7 +32,7 @@ protected:
         to.SetObject(object, 0);
     }
 
-    /// The next functions make a change in a transaction of its own.
+    /// Each of the next functions makes a change in a transaction of its own.
     static void Save(const std::shared_ptr<SettingStoreObject>& object) {
         RunTransaction([&](SettingStore& to) { to.SetObject(object, 0); });
     }

@@ -250,8 +250,8 @@ std::vector<uint8_t> WriteAttributeList(const QuilmFieldDescriptor* descriptors,
     return writer.Bytes();
 }
 
-/// Returns a size that is large enough for the record's payload, even if the payload needs more bytes for each value
-/// than WriteField() writes.
+/// Returns the size of a buffer for the record's payload. It is larger than necessary, because the library of a real
+/// host may write more bytes for each value than WriteField().
 size_t GetPayloadCapacity(const QuilmFieldDescriptor* descriptors, const void* record) {
     constexpr size_t kMaxFieldSize = 64;  // the size of a field, without its text, list or bytes
     constexpr size_t kMaxUuidSize = 32;
@@ -356,6 +356,7 @@ KELM_ReturnStatus ExprMsh_UmshSlackSpaceResyncBytesPerIntent(const void* payload
 }
 
 std::vector<uint8_t> MakePayload(const QuilmFieldDescriptor* descriptors, const char* name, const void* record) {
+    // Only the simulated host and tests write attribute lists, so this needn't be the format of a real host.
     if (descriptors[0].presentOffset != 0) return WriteAttributeList(descriptors, record);
     std::vector<uint8_t> payload(GetPayloadCapacity(descriptors, record));
     auto length = static_cast<uint32_t>(payload.size());

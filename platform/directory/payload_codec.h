@@ -33,7 +33,8 @@ KELM_ReturnStatus ExprMsh_UmshSingleAttributeList(const ExprAllocator* allocator
                                                   uint32_t length, const char* name, void* record);
 
 /// Writes a payload to a buffer that the caller has set to zero. On entry, `length` is the size of the buffer. On
-/// success, it is the size of the payload. If the buffer is too small, the required size is unknown.
+/// success, it is the size of the payload. If the payload doesn't fit, returns KELM_BUFFER_TOO_SMALL. There is no way
+/// to ask for the required size.
 KELM_ReturnStatus ExprMsh_MshSingleStructure(const QuilmFieldDescriptor* descriptors, const char* name,
                                              const void* record, uint32_t* length, void* payload);
 

@@ -26,7 +26,8 @@ public:
         const bool isAttributeList = _fields[0].presentOffset != 0;
         const auto unmarshal = isAttributeList ? ExprMsh_UmshSingleAttributeList : ExprMsh_UmshSingleStructure;
         const KELM_ReturnStatus status = unmarshal(&exprDefaultAlloc, _fields, payload, length, name, _memory);
-        if (status != KELM_OK) std::ranges::fill(_memory, 0);  // it must not be freed
+        // After a failure, the record may contain invalid pointers. The destructor must not free them.
+        if (status != KELM_OK) std::ranges::fill(_memory, 0);
         return status;
     }
 

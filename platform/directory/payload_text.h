@@ -19,8 +19,8 @@
 KELM_ReturnStatus AppendPayloadText(std::string& text, std::string_view record, const void* payload, uint32_t length);
 
 /// Writes the text of AppendPayloadText() and a terminating zero byte to a buffer. On entry, `size` is the size of the
-/// buffer. On success, it is the number of bytes that were written, with or without the zero byte. `schemas` must be
-/// QuilmPayloadSchemaTable, and the unnamed numbers must be 1.
+/// buffer. On success, it is the length of the text. Don't rely on whether this length includes the zero byte.
+/// `schemas` must be QuilmPayloadSchemaTable, and the unnamed numbers must be 1.
 extern "C" KELM_ReturnStatus PexaExprConv_BinToText(const void* payload, uint32_t length, int, char* text,
                                                     uint32_t* size, const QuilmPayloadSchemaRow* schemas,
                                                     const char* record, int);

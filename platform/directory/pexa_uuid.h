@@ -25,6 +25,6 @@ bool PexaUuidFromText(std::string_view text, PEXAUUID& uuid);
 /// Reads a uuid from the beginning of the text, and ignores what follows it. Also accepts bytes that are written with a
 /// single digit. Returns false if the text doesn't begin with a uuid.
 bool ScanPexaUuid(std::string_view text, PEXAUUID& uuid);
-/// Does the same as ScanPexaUuid(), but also accepts other texts. If a byte can't be read, this byte and all following
-/// ones are zero.
+/// Does the same as ScanPexaUuid(), but also accepts a text that doesn't contain a whole uuid. The first byte that
+/// can't be read and all bytes after it are zero.
 PEXAUUID ScanPartialUuid(std::string_view text);

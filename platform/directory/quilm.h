@@ -36,7 +36,9 @@ using QuilmWalkCallback = KELM_ReturnStatus (*)(void* context, const QUILMEntryH
 
 extern "C" {
 
-/// Opens the directory client. `version` must be 1, and `flags` must be 0. A process may open several handles.
+/// Opens the directory client. `version` must be 1, and `flags` must be 0. A process may open several handles. May
+/// return KELM_ALREADY_IN_PROGRESS and no handle if other code of this process has already opened the client. The
+/// client can be used then, too.
 KELM_ReturnStatus QUILM_Initialize(int version, int flags, uint32_t* handle);
 KELM_ReturnStatus QUILM_Deinitialize(uint32_t handle);
 
@@ -71,17 +73,17 @@ KELM_ReturnStatus QUILM_FindFullEntryByHeaderForCluster(const QUILMEntryHeader* 
 KELM_ReturnStatus QUILM_ForEachEntry(const QuilmQuery* query, QuilmWalkCallback callback, void* context, int, int, int);
 
 // A subscription's callback receives these events:
-// - KELM_IS_ENABLED without an entry is the first event. It also comes when the cluster is available again after
-//   KELM_IS_DISABLED. The subscriber should now read the existing entries.
+// - KELM_IS_ENABLED without an entry means that the subscription has begun, or continues after KELM_IS_DISABLED. The
+//   subscriber should now read the existing entries.
 // - KELM_OK comes with each new or changed entry.
 // - KELM_NOT_FOUND comes with each deleted entry.
 // - KELM_EOVERFLOW without an entry means that events were lost.
 // - KELM_IS_DISABLED without an entry means that the subscriber has unsubscribed, the host has left the cluster, or the
 //   cluster isn't ready. In the last two cases, the subscription still exists, and continues when the cluster is
-//   available again.
+//   available again. If the cluster isn't ready yet, this is the first event.
 //
 // A subscriber that unsubscribes after KELM_IS_DISABLED may still receive some events, and possibly KELM_IS_DISABLED
-// again. It must be able to ignore them.
+// again. So it must ignore late events, and never free what its cookie points to.
 
 /// Subscribes to the entries that match the query. May return KELM_NOT_READY if the cluster isn't ready. If there
 /// already is a subscription to the same entries with the same callback function, keeps it and returns KELM_EXISTS.

@@ -22,8 +22,8 @@ public:
     std::string GetFirstClusterUuid() const;
     /// Returns the uuids of the clusters that this host is a node of.
     std::vector<std::string> GetPexaClusterUuidList() const;
-    /// Returns true if this host is a node of the cluster. May also return true for the cluster whose storage a client
-    /// uses. To exclude clients, also check GetClusterInfo().
+    /// Returns true if this host is a node of the cluster. On a client, may also return true for the cluster whose
+    /// storage it uses. The field `enabled` in GetClusterInfo() is false on a client.
     bool IsNodeInPexaCluster(const std::string& clusterUuid) const;
     /// Returns "Mode_None", "Mode_Storage" or "Mode_Compute".
     std::string GetModeConfig() const;

@@ -32,7 +32,7 @@ void FetchPexa2DiskIdentifierFromUuid(const std::string& uuid, std::string& iden
 HostCtl::Pexa::DiskType StringToStoragePoolDiskType(const std::string& text);
 void StoragePoolDiskTypeToString(HostCtl::Pexa::DiskType type, std::string& text);
 
-/// Returns the node uuid of a client. Throws if the host isn't a client: nodes of a cluster call QUILM_GetSelfUUID().
+/// Returns this host's node uuid. Throws if the host isn't a client. On a node of a cluster, call QUILM_GetSelfUUID().
 std::string GetNodeUuid();
 /// Returns the host's role: 0 for a data node, 1 for a witness, 2 for a metadata node.
 uint32_t GetNodeType();

@@ -27,8 +27,8 @@ public:
         IncRunningTaskCount();
     }
 
-    /// Reports the end of the task to the host agent. Returns false if the agent refused although the task hasn't
-    /// ended, because it may accept the call later.
+    /// Reports the end of the task to the host agent. Returns false if this should be tried again later, because the
+    /// agent has refused and the task hasn't ended yet.
     bool Report() {
         try {
             _fault ? _task->SetState(PexaTaskSvcLib::TASK_ERROR, nullptr, _fault.Get())
@@ -54,8 +54,8 @@ protected:
     ~TaskEnd() override { DecRunningTaskCount(); }
 
 private:
-    /// Returns true if another client has already ended the task, or if the host agent has accepted an earlier call but
-    /// its response was lost. Returns false if this is unknown.
+    /// Returns true if the task has already ended: another client may have ended it, or the response to an earlier
+    /// report was lost. Returns false if this is unknown.
     bool HasEnded() const {
         Ref<Kor::TaskInfo> info;
         try {

@@ -44,7 +44,7 @@ protected:
         wanted.kmsServerCerts = std::vector<std::string>{"root " + name};
         return wanted;
     }
-    /// Replaces the key servers of the request by one of kms-a with this address.
+    /// Returns the request with other key servers: only one of kms-a, which has this address.
     static EncryptionUpdateSpec WithAddress(EncryptionUpdateSpec wanted, const std::string& address) {
         wanted.kmsList = std::vector<HostCtl::Pexa::KmsInfo>{{.keyProviderId = "kms-a", .address = address}};
         return wanted;

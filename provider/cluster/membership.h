@@ -31,8 +31,8 @@ public:
     /// refuses to join, or if a later step fails. In the second case the host is a member of the cluster, and the
     /// provider's next refresh repeats the missing steps.
     ///
-    /// Also does the same as FollowClusters(), and starts the resynchronization monitor. If this fails, the host has
-    /// joined the cluster all the same, and the next refresh tries again.
+    /// After the host has joined, also calls FollowClusters() and starts the resynchronization monitor. If one of them
+    /// fails, only logs this, because the next refresh repeats them.
     void JoinCluster(const std::string& clusterUuid, bool isKrenn, int32_t nodeType,
                      const std::string& preferredFaultDomain, int32_t personality) REQUIRES(theProviderLock);
     /// Leaves the cluster with this uuid. An empty `clusterUuid` means the host's first cluster. Does nothing if the

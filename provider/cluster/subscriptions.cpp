@@ -108,9 +108,9 @@ bool DirectorySubscriptions::Subscribe() {
         const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
             query, [self = Ref<DirectorySubscriptions>(this), &row, hasBegun = false](const EntryEvent& event) mutable {
                 const Welmo::OnExit renew([&] {
-                    // The subscription has ended, for example because the directory restarts, or because the host has
-                    // left the cluster and joined it again. If it ended before it began, the directory is still
-                    // unavailable, so wait before trying again.
+                    // The subscription can end because the directory restarts, or because the host leaves the cluster
+                    // and joins it again. If the first event already ends it, the directory is still unavailable, so
+                    // wait before trying again.
                     if (event.status == KELM_IS_DISABLED) {
                         self->Resubscribe(hasBegun ? self->_resubscribe : self->_resubscribeLater);
                     }

@@ -248,7 +248,8 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
 
 void HostDecommission::Recommission() {
     if (_entry->IsWitness()) {  // a witness can belong to several clusters, and its entries there may differ
-        // While a cluster's directory is loading, its entry may not be writable, but it will be written again later.
+        // While the directory of a cluster is loading, writing the entry there may fail. In that case, `_restoreLater`
+        // is waiting to write it again.
         if (!RestoreInAllClusters({}) && !_restoreLater.IsWaiting()) Fail(KELM_FAILURE);
         return SetHostDecommissionConfig({});
     }

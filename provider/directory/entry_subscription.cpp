@@ -11,9 +11,9 @@
 using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
-/// One subscription. The directory may still call it after its last event, for example if the directory becomes
-/// available again before it is told to remove the subscription. It therefore gets a number instead of a pointer, and
-/// calls with the number of a record that doesn't exist anymore are ignored.
+/// One subscription. The directory may still send events after the last one, for example if it becomes available again
+/// before the subscription is removed. So the cookie isn't a pointer, but a number. Events are ignored if no record
+/// with this number is waiting for any.
 class EntrySubscription::Record : public Welmo::ObjectImpl {
 public:
     Record(const QuilmQuery& query, const Callback& callback, QuilmClusterCallback onEvent)

@@ -19,7 +19,8 @@ struct EntryEvent {
 /// affect it.
 class EntrySubscription {
 public:
-    /// Handles an event. The last call always has the status KELM_IS_DISABLED. Exceptions are logged.
+    /// Handles an event. The last call always has the status KELM_IS_DISABLED. If the first call already has this
+    /// status, the directory may be unavailable, so wait before subscribing again. Exceptions are logged.
     using Callback = std::function<void(const EntryEvent& event)>;
 
     EntrySubscription();
@@ -32,8 +33,8 @@ public:
     /// If another thread calls Unsubscribe() at the same time, the new subscription may end immediately. Its callback
     /// then receives the last event, as always.
     ///
-    /// Two objects can subscribe to the same entries only if their callbacks have different types. Each lambda
-    /// expression has a type of its own.
+    /// Two objects can subscribe to the same entries only if their callbacks have different types. Otherwise, both
+    /// subscriptions end. Each lambda expression has a type of its own, but a std::function doesn't.
     template <class Function>
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, const Function& callback) {
         return Subscribe(query, callback, &OnEvent<Function>);
@@ -53,6 +54,7 @@ private:
         Deliver(cookie, entryType, {entry, cluster, status});
         return KELM_OK;
     }
+    /// Passes an event on to the subscription with this cookie. Ignores events that arrive after the last one.
     static void Deliver(void* cookie, uint32_t entryType, const EntryEvent& event);
 
     KELM_ReturnStatus Subscribe(const QuilmQuery& query, const Callback& callback, QuilmClusterCallback onEvent);

@@ -33,12 +33,12 @@ struct ObjectEncryptionState {
     static ObjectEncryptionState FromWord(uint32_t state);
 };
 
-/// Returns KELM_OK if the cluster's directory is ready, and KELM_NOT_READY while it is still loading or the directory
-/// client can't be opened. Until it is ready, an entry that isn't found may still exist. Returns `ifUnknown` if the
-/// host isn't in this cluster, and therefore doesn't have the cluster's entries. Throws no exceptions.
+/// Returns KELM_OK if the cluster's directory is ready, and KELM_NOT_READY while it is still loading. During that time,
+/// an entry that isn't found may still exist. Also returns KELM_NOT_READY if the directory client can't be opened.
+/// Returns `ifUnknown` if the directory doesn't know the cluster, because the host isn't in it. Throws no exceptions.
 ///
-/// A zero `cluster` means the host's first cluster. If the host is in no cluster, returns KELM_SHUTTING_DOWN without
-/// calling the directory.
+/// A zero `cluster` means the host's first cluster, and `ifUnknown` has no effect then. If the host is in no cluster,
+/// returns KELM_SHUTTING_DOWN without calling the directory.
 KELM_ReturnStatus CheckClusterReady(const PEXAUUID& cluster, KELM_ReturnStatus ifUnknown = KELM_NOT_READY);
 
 /// Reads the object's CONFIG_STATUS entry in one cluster. A zero `cluster` means the host's first cluster. Returns

@@ -14,8 +14,8 @@ std::string ToLogText(const FormatUuidLogArg& argument);
 
 /// Subscribes to the directory entries of one type in one cluster. `owner` selects the entries that a certain host
 /// wrote, and `uuid` those with a certain uuid; null means any. Returns KELM_OK on success, and KELM_EXISTS if the
-/// subscription already exists. All other results are logged as errors. quilm.h describes what the callback may do, and
-/// when `context` may be freed.
+/// subscription already exists. All other results are logged as errors. quilm.h describes what the callback may do.
+/// `context` must stay valid until the process exits, because events may arrive late.
 KELM_ReturnStatus SubscribeQuilmForCluster(uint8_t entryType, QuilmClusterCallback callback, void* context,
                                            const PEXAUUID* owner, const PEXAUUID* uuid, const PEXAUUID& cluster);
 /// Ends the subscription that was made with the same arguments.

@@ -249,7 +249,9 @@ bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, 
                                  Event uponEvent) {
     const QuilmQuery query = WithFlags(AllEntries(type, cluster), 0x28);
     const auto handle = [self = Self(), uponEvent, hasBegun = false](const EntryEvent& event) mutable {
-        if (!std::exchange(hasBegun, true) && event.status == KELM_IS_DISABLED) {  // the directory is still unavailable
+        // If the first event already ends the subscription, the directory is still unavailable. CountSubscriptions()
+        // must not see this event, because it hasn't counted the subscription.
+        if (!std::exchange(hasBegun, true) && event.status == KELM_IS_DISABLED) {
             const ScopedLock guard(self->_lock);
             return self->SubscribeLater(event.cluster);
         }

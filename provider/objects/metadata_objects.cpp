@@ -102,7 +102,7 @@ void MetadataObjects::Run() {
         return;
     }
     if (CheckClusterReady(PexaUtil::StringToPexaUuid(cluster)) != KELM_OK) {
-        ++_retries;  // only attempts with a ready directory count
+        ++_retries;  // don't count this try, because the directory isn't ready
         retries = 1;
         return;
     }

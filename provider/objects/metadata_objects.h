@@ -53,7 +53,7 @@ private:
     /// Returns true if this host is the cluster's first witness that isn't in maintenance mode. Throws PexaCtlException
     /// if the cluster's directory can't be read.
     bool IsLiveWitness() const;
-    /// Returns false if the update has to be retried.
+    /// Updates the policies of the metadata objects in this cluster. Returns false if the update has to be retried.
     bool ReconfigureMetadataObject(const std::string& cluster) const;
     /// Returns false if some objects could not be looked up.
     bool FindMetadataObjects(const std::string& cluster, Objects& objects) const;

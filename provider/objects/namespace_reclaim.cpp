@@ -91,7 +91,7 @@ std::vector<NamespaceReclaimWorker::NamespaceItem> NamespaceReclaimWorker::FormC
 
 void NamespaceReclaimWorker::EnableNamespaceAutoUnmap(const std::string& name) {
     bool& isOn = _autoUnmapped[name];
-    isOn = false;  // the call can throw
+    isOn = false;  // if the call throws, it is unknown whether automatic unmapping is on
     isOn = PexaUtil::EnableNamespaceAutoUnmap(_containerId, name, kReclaimRate) == KELM_OK;
     if (isOn) return;
     _logger->Log(Welmo::LEVEL_INFO, "%1 failed to enable auto-unmap on namespace %2 with bandwidth %3",

@@ -153,7 +153,7 @@ inline std::string Describe(const Welmo::Ref<Kor::Task>& task) {
     return "running " + std::to_string(info->progress.GetValueOr(0));
 }
 
-/// Sets whether the host agent returns no information about its tasks, although they exist.
+/// If `isHidden` is true, the host agent returns no information about its tasks from now on, although they exist.
 inline void HideTaskInfo(bool isHidden) {
     Ardel::GetAdapterServer()->SetRouter([=](auto*, const Ardel::ManagedMethod* method, auto&, auto&) {
         return isHidden && method->GetName() == std::string("info");

@@ -39,7 +39,7 @@ public:
     /// host doesn't belong to the cluster.
     void LeaveCluster(const PEXAUUID& cluster);
     /// Sets whether subscriptions to the cluster's entries are possible. Existing ones are disabled while `ready` is
-    /// false, and enabled again afterwards. Throws NotFoundException if the host doesn't belong to the cluster.
+    /// false, and enabled again afterward. Throws NotFoundException if the host doesn't belong to the cluster.
     void SetClusterReady(const PEXAUUID& cluster, bool ready);
     /// Allows subscriptions in clusters that aren't ready. Their first event is KELM_IS_DISABLED. A real directory may
     /// either do this or refuse them.
@@ -80,7 +80,7 @@ public:
     KELM_ReturnStatus RegisterStatusCallback(QuilmStatusCallback callback, void* cookie);
 
     KELM_ReturnStatus GetNodeUuid(PEXAUUID& uuid);
-    // These two functions refuse a zero uuid.
+    // In the next two functions, a zero uuid isn't allowed.
     KELM_ReturnStatus GetStatus(PEXAUUID cluster, uint32_t& word);
     KELM_ReturnStatus GetNodeType(PEXAUUID cluster, uint32_t& type);
 

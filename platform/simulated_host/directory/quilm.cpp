@@ -48,8 +48,9 @@ void HoldForever(void* cookie) {
     held->push_back(cookie);
 }
 
-/// The end of QuilmQuery::position identifies the result of the last step: the header that was copied to the caller's
-/// buffer, or 0 for a full entry.
+/// Identifies the result of a step of a walk: a hash of the header that was copied to the caller's buffer, or 0 for a
+/// full entry. Each step stores its mark at the end of QuilmQuery::position, and the next step compares it. This finds
+/// callers that use different functions for the same walk, or that don't pass the last result in their buffer.
 using StepMark = uint16_t;
 
 StepMark MarkOf(const void* buffer) {
@@ -57,7 +58,7 @@ StepMark MarkOf(const void* buffer) {
     return static_cast<StepMark>(std::hash<std::string_view>{}(header) | 1);
 }
 
-/// Finds the next entry of a walk. Returns KELM_BAD_PARAM if the last step had another result than `last`.
+/// Finds the next entry of a walk. Returns KELM_BAD_PARAM if `last` isn't the mark of the last step.
 KELM_ReturnStatus Step(QuilmQuery& query, int next, StepMark last, Entry& found) {
     StepMark mark = 0;
     std::memcpy(&mark, query.position + Directory::kPositionSize, sizeof mark);

@@ -120,7 +120,7 @@ void Subscriptions::DropEvents(Subscription& subscription) {
     _droppedCount = 0;
 }
 
-// Also sends the notice if the subscription was disabled before. Its subscriber may then get the notice twice.
+// Sends the notice even if the subscription is already disabled, because a real directory may do that, too.
 void Subscriptions::Disable(Subscription& subscription) {
     DropEvents(subscription);
     subscription.isEnabled = false;

@@ -72,6 +72,9 @@ private:
     };
     using List = std::list<Subscription>;
 
+    /// Finds the subscription to the same entries with the same callback. While a subscription is paused, its selection
+    /// still names the cluster that the host has left, so a subscription also matches if the same cluster was
+    /// requested.
     List::iterator Find(List& list, const Selection& selection, const PEXAUUID& requestedCluster,
                         const Subscriber& subscriber);
     void PushEvent(Subscription& subscription, Call call);
