@@ -105,11 +105,11 @@ public:
     void UpdateKmsClientKeyAndCert(const std::string& key, const std::string& cert, bool replace) const;
     void UpdateKmsServerCerts(const std::vector<std::string>& certs, bool replace) const;
     /// Sets the key servers of one key-server cluster. Returns the ids of the other key-server clusters that the host
-    /// still knows. `servers` must not be empty.
+    /// still knows. May return an id only in the call that replaces this cluster. `servers` must not be empty.
     std::vector<std::string> UpdateKms(const std::vector<HostCtl::Pexa::KmsInfo>& servers, bool replace) const;
     /// Removes the key servers of these clusters, except those of the configured cluster.
     void ClearOldEncryptionConfig(const std::vector<std::string>& clusters) const;
-    /// Returns all key servers that the host knows, including those that were replaced. The flag has no effect.
+    /// Returns the configured key servers. May also return those that were replaced. The flag has no effect.
     std::vector<HostCtl::Pexa::KmsInfo> GetKmsInfo(bool flag) const;
     std::vector<std::string> GetKmsServerCerts() const;
     void GetKmsClientKeyAndCert(std::string& key, std::string& cert) const;
@@ -140,8 +140,8 @@ public:
 
     /// Encrypts the keys of disk groups with the configured KEK. `cacheDisks` selects the groups by their cache disks;
     /// an empty list means all groups. Skips groups that aren't mounted. Returns true if every group now uses the
-    /// configured KEK. The flag has no effect.
-    bool ShallowRekey(const std::vector<std::string>& cacheDisks, bool flag) const;
+    /// configured KEK. If `isKekUnchanged` is true, may do nothing and return true.
+    bool ShallowRekey(const std::vector<std::string>& cacheDisks, bool isKekUnchanged) const;
     /// Performs the first step of turning encryption off: the current data key becomes the old one, encrypted with the
     /// all-zero KEK. Returns the id under which the previous KEK is cached.
     std::string ShallowRekeyWithAllZeroKEK() const;

@@ -404,6 +404,7 @@ struct Host {
     bool cloudKms = false;                   // keys come from the key service of a cloud provider
     bool trovek = false;                     // keys come through the key-management exchange (Trovek)
     bool trustedKeyProvider = false;         // Trovek uses a trusted key provider
+    bool hidesOldKeyServers = false;         // replaced key servers are named only by the call that replaces them
     Settings settings;
 
     bool operator==(const Host&) const = default;
@@ -466,7 +467,8 @@ FIELDS_OF(Host, nodeUuid, hostName, mode, personality, faultDomain, switches, op
           formatSeconds, sanitizeSeconds, eraseBeforeUse, formatCount, servicesRunning, stretchedClient, tivfs,
           largeScale, rebooting, disks, groups, clusters, objects, resyncRate, resyncCount, moveSeconds, moveCount,
           defaultPolicy, clientStats, dedupStores, namespaces, resyncStats, nics, agents, generations, capabilities,
-          entries, entryCount, encryption, cached, keyServers, cldx, cloudKms, trovek, trustedKeyProvider, settings)
+          entries, entryCount, encryption, cached, keyServers, cldx, cloudKms, trovek, trustedKeyProvider,
+          hidesOldKeyServers, settings)
 #undef FIELDS_OF
 #undef FIELDS
 #undef FIELD

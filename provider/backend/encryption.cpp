@@ -2,46 +2,26 @@
 
 #include <algorithm>
 
-#include "platform/config_store/transaction.h"
 #include "provider/backend/backend_log.h"
 #include "provider/backend/key_servers.h"
 #include "provider/backend/log_failure.h"
 #include "provider/backend/timed_lock.h"
+#include "provider/util/text.h"
 
 namespace Pexasvc {
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::KmsInfo;
 using KelmCtl::Pexa::PexaInfoEncrypt;
-using TekuSettingStore::FilterSpecObject;
-using TekuSettingStore::SettingStore;
-using TekuSettingStore::SettingStoreObject;
 
 namespace {
-
-/// Returns the id of a replaced key's record in the configuration store. If `key` is empty, selects all records.
-TekuSettingStore::SettingStoreObjectId MakeRecordId(const std::string& key) {
-    return {"replaced_key", "encryption", "pexa", key};
-}
-
-/// Calls `use`, which reads or changes the records. If that fails, only logs it: the records are needed only if the
-/// daemon restarts before the replaced keys were removed.
-void UseRecords(const std::function<void()>& use) {
-    try {
-        use();
-    } catch (const std::exception& e) {
-        Log().Log(Welmo::LEVEL_WARNING, "Failed to access the records of replaced keys: %1", e);
-    }
-}
-
-void ChangeRecords(const std::function<void(SettingStore& store)>& change) {
-    UseRecords([&] { TekuSettingStore::RunTransaction(change); });
-}
 
 /// Returns the id of the configured key-encryption key (KEK) in the kernel's key cache.
 std::string GetCachedKekId(const PexaInfoEncrypt& kernel) {
     return kernel.KeyIdForKek(kernel.GetKmsClusterId(), kernel.GetKekId());
 }
+
+constexpr int64_t kKeyChangeTimeout = 5'000'000;  // short, because the evacuation of a disk can hold the lock for hours
 
 void Require(bool condition, const char* failure) {
     if (!condition) throw PexaCtlException(failure);
@@ -75,9 +55,16 @@ std::string GetNewCluster(const EncryptionUpdateSpec& wanted, const std::string&
     return wanted.kmsList.IsSet() ? wanted.kmsList.GetValue().front().keyProviderId : current;
 }
 
+/// Returns the ids of the clusters of key servers that have the keys of the disk groups. Normally, this is only the
+/// configured cluster. While encryption is being turned off, none is configured.
+std::vector<std::string> ListCurrentKeyServers(const PexaInfoEncrypt& kernel, OldKeys& oldKeys) {
+    const std::string configured = kernel.GetKmsClusterId();
+    return configured.empty() ? oldKeys.ListKeyServers(kernel, "", true) : std::vector{configured};
+}
+
 /// Turns encryption off. If disk groups are still encrypted, this takes two steps. The first step sets `changing` to
 /// true: the groups keep their keys, and still need their key servers. The second step sets `changing` to false.
-void TurnOff(const KelmCtl::Pexa::PexaInfo& info, const EncryptionUpdateSpec& wanted) {
+void TurnOff(const KelmCtl::Pexa::PexaInfo& info, const EncryptionUpdateSpec& wanted, OldKeys& oldKeys) {
     const PexaInfoEncrypt& kernel = info.GetInfoEncrypt();
     const bool isEnabled = kernel.IsEncryptionEnabled();
     const bool wasChanging = !isEnabled && kernel.IsEncryptionChanging();
@@ -92,7 +79,8 @@ void TurnOff(const KelmCtl::Pexa::PexaInfo& info, const EncryptionUpdateSpec& wa
     }
     // If encryption is already off and `changing` is false, no disk group is encrypted.
     if ((isEnabled || wasChanging) && isChanging && wanted.kmsList.IsSet()) {
-        const std::string obstacle = FindObstacleToNewKeyServers(info, GetNewCluster(wanted, ""));
+        const std::string obstacle =
+            FindObstacleToNewKeyServers(info, ListCurrentKeyServers(kernel, oldKeys), GetNewCluster(wanted, ""));
         if (!obstacle.empty()) throw PexaCtlException(obstacle);
     }
     // The kernel refuses to clear its configuration while a disk group is still encrypted, unless `isChanging` is true.
@@ -101,7 +89,8 @@ void TurnOff(const KelmCtl::Pexa::PexaInfo& info, const EncryptionUpdateSpec& wa
     };
     if (isChanging) {
         const std::string cluster = kernel.GetKmsClusterId();
-        ChangeKeyServers(kernel, wanted, !cluster.empty() && GetNewCluster(wanted, cluster) != cluster, clear);
+        ChangeKeyServers(kernel, wanted, !cluster.empty() && GetNewCluster(wanted, cluster) != cluster,
+                         oldKeys.ListKeyServers(kernel, GetCachedKekId(kernel), true), clear);
     } else if (isEnabled || wasChanging) {
         clear();
     }
@@ -112,6 +101,8 @@ void TurnOff(const KelmCtl::Pexa::PexaInfo& info, const EncryptionUpdateSpec& wa
         Log().Log(Welmo::LEVEL_INFO, "Encryption is not enabled, ignore update");
     }
     UpdateEraseDisksBeforeUse(kernel, wanted);
+    if (!isChanging) oldKeys.MarkUnneeded("");
+    if (oldKeys.RemoveFromCache(kernel, "") && !isChanging) oldKeys.Forget();
 }
 
 }  // namespace
@@ -154,10 +145,10 @@ EncryptionUpdateSpec PexaManagerImpl::GetEncryptionInfo(bool refresh) const {
 ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec& wanted) {
     const Welmo::System::ScopedLock keyServers(_keyServersLock);
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-    RememberKey(GetCachedKekId(kernel));
+    const std::string cluster = kernel.GetKmsClusterId();
+    _oldKeys.Add(GetCachedKekId(kernel), cluster);
     if (!wanted.enabled.GetValueOr(true)) {
-        TurnOff(*_info, wanted);
-        RemoveOldKeys();
+        TurnOff(*_info, wanted, _oldKeys);
         return {};
     }
     Check(wanted);
@@ -170,9 +161,8 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
         throw PexaCtlException(kRefusal);
     }
 
-    const std::string cluster = kernel.GetKmsClusterId();
     const std::string newCluster = GetNewCluster(wanted, cluster);
-    const std::vector<std::string> currentServers = ListCurrentKeyServers(kernel);
+    const std::vector<std::string> currentServers = ListCurrentKeyServers(kernel, _oldKeys);
     // If a daemon was killed while it turned encryption on again, `currentServers` contains both the old cluster and
     // the new one.
     const bool isReplaced =
@@ -208,7 +198,8 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
     kernel.SetDekGenerationId(newGeneration, config);
     kernel.SetEncryptionEnabled(true, wanted.changing.GetValueOr(false), config);
     kernel.SetEraseDisksBeforeUseNeeded(wanted.eraseDisksBeforeUse.GetValueOr(false), config);
-    claim.oldKmsIds = ChangeKeyServers(kernel, wanted, isReplaced, [&] {
+    const std::vector<std::string> oldServers = _oldKeys.ListKeyServers(kernel, claim.oldKeyId, true);
+    claim.oldKmsIds = ChangeKeyServers(kernel, wanted, isReplaced, oldServers, [&] {
         // Fetch the new key-encryption key (KEK) before the configuration depends on it. If this fails, the old KEK is
         // kept.
         const bool isNewKek = !newKek.empty() && (newCluster != cluster || newKek != kek);
@@ -217,6 +208,7 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
         }
         kernel.UpdateEncryptionConfig(config);
     });
+    if (newCluster != cluster || newKek != kek) ++_kekChanges;
     if (isReplaced) Log().Log(Welmo::LEVEL_INFO, "Replace kms cluster %1", isReplaced);
     if (newKek != kek && !kek.empty()) Log().Log(Welmo::LEVEL_INFO, "KEK %1 is rekeyed with KEK %2", kek, newKek);
     if (newHostKey != hostKey) {
@@ -230,60 +222,66 @@ ClaimUnmountedDGReq PexaManagerImpl::UpdateEncryption(const EncryptionUpdateSpec
 void PexaManagerImpl::ForgetEncryption(bool isKrenn) {
     const Welmo::System::ScopedLock keyServers(_keyServersLock);
     const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-    for (const std::string& key : {GetCachedKekId(kernel), kernel.GetDekId(), kernel.GetOldDekId()}) RememberKey(key);
+    for (const std::string& key : {GetCachedKekId(kernel), kernel.GetDekId(), kernel.GetOldDekId()}) {
+        _oldKeys.Add(key, kernel.GetKmsClusterId());
+    }
     kernel.ClearEncryptionConfig(false, isKrenn);
     kernel.SetEncryptionEnabled(false, false);
-    if (RemoveOldKeys()) ForgetOldKeys();
+    _oldKeys.MarkUnneeded("");
+    if (_oldKeys.RemoveFromCache(kernel, "")) _oldKeys.Forget();
 }
 
-void PexaManagerImpl::RememberKey(const std::string& key) {
-    if (key.empty() || !_oldKeys.insert(key).second) return;
-    ChangeRecords(
-        [&](SettingStore& store) { store.SetObject(std::make_shared<SettingStoreObject>(MakeRecordId(key)), 0); });
-}
-
-void PexaManagerImpl::ForgetOldKeys() {
-    if (_oldKeys.empty()) return;
-    _oldKeys.clear();
-    ChangeRecords([](SettingStore& store) { store.DeleteObjects(FilterSpecObject(MakeRecordId(""))); });
-}
-
-bool PexaManagerImpl::RemoveOldKeys() {
-    UseRecords([&]() NO_THREAD_SAFETY_ANALYSIS {  // finds the keys that an earlier daemon replaced
-        const std::shared_ptr<SettingStore> store = SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
-        for (const auto& record : store->GetObjects(FilterSpecObject(MakeRecordId("")))) {
-            _oldKeys.insert(record->GetSettingStoreObjectId().instanceId);
-        }
-    });
-    bool areRemoved = true;
-    for (const std::string& key : _oldKeys) {
-        try {
-            const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
-            if (key != GetCachedKekId(kernel)) kernel.TryRemoveKeyFromKeyCache(key);
-        } catch (const std::exception& e) {
-            Log().Log(Welmo::LEVEL_ERROR, "Failed to remove old key from key cache: %1", e);
-            areRemoved = false;
-        }
+bool PexaManagerImpl::RewrapDiskGroups(bool keyChanged) {
+    const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+    uint64_t kekChanges = 0;
+    {
+        const Welmo::System::ScopedLock keyServers(_keyServersLock);
+        kekChanges = _kekChanges;
+        // An earlier change may not be finished yet. Its record may be missing, but the kernel may still list the old
+        // key servers.
+        keyChanged = keyChanged || _oldKeys.MayExist(GetCachedKekId(kernel)) || !ListOldKeyServers(kernel).empty();
     }
-    return areRemoved;
+    const bool isRewrapped = kernel.ShallowRekey({}, !keyChanged);
+    const Welmo::System::ScopedLock keyServers(_keyServersLock);
+    // If another request has replaced the KEK or turned encryption off meanwhile, disk groups still need the old KEK.
+    if (!isRewrapped || _kekChanges != kekChanges || !kernel.IsEncryptionEnabled()) return false;
+    _oldKeys.MarkUnneeded(GetCachedKekId(kernel));
+    return true;
 }
 
-bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request, bool* areGroupsDone) {
-    constexpr int64_t kTimeout = 5'000'000;  // short, because the evacuation of a disk can hold the lock for hours
+std::string PexaManagerImpl::FindNeedForOldKeyServers() {
+    const auto listNeeded = [this] {
+        const Welmo::System::ScopedLock keyServers(_keyServersLock);
+        const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
+        return _oldKeys.ListKeyServers(kernel, GetCachedKekId(kernel), true);
+    };
+    if (listNeeded().empty()) return "";
     try {
-        PexaSynchronized guard(_changeLock, "", kTimeout);
+        PexaSynchronized guard(_changeLock, "", kKeyChangeTimeout);
+        if (!_info->GetInfoEncrypt().IsEncryptionEnabled() || RewrapDiskGroups(false)) return "";
+    } catch (const std::exception& e) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to encrypt disk groups with the new key: %1", e);
+    }
+    const std::vector<std::string> needed = listNeeded();
+    if (needed.empty()) return "";
+    return "Some disk groups may not be encrypted with the new key yet. They still need the key servers of " +
+           Hostsvc::JoinNames(needed);
+}
+
+bool PexaManagerImpl::RunEncryptionPostCheck(const ClaimUnmountedDGReq& request, bool areGroupsMounted) {
+    try {
+        PexaSynchronized guard(_changeLock, "", kKeyChangeTimeout);
         Log().Log(Welmo::LEVEL_INFO, "Running post check");
         const PexaInfoEncrypt& kernel = _info->GetInfoEncrypt();
         if (!kernel.IsEncryptionEnabled()) return true;  // disk groups that are still encrypted keep their keys
-        const std::string kek = GetCachedKekId(kernel);
-        const bool isRewrapped = kernel.ShallowRekey({}, !request.keyChanged);
+        const bool isRewrapped = RewrapDiskGroups(request.keyChanged);
         const Welmo::System::ScopedLock keyServers(_keyServersLock);
-        // If another request has replaced the KEK in the meantime, disk groups still need the previous one.
-        const bool isDone = isRewrapped && GetCachedKekId(kernel) == kek;
-        if (isDone && areGroupsDone != nullptr) *areGroupsDone = true;
-        if (isDone) kernel.ClearOldEncryptionConfig(ListOldKeyServers(kernel));
-        const bool areRemoved = RemoveOldKeys();
-        if (isDone && areRemoved) ForgetOldKeys();
+        const std::string kek = GetCachedKekId(kernel);
+        // Another request may have replaced the KEK since then. In that case, disk groups still need the previous one.
+        const bool isDone = isRewrapped && areGroupsMounted && !_oldKeys.AreNeeded(kek);
+        if (isDone) kernel.ClearOldEncryptionConfig(_oldKeys.ListKeyServers(kernel, kek, false));
+        const bool areRemoved = _oldKeys.RemoveFromCache(kernel, kek);
+        if (isDone && areRemoved) _oldKeys.Forget();
         return isDone && areRemoved;
     } catch (const std::exception& e) {
         Log().Log(Welmo::LEVEL_ERROR, "Mount diskgroup failed with exception %1 ", e);

@@ -58,7 +58,7 @@ protected:
     /// Changes the encryption settings. Then runs the post check until it succeeds, but at most three times.
     void Update(const EncryptionUpdateSpec& wanted) {
         const ClaimUnmountedDGReq claim = backend->UpdateEncryption(wanted);
-        for (int i = 0; i < 3 && claim.encPostCheck && !backend->RunEncryptionPostCheck(claim); ++i) {
+        for (int i = 0; i < 3 && claim.encPostCheck && !backend->RunEncryptionPostCheck(claim, true); ++i) {
         }
     }
     /// Returns the reason why the update is refused, and checks that it changed nothing. Returns an empty string if the
@@ -73,9 +73,9 @@ protected:
         }
         return "";
     }
-    std::string FindNeed() const {
-        return FindNeedForOldKeyServers(*backend, KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()->GetInfoEncrypt());
-    }
+    /// Mounts the disk groups, and then runs the post check.
+    bool Claim() { return backend->RunEncryptionPostCheck({}, backend->ClaimUnmountedDiskgroup()); }
+    void RestartDaemon() { backend = new PexaManagerImpl(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo()); }
     static void Format(const std::string& cacheDisk, const std::string& capacityDisk) {
         ChangeHost([&](Host& state) { SimulatedHost::FormatGroup(state, cacheDisk, {capacityDisk}); });
     }
@@ -101,7 +101,7 @@ TEST_F(EncryptionTest, ReplacesTheKekAndItsKeyServers) {
     EXPECT_EQ(claim.oldKeyId, "kms-a/k1");
     EXPECT_THAT(claim.oldKmsIds, ElementsAre("kms-a"));
     EXPECT_EQ(GetKey("h1"), "kms-a/k1");
-    EXPECT_TRUE(backend->RunEncryptionPostCheck(claim));
+    EXPECT_TRUE(backend->RunEncryptionPostCheck(claim, true));
     EXPECT_EQ(GetKey("h1"), "kms-b/k2");
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-b/k2"));
     EXPECT_EQ(World::Get().Read()->encryption.servers.size(), 1U);
@@ -130,8 +130,7 @@ TEST_F(EncryptionTest, RemovesAllReplacedKeksFromTheKeyCache) {
     Update(MakeRequest("kms-a", "k3"));
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k1", "kms-a/k3")) << "s2 still needs k1";
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s2"); });
-    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
-    EXPECT_TRUE(backend->RunEncryptionPostCheck({}));
+    EXPECT_TRUE(Claim());
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k3"));
     CallGate::Reset();
     Update(MakeRequest("kms-a", "k3"));
@@ -154,10 +153,9 @@ TEST_F(EncryptionTest, RemovesAReplacedKekThatALostGroupNeedsUntilAfterARestart)
     Format("s1", "h1");
     ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "s1"); });
     Update(MakeRequest("kms-a", "k2"));
-    backend = new PexaManagerImpl(KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo());
+    RestartDaemon();
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s1"); });
-    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
-    EXPECT_TRUE(backend->RunEncryptionPostCheck({}));
+    EXPECT_TRUE(Claim());
     EXPECT_THAT(World::Get().Read()->cached.keys, ElementsAre("kms-a/k2"));
 }
 
@@ -183,49 +181,154 @@ TEST_F(EncryptionTest, KeepsTheOldKekWhileTheNewOneIsUnavailable) {
     EXPECT_EQ(GetKey("h2"), "kms-b/k3");
 }
 
-TEST_F(EncryptionTest, KeepsOldKeyServersWhileAGroupNeedsThem) {
-    Update(MakeRequest("kms-a", "k1"));
-    for (const char* number : {"1", "2", "3"}) Format(std::string("s") + number, std::string("h") + number);
-    EXPECT_EQ(FindNeed(), "");
+/// The kernel lists replaced key servers, or names them only in the call that replaces them.
+class ReplacedKeyServers : public EncryptionTest, public testing::WithParamInterface<bool> {
+protected:
+    ReplacedKeyServers() {
+        ChangeHost([](Host& state) { state.hidesOldKeyServers = GetParam(); });
+        Update(MakeRequest("kms-a", "k1"));
+        for (const char* number : {"1", "2", "3"}) Format(std::string("s") + number, std::string("h") + number);
+    }
+    /// Changes the encryption settings, and returns the message of FindNeedForOldKeyServers().
+    std::string Request(const std::string& cluster, const std::string& kekId) {
+        (void)backend->UpdateEncryption(MakeRequest(cluster, kekId));
+        return backend->FindNeedForOldKeyServers();
+    }
+    static std::string Need(const std::string& clusters) {
+        return "Some disk groups may not be encrypted with the new key yet. They still need the key servers of " +
+               clusters;
+    }
+    static size_t CountKeyServers() { return World::Get().Read()->encryption.servers.size(); }
+};
+INSTANTIATE_TEST_SUITE_P(Kernels, ReplacedKeyServers, testing::Bool(),
+                         [](const auto& info) { return info.param ? "NamesThemOnce" : "ListsThem"; });
+
+TEST_P(ReplacedKeyServers, AreKeptWhileAGroupNeedsThem) {
     ChangeHost([](Host& state) {
         SimulatedHost::PullDisk(state, "h2");
         SimulatedHost::UnmountGroup(state, "s3");
     });
-    const ClaimUnmountedDGReq claim = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
+    EXPECT_EQ(Request("kms-b", "k2"), Need("kms-a"));
+    EXPECT_FALSE(Claim());
+    EXPECT_EQ(Request("kms-b", "k2"), Need("kms-a"));
+    RestartDaemon();
+    EXPECT_EQ(Request("kms-b", "k2"), Need("kms-a"));
     const char* const rewrap = "PexaInfoEncrypt.ShallowRekey";
-    const std::string stillNeeded =
-        "Disk groups that are not encrypted with the new key yet still need the key servers of kms-a";
     CallGate::Hold(rewrap);
     {
-        const Thread changing("changing", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck(claim)); });
+        const Thread changing("changing", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck({}, true)); });
         SimulatedClock::Settle();
         std::string need;
-        const Thread asking("asking", [&] { need = FindNeed(); });
+        const Thread asking("asking", [&] { need = backend->FindNeedForOldKeyServers(); });
         SimulatedClock::Advance(5'000'000);
-        EXPECT_EQ(need, stillNeeded);
+        EXPECT_EQ(need, Need("kms-a"));
         CallGate::Release(rewrap);
     }
-    EXPECT_EQ(FindNeed(), stillNeeded);
     EXPECT_EQ(backend->GetEncryptionInfo(false).kmsList.GetValue().size(), 1U) << "clients don't see the old servers";
+    CallGate::Fail("PexaInfoEncrypt.FetchKeyFromKms", "", [] { throw PexaCtlException("refused"); });
+    EXPECT_THROW(Request("kms-a", "k3"), PexaCtlException);
+    EXPECT_EQ(CountKeyServers(), 2U) << "a failed change to the old key servers must not remove them";
 
     ChangeHost([](Host& state) {
         SimulatedHost::ReturnDisk(state, "h2");
         SimulatedHost::RestampGroup(state, "s3");
     });
-    EXPECT_TRUE(backend->ClaimUnmountedDiskgroup());
-    EXPECT_EQ(FindNeed(), "");
-    EXPECT_EQ(World::Get().Read()->encryption.servers.size(), 1U);
+    EXPECT_TRUE(Claim());
+    EXPECT_EQ(CountKeyServers(), 1U);
+    EXPECT_EQ(Request("kms-b", "k2"), "");
     EXPECT_EQ(Reboot(), "s1: h1; s2: h2; s3: h3");
 }
 
-TEST_F(EncryptionTest, AcceptsANewKekEvenIfTheKernelKeepsTheOldKeyServers) {
+// A long operation, such as the evacuation of a disk, begins after all disk groups have got the new key. Until it ends,
+// the old key servers can't be removed.
+TEST_P(ReplacedKeyServers, DontAffectUpdatesAfterAllGroupsHaveTheNewKey) {
+    EXPECT_EQ(Request("kms-b", "k2"), "");
+    EXPECT_EQ(CountKeyServers(), 2U) << "they are removed only after unmounted groups have been mounted";
+    const char* const longOperation = "PexaInfo.IsAutoMountRequired";
+    CallGate::Hold(longOperation);
+    {
+        const Thread evacuating("evacuating", [&] { backend->ClaimUnmountedDiskgroup(); });
+        SimulatedClock::Settle();
+        EXPECT_EQ(Request("kms-b", "k2"), "");
+        CallGate::Release(longOperation);
+    }
+    EXPECT_FALSE(backend->RunEncryptionPostCheck({}, false));
+    EXPECT_EQ(CountKeyServers(), 2U) << "not all groups could be mounted";
+    EXPECT_TRUE(Claim());
+    EXPECT_EQ(CountKeyServers(), 1U);
+}
+
+TEST_P(ReplacedKeyServers, AreNamedOnlyIfAGroupNeedsThem) {
+    const Host before = *World::Get().Read();
+    for (const char* call : {"PexaInfoEncrypt.TryRemoveKeyFromKeyCache", "PexaInfoEncrypt.ClearOldEncryptionConfig",
+                             "SettingStore.DeleteObjects"}) {
+        SCOPED_TRACE(call);
+        ChangeHost([&](Host& state) { state = before; });
+        CallGate::Fail(call, "", [] { throw PexaCtlException("refused"); }, 0, 1000);
+        EXPECT_EQ(Request("kms-b", "k2"), "");
+        Claim();
+        RestartDaemon();
+        ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h2"); });
+        EXPECT_EQ(Request("kms-c", "k3"), Need("kms-b"));
+        CallGate::Reset();
+        ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h2"); });
+        EXPECT_TRUE(Claim());
+        EXPECT_EQ(CountKeyServers(), 1U);
+    }
+}
+
+TEST_P(ReplacedKeyServers, AreKeptEvenIfTheConfigurationStoreFailsOnce) {
+    const Host before = *World::Get().Read();
+    for (const char* call : {"SettingStore.SetObject", "SettingStore.GetObjects"}) {
+        SCOPED_TRACE(call);
+        ChangeHost([&](Host& state) {
+            state = before;
+            SimulatedHost::PullDisk(state, "h2");
+        });
+        const auto refuse = [] { throw std::runtime_error("database is locked"); };
+        if (call == std::string_view("SettingStore.SetObject")) CallGate::Fail(call, "", refuse);
+        EXPECT_EQ(Request("kms-b", "k2"), Need("kms-a"));
+        EXPECT_FALSE(Claim());
+        RestartDaemon();
+        if (call == std::string_view("SettingStore.GetObjects")) CallGate::Fail(call, "", refuse);
+        EXPECT_FALSE(Claim());
+        EXPECT_EQ(Request("kms-b", "k2"), Need("kms-a"));
+        EXPECT_EQ(CountKeyServers(), 2U);
+        ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "h2"); });
+        EXPECT_TRUE(Claim());
+    }
+}
+
+TEST_F(EncryptionTest, KeepsOldKeyServersThatTheKernelListsEvenWithoutARecord) {
     Update(MakeRequest("kms-a", "k1"));
     Format("s1", "h1");
-    (void)backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
-    CallGate::Fail("PexaInfoEncrypt.ClearOldEncryptionConfig", "", [] { throw PexaCtlException("refused"); });
-    EXPECT_EQ(FindNeed(), "");
-    EXPECT_EQ(GetKey("h1"), "kms-b/k2");
-    EXPECT_EQ(World::Get().Read()->encryption.servers.size(), 2U);
+    ChangeHost([](Host& state) { SimulatedHost::PullDisk(state, "h1"); });
+    CallGate::Fail("SettingStore.SetObject", "", [] { throw std::runtime_error("database is locked"); }, 0, 1000);
+    Update(MakeRequest("kms-b", "k2"));
+    RestartDaemon();
+    EXPECT_FALSE(Claim());
+    EXPECT_THAT(backend->FindNeedForOldKeyServers(), HasSubstr("need the key servers of kms-a"));
+}
+
+// While the disk groups get the keys of kms-b, kms-a is configured again for a moment.
+TEST_P(ReplacedKeyServers, AreKeptIfTheyWereConfiguredInBetween) {
+    const ClaimUnmountedDGReq first = backend->UpdateEncryption(MakeRequest("kms-b", "k2"));
+    const char* const rewrap = "PexaInfoEncrypt.ShallowRekey";
+    const char* const write = "PexaInfoEncrypt.UpdateEncryptionConfig";
+    CallGate::Hold(rewrap);
+    {
+        const Thread claiming("claiming", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck(first, true)); });
+        SimulatedClock::Settle();
+        (void)backend->UpdateEncryption(MakeRequest("kms-a", "k1"));
+        CallGate::Hold(write);
+        const Thread updating("updating", [&] { (void)backend->UpdateEncryption(MakeRequest("kms-b", "k2")); });
+        SimulatedClock::Settle();
+        CallGate::Release(rewrap);
+        SimulatedClock::Settle();
+        CallGate::Release(write);
+    }
+    EXPECT_EQ(GetKey("h1"), "kms-a/k1");
+    EXPECT_EQ(Reboot(), "s1: h1; s2: h2; s3: h3");
 }
 
 // The post check of the first change runs while the second change configures the old key servers again. The check must
@@ -240,11 +343,11 @@ TEST_F(EncryptionTest, KeepsOldKeyServersThatAreConfiguredAgain) {
     {
         const Thread updating("updating", [&] { second = backend->UpdateEncryption(MakeRequest("kms-a", "k1")); });
         SimulatedClock::Settle();
-        const Thread claiming("claiming", [&] { EXPECT_FALSE(backend->RunEncryptionPostCheck(first)); });
+        const Thread claiming("claiming", [&] { EXPECT_TRUE(backend->RunEncryptionPostCheck(first, true)); });
         SimulatedClock::Settle();
         CallGate::Release(write);
     }
-    EXPECT_TRUE(backend->RunEncryptionPostCheck(second));
+    EXPECT_TRUE(backend->RunEncryptionPostCheck(second, true));
     EXPECT_EQ(GetKey("h1"), "kms-a/k1");
     EXPECT_EQ(Reboot(), "s1: h1");
 }

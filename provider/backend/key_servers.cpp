@@ -67,9 +67,12 @@ std::vector<std::string> UpdateKeyServers(const PexaInfoEncrypt& kernel, const E
 }  // namespace
 
 std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const EncryptionUpdateSpec& wanted,
-                                          bool replace, const std::function<void()>& change) {
+                                          bool replace, const std::vector<std::string>& old,
+                                          const std::function<void()>& change) {
     const std::vector<KmsInfo> servers = kernel.GetKmsInfo(true);
-    const std::vector<std::string> current = ListCurrentKeyServers(kernel);
+    // While encryption is being turned off, no cluster is configured, but disk groups may need all known ones.
+    const std::string configured = kernel.GetKmsClusterId();
+    const std::vector<std::string> current = configured.empty() ? ListClusters(servers) : std::vector{configured};
     const std::vector<std::string> certs = kernel.GetKmsServerCerts();
     std::string clientKey;
     std::string clientCert;
@@ -86,7 +89,9 @@ std::vector<std::string> ChangeKeyServers(const PexaInfoEncrypt& kernel, const E
             }
         });
         std::vector<std::string> added = ListClusters(kernel.GetKmsInfo(true));
-        std::erase_if(added, [&](const std::string& cluster) { return !SelectCluster(servers, cluster).empty(); });
+        std::erase_if(added, [&](const std::string& cluster) {
+            return !SelectCluster(servers, cluster).empty() || std::ranges::count(old, cluster) != 0;
+        });
         if (!added.empty()) kernel.ClearOldEncryptionConfig(added);
     });
     std::vector<std::string> others = UpdateKeyServers(kernel, wanted, replace);
@@ -99,31 +104,16 @@ std::vector<KmsInfo> ReadKeyServers(const PexaInfoEncrypt& kernel) {
     return SelectCluster(kernel.GetKmsInfo(true), kernel.GetKmsClusterId());
 }
 
-std::vector<std::string> ListCurrentKeyServers(const PexaInfoEncrypt& kernel) {
-    const std::string configured = kernel.GetKmsClusterId();
-    return configured.empty() ? ListClusters(kernel.GetKmsInfo(true)) : std::vector{configured};
-}
-
 std::vector<std::string> ListOldKeyServers(const PexaInfoEncrypt& kernel) {
     std::vector<std::string> clusters = ListClusters(kernel.GetKmsInfo(true));
     std::erase(clusters, kernel.GetKmsClusterId());
     return clusters;
 }
 
-std::string FindNeedForOldKeyServers(PexaManagerImpl& backend, const PexaInfoEncrypt& kernel) {
-    if (ListOldKeyServers(kernel).empty()) return "";
-    bool areGroupsDone = false;
-    if (backend.RunEncryptionPostCheck({}, &areGroupsDone) || areGroupsDone) return "";
-    const std::vector<std::string> clusters = ListOldKeyServers(kernel);
-    if (clusters.empty()) return "";
-    return "Disk groups that are not encrypted with the new key yet still need the key servers of " +
-           JoinNames(clusters);
-}
-
-std::string FindObstacleToNewKeyServers(const KelmCtl::Pexa::PexaInfo& info, const std::string& cluster) {
-    const std::vector<std::string> known = ListCurrentKeyServers(info.GetInfoEncrypt());
-    if (known.empty() || std::ranges::count(known, cluster) != 0 || ReadDiskGroups(info).empty()) return "";
-    return "Disk groups that are still encrypted need the key servers of " + JoinNames(known) +
+std::string FindObstacleToNewKeyServers(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& current,
+                                        const std::string& cluster) {
+    if (current.empty() || std::ranges::count(current, cluster) != 0 || ReadDiskGroups(info).empty()) return "";
+    return "Disk groups that are still encrypted need the key servers of " + JoinNames(current) +
            " until encryption is turned off, not those of " + cluster;
 }
 

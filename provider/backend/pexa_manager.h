@@ -17,6 +17,7 @@
 #include "platform/runtime/optional.h"
 #include "provider/backend/disk_records.h"
 #include "provider/backend/disk_results.h"
+#include "provider/backend/old_keys.h"
 #include "types/kor/pexa/host/configuration.h"
 
 namespace Pexasvc {
@@ -228,13 +229,16 @@ public:
     /// is left to mount. If it returns false, the caller should try again later.
     bool ClaimUnmountedDiskgroup();
     /// Finishes a change of encryption keys: encrypts the keys of all disk groups with the new key-encryption key
-    /// (KEK), and then removes all replaced KEKs and their key servers. Returns false if something failed, or if a disk
-    /// group still needs the old KEK. In that case, the caller should try again later. Waits up to 5 s for other
-    /// changes to the disks. Throws no exceptions.
-    ///
-    /// If `areGroupsDone` isn't null, sets it to true if all disk groups use the new KEK, even if the old ones couldn't
-    /// be removed. Otherwise, leaves it unchanged.
-    bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request, bool* areGroupsDone = nullptr);
+    /// (KEK), and then removes all replaced KEKs and their key servers. If `areGroupsMounted` is false, keeps the key
+    /// servers, because unmounted disk groups may need them. Returns false if something failed, or if a disk group may
+    /// still need the old KEK. In that case, the caller should try again later. Waits up to 5 s for other changes to
+    /// the disks. Throws no exceptions.
+    bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request, bool areGroupsMounted);
+    /// Checks whether disk groups still need replaced key servers. If they may, first encrypts the keys of all disk
+    /// groups with the configured KEK, as far as this is possible now. Returns a message that names the key servers
+    /// that may still be needed, or an empty string if none are. Doesn't remove any keys or key servers. Waits up to 5
+    /// s for other changes to the disks. Throws PexaCtlException.
+    std::string FindNeedForOldKeyServers();
 
 private:
     using ItemChange = std::function<Welmo::Ref<Ardel::MethodFault>(const HostCtl::Pexa::SequentialProgressStep&)>;
@@ -270,12 +274,9 @@ private:
     void RestampDiskGroup(const std::string& cacheDisk, const std::vector<std::string>& capacityDisks,
                           const HostCtl::Pexa::RestampProgressInfo& progress) REQUIRES(_changeLock);
 
-    /// Adds a key to _oldKeys, unless `key` is empty. Call this before the configuration changes.
-    void RememberKey(const std::string& key) REQUIRES(_keyServersLock);
-    void ForgetOldKeys() REQUIRES(_keyServersLock);
-    /// Removes the keys in _oldKeys from the kernel's key cache, except those that the host still needs. Returns false
-    /// if this fails for a key. Throws no exceptions.
-    bool RemoveOldKeys() REQUIRES(_keyServersLock);
+    /// Encrypts the keys of the mounted disk groups with the configured KEK. `keyChanged` is true if this KEK is new.
+    /// Returns true if no disk group needs a replaced KEK anymore. Throws PexaCtlException.
+    bool RewrapDiskGroups(bool keyChanged) REQUIRES(_changeLock);
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _info;
     /// Held while an operation decides how to change the host's disks, and until it has changed them. Don't call the
@@ -284,10 +285,8 @@ private:
     /// Held while the key servers are replaced, and while old key servers are removed. If you need both locks, lock
     /// _changeLock first.
     Welmo::System::MutexValue _keyServersLock;
-    /// The ids of keys that may still be in the kernel's key cache although they were replaced. Can also contain keys
-    /// that are still needed. The configuration store has a record of each, because the daemon may restart while a disk
-    /// group that still needs its old KEK is lost.
-    std::set<std::string> _oldKeys GUARDED_BY(_keyServersLock);
+    OldKeys _oldKeys GUARDED_BY(_keyServersLock);
+    uint64_t _kekChanges GUARDED_BY(_keyServersLock) = 0;  // how often this daemon has replaced the KEK
     mutable Welmo::System::MutexValue _reservedLock;
     std::multiset<std::string> _reserved GUARDED_BY(_reservedLock);
 };

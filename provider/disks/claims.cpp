@@ -64,7 +64,8 @@ Claims::Claims(const Ref<KelmCtl::Pexa::PexaInfo>& kernel, const Ref<Pexasvc::Pe
                        // Run the post check even if some groups can't be mounted yet. It encrypts the keys of the
                        // mounted groups with the new key-encryption key (KEK), and must do so before the old KEK is
                        // deleted from the key servers.
-                       return (!request.encPostCheck || _backend->RunEncryptionPostCheck(request)) && isMounted;
+                       return (!request.encPostCheck || _backend->RunEncryptionPostCheck(request, isMounted)) &&
+                              isMounted;
                    },
                    [this](ClaimStep step, const DiskGroupRequest& request) { LogStep(*_logger, step, request); }}),
       _poolDisks({[](const PoolRequest&, const PoolRequest&) { return true; }, [](const PoolRequest&) { return false; },

@@ -213,7 +213,7 @@ void KernelEncryption::Write(const EncryptionUpdateSpec& specification, const En
     };
     if (config.kekId.empty()) return update();
     const bool replaces = !present.kmsClusterId.empty() && config.kmsClusterId != present.kmsClusterId;
-    const std::vector<std::string> oldServers = Pexasvc::ChangeKeyServers(_kernel, specification, replaces, [&] {
+    const std::vector<std::string> oldServers = Pexasvc::ChangeKeyServers(_kernel, specification, replaces, {}, [&] {
         // Fetch the new KEK first to make sure that it is available. Hosts that use Trovek or a cloud key service can't
         // do this, because they don't contact key servers themselves.
         if ((changes.kmsClusterId || changes.kekId) && !_kernel.IsTrovek() && !_kernel.IsEncryptionUseCloudKms()) {

@@ -5,7 +5,6 @@
 #include "platform/kernel_control/pexa_util.h"
 #include "platform/object_framework/base_faults.h"
 #include "platform/runtime/on_exit.h"
-#include "provider/backend/key_servers.h"
 #include "provider/directory/entries.h"
 #include "provider/directory/quilm_util.h"
 #include "provider/directory/subscription_manager.h"
@@ -126,7 +125,7 @@ void EncryptionUpdate::EnforceDiskGroupEncryption(const EncryptionUpdateSpec& sp
     if (!specification.changing.GetValue()) RecountCapacity();
     _hostKey->SetHostCryptoSafe();
     const ProviderPause pause(_lock);
-    const std::string need = Pexasvc::FindNeedForOldKeyServers(*_backend, _kernel->GetInfoEncrypt());
+    const std::string need = _backend->FindNeedForOldKeyServers();
     if (!need.empty()) Ardel::ThrowFaultWithMsg<Ardel::Fault::SystemError>(need);
 }
 

@@ -282,7 +282,7 @@ TEST_F(EncryptedDisks, MountsOtherGroupsIfTheKeyOfOneIsUnavailable) {
         SimulatedHost::FormatGroup(state, "s2", {"h2"});
         SimulatedHost::PullDisk(state, "s2");
     });
-    EXPECT_FALSE(backend->RunEncryptionPostCheck(backend->UpdateEncryption(MakeRequest("kms-b", "k2"))));
+    EXPECT_FALSE(backend->RunEncryptionPostCheck(backend->UpdateEncryption(MakeRequest("kms-b", "k2")), true));
     ChangeHost([](Host& state) { SimulatedHost::ReturnDisk(state, "s2"); });
     SetReachable("kms-a", false);
     SetReachable("kms-b", false);

@@ -202,7 +202,10 @@ std::vector<std::string> PexaInfoEncrypt::UpdateKms(const std::vector<KmsInfo>& 
     World::Get().Apply([&](Host& state) {
         std::vector<KeyServer>& known = state.encryption.servers;
         std::erase_if(known, [&](const KeyServer& server) { return server.cluster == cluster; });
-        for (const KeyServer& server : known) others.insert(server.cluster);
+        for (const KeyServer& server : known) {
+            const bool isReplaced = server.cluster == state.encryption.kmsClusterId;
+            if (isReplaced || !state.hidesOldKeyServers) others.insert(server.cluster);
+        }
         for (const KmsInfo& server : servers) {
             if (server.keyProviderId != cluster) throw PexaCtlException("The key servers belong to different clusters");
             known.push_back({cluster, server.name, server.address, server.port, server.skip});
@@ -233,6 +236,9 @@ std::vector<KmsInfo> PexaInfoEncrypt::GetKmsInfo(bool) const {
     const ScopedLock lock(secrets.mutex);
     std::vector<KmsInfo> infos;
     for (const KeyServer& server : host->encryption.servers) {
+        const bool isOld = server.cluster != host->encryption.kmsClusterId &&
+                           server.cluster != host->encryption.servers.back().cluster;  // the last ones that were set
+        if (isOld && host->hidesOldKeyServers) continue;
         const std::vector<Settings>& known = secrets.settings[server.cluster];
         const auto index = static_cast<size_t>(std::ranges::count(infos, server.cluster, &KmsInfo::keyProviderId));
         const Settings settings = index < known.size() ? known[index] : nullptr;
@@ -333,10 +339,18 @@ bool PexaInfoEncrypt::IsHostKeyMatchKeyCache() const {
            host->cached.hostKeyProvider == host->encryption.kmsClusterId;
 }
 
-bool PexaInfoEncrypt::ShallowRekey(const std::vector<std::string>& cacheDisks, bool) const {
+bool PexaInfoEncrypt::ShallowRekey(const std::vector<std::string>& cacheDisks, bool isKekUnchanged) const {
     EnterGate("PexaInfoEncrypt.ShallowRekey", cacheDisks);
     bool isDone = false;
-    World::Get().Apply([&](Host& state) { isDone = SimulatedHost::RewrapGroups(state, cacheDisks); });
+    World::Get().Apply([&](Host& state) {
+        Host changed = state;
+        isDone = SimulatedHost::RewrapGroups(changed, cacheDisks);
+        if (isKekUnchanged) {
+            isDone = changed == state;
+        } else {
+            state = std::move(changed);
+        }
+    });
     return isDone;
 }
 

@@ -119,12 +119,12 @@ TEST_F(GroupEncryption, MountsADiskGroupOnlyIfItsKeyIsAvailable) {
 TEST_F(GroupEncryption, ReplacesTheKek) {
     World::Get().Apply([](Host& state) { SimulatedHost::PullDisk(state, "naa.cap0"); });
     EXPECT_THAT(UseKek("kms-b", "k2"), ElementsAre("kms-a"));
-    EXPECT_FALSE(encrypt.ShallowRekey({}, true));  // the missing disk still needs k1
+    EXPECT_FALSE(encrypt.ShallowRekey({}, false));  // the missing disk still needs k1
     EXPECT_EQ(Disk("naa.ssd0").keyId, "kms-b/k2");
     encrypt.TryRemoveKeyFromKeyCache("kms-a/k1");
     World::Get().Apply([](Host& state) { SimulatedHost::ReturnDisk(state, "naa.cap0"); });
     EXPECT_TRUE(MountAll());
-    EXPECT_TRUE(encrypt.ShallowRekey({}, true));
+    EXPECT_TRUE(encrypt.ShallowRekey({}, false));
 
     EXPECT_THAT(encrypt.UpdateKms({{.name = "one", .keyProviderId = "kms-b"}}, false), ElementsAre("kms-a"));
     EXPECT_EQ(encrypt.GetKmsInfo(true).size(), 2U);
