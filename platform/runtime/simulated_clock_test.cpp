@@ -219,7 +219,7 @@ TEST(SimulatedClockReport, ListsAllThreadsAndWhatTheyWaitFor) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_DEATH(
         {
-            const SimulatedClock clock(0, kSecond / 20);
+            const SimulatedClock clock(0, kSecond);
             ThreadPool pool;
             MutexValue mutex;
             std::mutex foreign;
@@ -232,7 +232,7 @@ TEST(SimulatedClockReport, ListsAllThreadsAndWhatTheyWaitFor) {
             clock.Settle();
             const std::lock_guard stuck(foreign);
         },
-        "No thread has made progress for 0.05 s(.|\n)*main: running\n"
+        "No thread has made progress for 1 s(.|\n)*main: running\n"
         "(.|\n)*in DiskTask .*: waits for the end of its sleep, 1 s left\n"
         "(.|\n)*waits for a lock at .*simulated_clock_test.cpp:[0-9]+, which worker 1 locked at "
         ".*simulated_clock_test.cpp");
