@@ -6,6 +6,7 @@
 #include "platform/directory/expression.h"
 #include "platform/directory/payload_codec.h"
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/runtime/log_sinks.h"
 #include "platform/runtime/thread.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/datastores.h"
@@ -556,6 +557,51 @@ TEST_F(ClusterTest, HostAgentGetsTheClusterOfEachDatastoreDespiteFailures) {
     ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, {.uuid = kOtherCluster, .name = "other"}); });
     SimulatedClock::Advance(40 * kSecond);
     EXPECT_TRUE(describe().starts_with("2 of ")) << describe();
+}
+
+TEST_F(ClusterTest, LogsRepeatedFailuresToFollowADatastoreOnlyOnce) {
+    Join(kCluster);
+    Quilm::Directory& directory = Quilm::Directory::Get();
+    const PEXAUUID cluster = SimulatedHost::ToUuid(kCluster);
+    Welmo::Test::LogCapture log;
+    // Returns how often the message is logged within a minute. The provider tries again every 5 s.
+    const auto count = [&](const char* message) {
+        log.Clear();
+        SimulatedClock::Advance(60 * kSecond);
+        return log.Count(message);
+    };
+    const char* message = "Failed to subscribe to ACCESS_GENERATION entries of cluster";
+    directory.SetClusterReady(cluster, false);
+    EXPECT_EQ(count(message), 1);
+    EXPECT_EQ(count(message), 0);
+    CallGate::Fail("QUILM_SubscribeForCluster", "ACCESS_GENERATION", KELM_SHUTTING_DOWN, 0, 3);
+    EXPECT_EQ(count(message), 2) << "first the new failure, and then the old one again";
+    directory.SetClusterReady(cluster, true);
+    EXPECT_EQ(count(message), 0);
+    directory.SetClusterReady(cluster, false);
+    EXPECT_EQ(count(message), 1) << "the same failure after a success";
+
+    CallGate::Fail("PEXA_GetClusterIdForContainerId", "", KELM_SHUTTING_DOWN, 0, 3);
+    ChangeHost([](Host& state) { SimulatedHost::AddDatastore(state, {.uuid = kOtherCluster, .name = "other"}); });
+    EXPECT_EQ(count("Failed to get cluster id for container"), 1);
+}
+
+TEST_F(ClusterTest, LogsANewFailureToFollowADatastoreAfterItWasUnmounted) {
+    Join(kCluster);
+    const auto mount = [] {
+        CallGate::Fail("QUILM_SubscribeForCluster", "ACCESS_GENERATION", KELM_NOT_READY, 0, 100);
+        ChangeHost([](Host& state) {
+            SimulatedHost::AddDatastore(state, {.uuid = kOtherCluster, .name = "other", .cluster = kOtherCluster});
+        });
+        SimulatedClock::Advance(60 * kSecond);
+    };
+    mount();
+    ChangeHost([](Host& state) { SimulatedHost::RemoveDatastore(state, kOtherCluster); });
+    CallGate::Reset();
+    SimulatedClock::Advance(86400 * kSecond);
+    Welmo::Test::LogCapture log;
+    mount();
+    EXPECT_GE(log.Count("Failed to subscribe to ACCESS_GENERATION entries of cluster"), 1);
 }
 
 TEST_F(ClusterTest, KeepsEntriesOfAFormerMemberThatIsStillAUnicastAgent) {

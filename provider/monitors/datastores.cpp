@@ -1,5 +1,6 @@
 #include "provider/monitors/datastores.h"
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <set>
@@ -80,14 +81,18 @@ public:
     void OnObjectUpdates(PropertyCollector::ObjectUpdate* update) override;
 
 private:
+    struct Subscription {
+        EntrySubscription entries;
+        std::atomic<KELM_ReturnStatus> status{KELM_OK};  // the result of the last attempt to subscribe
+    };
     struct ClusterState {
         std::set<std::string> datastores;
         PEXAUUID membershipUuid{};
         uint32_t accessGeneration = 0;
         int activeSubscriptions = 0;    // 2 if both subscriptions are active
         bool isToBeSubscribed = false;  // SubscribeTo() will be called soon
-        EntrySubscription generationSubscription;
-        EntrySubscription membershipSubscription;
+        Subscription generationSubscription;
+        Subscription membershipSubscription;
     };
     struct ClusterStateChange {
         std::set<std::string> datastores;
@@ -96,13 +101,15 @@ private:
     };
     using Event = void (DatastoreUpdater::*)(const PEXAUUID& cluster, KELM_ReturnStatus status);
 
-    void UponMount(const std::string& datastore, const std::string& container);
+    /// Handles a new datastore. If its cluster can't be read, tries again every 5 s, unless the container doesn't exist
+    /// or its id is invalid. `lastStatus` is the result of the previous attempt. The same failure isn't logged again.
+    void UponMount(const std::string& datastore, const std::string& container, KELM_ReturnStatus lastStatus = KELM_OK);
     void UponUnmount(const std::string& datastore);
     /// Subscribes to the cluster's access generation and membership. Tries again every 5 s until both subscriptions
     /// exist, or until the host no longer has a datastore of this cluster.
     void SubscribeTo(const PEXAUUID& cluster);
     void SubscribeLater(const PEXAUUID& cluster) REQUIRES(_lock);
-    bool Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent);
+    bool Subscribe(Subscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent);
     void UponAccessGeneration(const PEXAUUID& cluster, KELM_ReturnStatus status);
     void UponMembership(const PEXAUUID& cluster, KELM_ReturnStatus status);
     /// Reads the cluster's membership again after a failure. Repeats this every 5 s until it succeeds, or until an
@@ -183,22 +190,29 @@ void DatastoreUpdater::UponUnmount(const std::string& datastore) {
     const ScopedLock guard(_lock);
     const auto known = _clusterOfDatastore.find(datastore);
     if (known == _clusterOfDatastore.end()) return;
-    _clusters[known->second].datastores.erase(datastore);
+    ClusterState& state = _clusters[known->second];
+    state.datastores.erase(datastore);
+    if (state.datastores.empty()) {  // log the next failure even if it is the same
+        state.generationSubscription.status = state.membershipSubscription.status = KELM_OK;
+    }
     _clusterOfDatastore.erase(known);
     Log().Log(Welmo::LEVEL_INFO, "Unmounted datastore '%1'", datastore);
 }
 
-void DatastoreUpdater::UponMount(const std::string& datastore, const std::string& container) {
+void DatastoreUpdater::UponMount(const std::string& datastore, const std::string& container,
+                                 KELM_ReturnStatus lastStatus) {
     PEXAUUID containerUuid{};
     PEXAUUID cluster{};
     const KELM_ReturnStatus status = ScanContainerId(kContainerPrefix + container, containerUuid)
                                          ? PEXA_GetClusterIdForContainerId(&containerUuid, &cluster)
                                          : KELM_BAD_PARAM;
     if (status != KELM_OK) {
-        Log().Log(Welmo::LEVEL_WARNING, "Failed to get cluster id for container '%1': %2", container,
-                  KelmStatusToString(status));
+        if (status != lastStatus) {
+            Log().Log(Welmo::LEVEL_WARNING, "Failed to get cluster id for container '%1': %2", container,
+                      KelmStatusToString(status));
+        }
         if (status != KELM_NOT_FOUND && status != KELM_BAD_PARAM) {
-            RunAfter(kRetryMicros, [=, self = Self()] { self->UponMount(datastore, container); });
+            RunAfter(kRetryMicros, [=, self = Self()] { self->UponMount(datastore, container, status); });
         }
         return;
     }
@@ -245,8 +259,7 @@ void DatastoreUpdater::SubscribeLater(const PEXAUUID& cluster) {
     });
 }
 
-bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, const PEXAUUID& cluster,
-                                 Event uponEvent) {
+bool DatastoreUpdater::Subscribe(Subscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent) {
     const QuilmQuery query = WithFlags(AllEntries(type, cluster), 0x28);
     const auto handle = [self = Self(), uponEvent, hasBegun = false](const EntryEvent& event) mutable {
         // If the first event already ends the subscription, the directory is still unavailable. CountSubscriptions()
@@ -260,11 +273,15 @@ bool DatastoreUpdater::Subscribe(EntrySubscription& subscription, uint8_t type, 
         if (isIrrelevant && uponEvent == &DatastoreUpdater::UponAccessGeneration) return;
         (self.Get()->*uponEvent)(event.cluster, event.status);
     };
-    const KELM_ReturnStatus status = subscription.Subscribe(query, handle);
-    if (status == KELM_OK || status == KELM_EXISTS) return true;
-    Log().Log(Welmo::LEVEL_ERROR, "Failed to subscribe to %1 entries of cluster '%2': %3", QuilmEntryTypeToString(type),
-              FormatUuidLogArg(&cluster), KelmStatusToString(status));
-    return false;
+    KELM_ReturnStatus status = subscription.entries.Subscribe(query, handle);
+    if (status == KELM_EXISTS) status = KELM_OK;
+    // The caller tries again every 5 s, so log the same failure only once.
+    const bool isNew = subscription.status.exchange(status) != status;
+    if (status != KELM_OK && isNew) {
+        Log().Log(Welmo::LEVEL_ERROR, "Failed to subscribe to %1 entries of cluster '%2': %3",
+                  QuilmEntryTypeToString(type), FormatUuidLogArg(&cluster), KelmStatusToString(status));
+    }
+    return status == KELM_OK;
 }
 
 DatastoreUpdater::ClusterState* DatastoreUpdater::CountSubscriptions(const PEXAUUID& cluster, KELM_ReturnStatus status,
