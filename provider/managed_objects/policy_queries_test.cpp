@@ -176,5 +176,35 @@ TEST_F(PolicyQueries, FollowChangesAfterTheFirstSubscriptionFailed) {
     EXPECT_EQ(List(), "2 3");
 }
 
+TEST_F(PolicyQueries, DontDelayOtherEventsWhileTheKernelResponds) {
+    List();
+    SimulatedClock::Settle();  // the subscription has begun, so the next query reads everything again
+    bool hasReceivedAll = false;
+    const auto sendEvents = [&] {
+        SetPolicy(3, "");
+        Quilm::Directory::Get().Push([&] { hasReceivedAll = true; });
+        SimulatedClock::Settle();
+        EXPECT_TRUE(hasReceivedAll);
+    };
+    Welmo::CallGate::Fail("PexaInfoCluster.GetFirstClusterUuid", "", sendEvents);
+    EXPECT_EQ(List(), "1 2");
+    EXPECT_TRUE(hasReceivedAll);
+}
+
+TEST_F(PolicyQueries, ReturnNoPartialListIfTheHostMovesToAnotherCluster) {
+    const auto move = [] {
+        ChangeHost([](Host& state) {
+            SimulatedHost::LeaveCluster(state, kCluster);
+            SimulatedHost::JoinCluster(state, "0c000000-0000-0000-0000-000000000002", SimulatedHost::DATA_NODE, "", 1);
+            SimulatedHost::JoinAsClient(state, kCluster);            // so the directory still knows the former cluster
+            SimulatedHost::GetObject(state, Object(3)).policy = "";  // the new cluster doesn't contain it yet
+        });
+    };
+    Welmo::CallGate::Fail("QUILM_FindFullEntryByQuery", "POLICY", move, 1);
+    EXPECT_EQ(List(), "") << "the host has no objects in its former cluster";
+    SetPolicy(3, kPolicy);
+    EXPECT_EQ(List(), "1 2 3");
+}
+
 }  // namespace
 }  // namespace Hostsvc

@@ -101,8 +101,11 @@ auto PexaObjProfCache::QueryCache(const Callback& callback) {
         const ScopedReadLock guard(_lock);
         if (_isInitialized) return callback(_known);
     }
+    // Ask the kernel before locking: it may take long to respond, and PexaObjProfCallback() needs the lock.
+    PEXAUUID cluster{};
+    const KELM_ReturnStatus found = FindFirstCluster(cluster);
     const ScopedWriteLock guard(_lock);
-    if (!_isInitialized) PexaObjProfInitLocked();
+    if (!_isInitialized) PexaObjProfInitLocked(found, cluster);
     return callback(_known);
 }
 
@@ -154,16 +157,14 @@ void PexaObjProfCache::PexaObjProfCleanup() {
     _subscription.Unsubscribe();
 }
 
-void PexaObjProfCache::PexaObjProfInitLocked() {
+void PexaObjProfCache::PexaObjProfInitLocked(KELM_ReturnStatus status, const PEXAUUID& cluster) {
     if (_known.GetAll().empty()) _logger->Log(Welmo::LEVEL_WARNING, "_cache is empty");
     _logger->Log(Welmo::LEVEL_INFO, "Init Pexa object policy cache");
     const PexaQuilmUtil::QuilmUtil directory;
     // Don't subscribe on a client of the cluster: it owns no objects, and the subscription would continue after the
     // host has become a node of a cluster.
-    PEXAUUID cluster{};
     bool isClient = false;
     const char* failure = "Failed to subscribe to QUILM for cache update, status: %1";
-    KELM_ReturnStatus status = FindFirstCluster(cluster);
     if (status == KELM_OK) status = QUILM_IsClientNode(&cluster, &isClient);
     if (status == KELM_NOT_FOUND) status = KELM_NOT_READY;  // the directory doesn't know the cluster yet
     if (status == KELM_OK && !isClient) {
@@ -172,8 +173,10 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
             [self = Ref<PexaObjProfCache>(this)](const EntryEvent& event) { self->PexaObjProfCallback(event); });
         if (status == KELM_OK || status == KELM_EXISTS) {
             failure = "Failed to read the objects' policies: %1";
-            status = PexaObjProfBuildLocked();
+            status = PexaObjProfBuildLocked(cluster);
         }
+        // If the host has left this cluster in the meantime, some of the policies may be missing.
+        if (status == KELM_OK) status = QUILM_IsClientNode(&cluster, &isClient);
     }
     if (isClient || status == KELM_SHUTTING_DOWN) {  // the host isn't a node of a cluster
         _known = {};
@@ -187,10 +190,10 @@ void PexaObjProfCache::PexaObjProfInitLocked() {
     _isInitialized = true;
 }
 
-KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
+KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked(const PEXAUUID& cluster) {
     // The directory may accept a subscription while it is still loading. Check this both before and after reading the
     // entries, because it may finish loading or restart at any time.
-    if (const KELM_ReturnStatus status = CheckClusterReady({})) return status;
+    if (const KELM_ReturnStatus status = CheckClusterReady(cluster)) return status;
     ObjectProfiles found;
     EntryWalk policies(OwnEntries(QUILM_TYPE_POLICY));
     while (policies.Next()) {
@@ -206,7 +209,7 @@ KELM_ReturnStatus PexaObjProfCache::PexaObjProfBuildLocked() {
         found.Set(uuid, object);
     }
     if (const KELM_ReturnStatus status = policies.GetStatus()) return status;
-    if (const KELM_ReturnStatus status = CheckClusterReady({})) return status;
+    if (const KELM_ReturnStatus status = CheckClusterReady(cluster)) return status;
     for (const auto& [uuid, object] : _known.GetAll()) {
         if (found.Find(uuid) != nullptr) continue;
         PEXAUUID missing{};

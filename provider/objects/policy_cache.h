@@ -76,8 +76,10 @@ private:
     template <class Callback>
     auto QueryCache(const Callback& callback);
 
-    void PexaObjProfInitLocked() REQUIRES(_lock);
-    KELM_ReturnStatus PexaObjProfBuildLocked() REQUIRES(_lock);
+    /// Subscribes to changes and reads all policies. `status` and `cluster` are the results of FindFirstCluster(),
+    /// which must be called without the lock.
+    void PexaObjProfInitLocked(KELM_ReturnStatus status, const PEXAUUID& cluster) REQUIRES(_lock);
+    KELM_ReturnStatus PexaObjProfBuildLocked(const PEXAUUID& cluster) REQUIRES(_lock);
     void PexaObjProfCallback(const EntryEvent& event);
     void PexaObjProfUpdateLocked(const QUILMEntryHeader& header, const PEXAUUID& cluster) REQUIRES(_lock);
     void PexaObjProfRemoveLocked(const PEXAUUID& uuid) REQUIRES(_lock);
