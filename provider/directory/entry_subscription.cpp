@@ -12,8 +12,8 @@ using Welmo::Ref;
 using Welmo::System::ScopedLock;
 
 /// One subscription. The directory may still send events after the last one, for example if it becomes available again
-/// before the subscription is removed. So the cookie isn't a pointer, but a number. Events are ignored if no record
-/// with this number is waiting for any.
+/// before the subscription is removed. So the cookie isn't a pointer, but a number, and events that arrive after a
+/// record's last one are ignored.
 class EntrySubscription::Record : public Welmo::ObjectImpl {
 public:
     Record(const QuilmQuery& query, const Callback& callback, QuilmClusterCallback onEvent)
@@ -35,7 +35,7 @@ public:
             return status;
         }
         _hasEnded = true;
-        Find(_cookie, true);  // there will be no events
+        Take(_cookie);  // there will be no events
         return status == KELM_EXISTS ? KELM_NOT_READY : status;
     }
     /// Ends the subscription, unless it has already ended.
@@ -49,16 +49,19 @@ public:
     bool HasEnded() const { return _hasEnded; }
     void Call(const EntryEvent& event) const { _callback(event); }
 
-    /// Returns the record with this cookie, or null if it has received its last event. `isLast` means that this is the
-    /// last event.
-    static Ref<Record> Find(void* cookie, bool isLast) {
+    /// Returns the record with this cookie, or null if it has received its last event.
+    static Ref<Record> Find(void* cookie) {
         Waiting& waiting = GetWaiting();
         const ScopedLock guard(waiting.lock);
         const auto known = waiting.records.find(cookie);
-        if (known == waiting.records.end()) return nullptr;
-        const Ref<Record> record = known->second;
-        if (isLast) waiting.records.erase(known);
-        return record;
+        return known != waiting.records.end() ? known->second : nullptr;
+    }
+    /// Does the same as Find(), and ensures that the record receives no more events.
+    static Ref<Record> Take(void* cookie) {
+        Waiting& waiting = GetWaiting();
+        const ScopedLock guard(waiting.lock);
+        const auto known = waiting.records.extract(cookie);
+        return known ? known.mapped() : nullptr;
     }
 
 private:
@@ -129,7 +132,7 @@ void EntrySubscription::Deliver(void* cookie, uint32_t entryType, const EntryEve
     const std::string name = std::string(QuilmEntryTypeToString(static_cast<uint8_t>(entryType))) + " subscription";
     Welmo::System::RunGuarded(name, [&] {
         const bool isLast = event.status == KELM_IS_DISABLED;
-        const Ref<Record> record = Record::Find(cookie, isLast);
+        const Ref<Record> record = isLast ? Record::Take(cookie) : Record::Find(cookie);
         if (!record) return;
         if (isLast) {
             // The directory keeps the subscription, so remove it before the callback may subscribe again.
