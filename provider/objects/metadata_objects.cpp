@@ -89,9 +89,9 @@ void MetadataObjects::Run() {
     const Welmo::System::ScopedLock workGuard(_workLock);
     const bool isOwnRequest = _isOwnRequest.exchange(false);
     bool isDone = false;
-    int retries = _retries--;
+    bool mayRetry = _retries-- > 0;
     const Welmo::OnExit again([&] {  // runs even if an exception is thrown
-        if (isDone || retries <= 0) return;
+        if (isDone || !mayRetry) return;
         if (isOwnRequest) _isOwnRequest = true;
         Schedule();
     });
@@ -103,7 +103,7 @@ void MetadataObjects::Run() {
     }
     if (CheckClusterReady(PexaUtil::StringToPexaUuid(cluster)) != KELM_OK) {
         ++_retries;  // don't count this try, because the directory isn't ready
-        retries = 1;
+        mayRetry = true;
         return;
     }
     isDone = (!isOwnRequest && !IsLiveWitness()) || ReconfigureMetadataObject(cluster);
