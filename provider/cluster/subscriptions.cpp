@@ -106,15 +106,16 @@ bool DirectorySubscriptions::Subscribe() {
         if (row.entryType == QUILM_TYPE_NODE_FAULT_DOMAIN) query = WithFlags(query, 0x28);
         // Each subscription keeps a reference to this object until its last event.
         const KELM_ReturnStatus status = _subscriptions[i].Subscribe(
-            query, [self = Ref<DirectorySubscriptions>(this), &row, hasBegun = false](const EntryEvent& event) mutable {
+            query,
+            [self = Ref<DirectorySubscriptions>(this), &row, isFirstEvent = true](const EntryEvent& event) mutable {
                 const Welmo::OnExit renew([&] {
                     // The subscription can end because the directory restarts, or because the host leaves the cluster
                     // and joins it again. If the first event already ends it, the directory is still unavailable, so
                     // wait before trying again.
                     if (event.status == KELM_IS_DISABLED) {
-                        self->Resubscribe(hasBegun ? self->_resubscribe : self->_resubscribeLater);
+                        self->Resubscribe(isFirstEvent ? self->_resubscribeLater : self->_resubscribe);
                     }
-                    hasBegun = true;
+                    isFirstEvent = false;
                 });
                 self->Handle(row, event);
             });

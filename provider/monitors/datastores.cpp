@@ -261,10 +261,10 @@ void DatastoreUpdater::SubscribeLater(const PEXAUUID& cluster) {
 
 bool DatastoreUpdater::Subscribe(Subscription& subscription, uint8_t type, const PEXAUUID& cluster, Event uponEvent) {
     const QuilmQuery query = WithFlags(AllEntries(type, cluster), 0x28);
-    const auto handle = [self = Self(), uponEvent, hasBegun = false](const EntryEvent& event) mutable {
+    const auto handle = [self = Self(), uponEvent, isFirstEvent = true](const EntryEvent& event) mutable {
         // If the first event already ends the subscription, the directory is still unavailable. CountSubscriptions()
         // must not see this event, because it hasn't counted the subscription.
-        if (!std::exchange(hasBegun, true) && event.status == KELM_IS_DISABLED) {
+        if (std::exchange(isFirstEvent, false) && event.status == KELM_IS_DISABLED) {
             const ScopedLock guard(self->_lock);
             return self->SubscribeLater(event.cluster);
         }
