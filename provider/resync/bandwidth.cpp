@@ -63,17 +63,17 @@ void ClusterBandwidth::UpdateDiskGroupResyncBandwidth(const std::string& diskGro
     known = std::max(known, static_cast<int64_t>(kShare * static_cast<double>(totalWriteRate)));
 }
 
-int64_t ClusterBandwidth::Smooth(int64_t& mean) {
+ClusterBandwidth::Bandwidths ClusterBandwidth::Smooth() {
     constexpr double kOldWeight = 0.9;
     constexpr double kNewWeight = 0.1;
     const ScopedLock guard(_lock);
-    mean = 0;
-    for (const auto& [diskGroup, bandwidth] : _groups) mean += bandwidth;
-    if (!_groups.empty()) mean /= static_cast<int64_t>(_groups.size());
-    _smoothed = _smoothed == 0 ? mean
+    int64_t average = 0;
+    for (const auto& [diskGroup, bandwidth] : _groups) average += bandwidth;
+    if (!_groups.empty()) average /= static_cast<int64_t>(_groups.size());
+    _smoothed = _smoothed == 0 ? average
                                : static_cast<int64_t>(kOldWeight * static_cast<double>(_smoothed) +
-                                                      kNewWeight * static_cast<double>(mean));
-    return _smoothed;
+                                                      kNewWeight * static_cast<double>(average));
+    return {.average = average, .estimate = _smoothed};
 }
 
 }  // namespace PexaResync

@@ -24,13 +24,18 @@ KELM_ReturnStatus ReadWriteRates(uint8_t diskType, const std::string& uuid, Writ
 /// Estimates the bandwidth that the cluster has for resynchronization. Each query improves the estimate.
 class ClusterBandwidth {
 public:
+    /// Bandwidths in bytes per second. They are 0 if no disk group has a known bandwidth.
+    struct Bandwidths {
+        int64_t average;   // the current average of all disk groups
+        int64_t estimate;  // the smoothed average
+    };
+
     /// Updates the bandwidth of a disk group, which is one fifth of the highest total write rate that this function has
     /// received for the group.
     void UpdateDiskGroupResyncBandwidth(const std::string& diskGroup, uint64_t totalWriteRate);
-    /// Sets `mean` to the average bandwidth of all disk groups. Moves the estimate by one tenth toward this average,
-    /// and returns the estimate. The first call returns the average itself. Both values are in bytes per second. They
-    /// are 0 if no group has a known bandwidth.
-    int64_t Smooth(int64_t& mean);
+    /// Moves the estimate by one tenth toward the current average of all disk groups, and returns both. If the estimate
+    /// is still 0, sets it to the average itself.
+    Bandwidths Smooth();
 
 private:
     Welmo::System::MutexValue _lock;

@@ -237,12 +237,12 @@ Ref<PexaSyncingObjectQueryResult> SyncingObjectsSummary::QuerySyncingPexaObjects
             walk.active.seconds = std::max(walk.active.seconds, static_cast<int64_t>(group.bytes / rates.resync));
         }
     }
-    int64_t currentBandwidth = 0;
-    const int64_t bandwidth = _bandwidth.Smooth(currentBandwidth);
+    const ClusterBandwidth::Bandwidths bandwidths = _bandwidth.Smooth();
+    const int64_t bandwidth = bandwidths.estimate;
     MainLog().Log(Welmo::LEVEL_INFO,
                   "resynceta: totalActiveBytesToSync: %1, totalActiveRecoveryETA: %2,totalActiveObjectsToSync: %3, "
                   "currentClusterBandwidth: %4",
-                  walk.active.bytes, walk.active.seconds, walk.active.objects, currentBandwidth);
+                  walk.active.bytes, walk.active.seconds, walk.active.objects, bandwidths.average);
     Total queued{.objects = static_cast<int64_t>(work.objects), .bytes = static_cast<int64_t>(work.bytes)};
     if (filter.Matches("queued") && work.status == KELM_OK) {
         MainLog().Log(Welmo::LEVEL_INFO, "total queued bytes to sync : %1", queued.bytes);
