@@ -248,9 +248,7 @@ void HostDecommission::Decommission(HostDecommissionMode mode, DecommissionReque
 
 void HostDecommission::Recommission() {
     if (_entry->IsWitness()) {  // a witness can belong to several clusters, and its entries there may differ
-        // While the directory of a cluster is loading, writing the entry there may fail. In that case, `_restoreLater`
-        // is waiting to write it again.
-        if (!RestoreInAllClusters({}) && !_restoreLater.IsWaiting()) Fail(KELM_FAILURE);
+        if (!RestoreInAllClusters({})) Fail(KELM_FAILURE);
         return SetHostDecommissionConfig({});
     }
     QuilmFullEntry entry;
@@ -591,7 +589,8 @@ void HostDecommission::Restore() {
     const HostDecommissionInfo info = GetHostDecommissionConfig();
     _logger->Log(Welmo::LEVEL_INFO, "Update host decommission state");
     isDone = RestoreInAllClusters(info);
-    if (!isDone) return;
+    // If the restore will be repeated because a directory is loading, the entries may not be written yet.
+    if (!isDone || _restoreLater.IsWaiting()) return;
     _logger->Log(Welmo::LEVEL_INFO, "Restored host decommission state: %1, mode: %2",
                  HostDecommissionStateToString(info.state), HostDecommissionModeToString(info.mode));
 }
@@ -608,7 +607,8 @@ bool HostDecommission::RestoreInCluster(const std::string& cluster, const HostDe
     PEXAUUID uuid{};
     PexaUuidFromText(cluster, uuid);
     // While the directory is loading, an older entry may replace the present one, so check the entry again later.
-    if (CheckClusterReady(uuid) != KELM_OK) RestoreLater();
+    const bool isLoading = CheckClusterReady(uuid) != KELM_OK;
+    if (isLoading) RestoreLater();
     QuilmFullEntry entry;
     DecommissionRecord record;
     HostDecommissionInfo current;
@@ -631,7 +631,7 @@ bool HostDecommission::RestoreInCluster(const std::string& cluster, const HostDe
     if (status == KELM_OK) return true;
     _logger->Log(Welmo::LEVEL_ERROR, "Failed to update decommission state in cluster %1, state: %2", cluster,
                  KelmStatusToString(status));
-    return false;
+    return isLoading;  // if the directory is loading, the entry will be written later
 }
 
 bool HostDecommission::IsKernelCanceling(const QUILMEntryHeader& entry, const QuilmDecomStateEntry& record) {

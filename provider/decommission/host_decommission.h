@@ -139,11 +139,11 @@ private:
     /// leaves the entry alone, because it may already contain another client's request. Restores the entry if the
     /// kernel makes no progress for 30 minutes, or if the entry can't be read.
     void ScheduleCancelCheck();
-    /// Calls RestoreInCluster() for each of this host's clusters. Returns false if any of these calls failed.
+    /// Calls RestoreInCluster() for each of this host's clusters. Returns false if any of these calls does.
     bool RestoreInAllClusters(const HostDecommissionInfo& info);
     /// Writes `info` to this host's entry in one cluster, unless the entry already contains it. While the kernel is
-    /// canceling a decommissioning, calls ScheduleCancelCheck() instead. If the cluster's directory is still loading,
-    /// also calls RestoreLater(). Returns false if the write failed.
+    /// canceling a decommissioning, calls ScheduleCancelCheck() instead. Returns false if the write failed. If the
+    /// cluster's directory is still loading, also calls RestoreLater(), and returns true even if the write failed.
     bool RestoreInCluster(const std::string& cluster, const HostDecommissionInfo& info);
     /// Returns true while the kernel is canceling this host's decommissioning. Returns false if the kernel hasn't
     /// changed the entry for more than 30 minutes. Always returns false on a witness, because the kernel doesn't

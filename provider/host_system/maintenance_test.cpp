@@ -419,6 +419,26 @@ TEST_F(MaintenanceHost, WitnessEntersAndLeavesMaintenanceModeInAllItsClusters) {
     }
 }
 
+TEST_F(MaintenanceHost, WitnessStaysInMaintenanceModeIfTheKernelRefusesToWriteAnEntry) {
+    BecomeWitness();
+    Start();
+    EXPECT_EQ(Describe(Enter("noAction")), "success");
+    for (const bool isLoading : {false, true}) {
+        SCOPED_TRACE(isLoading ? "while the other cluster's directory is loading" : "while all directories are ready");
+        SetDirectoryReady(!isLoading);
+        CallGate::Fail("PexaUtil.UpdateDecomEntryForClusters", kOtherCluster, KELM_TIMEOUT, 0, 1000);
+        // The second request arrives while the clean-up after the first one is waiting to be repeated.
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(Describe(Exit()), "PexaFault: kor.quayd.pexaDecommissioning.generalError");
+        }
+        CallGate::Reset();
+        SetDirectoryReady(true);
+        SimulatedClock::Advance(10 * kSecond);
+        EXPECT_EQ(Describe(), "in maintenance 1");
+    }
+    EXPECT_EQ(Describe(Exit()), "success");
+}
+
 TEST_F(MaintenanceTest, CancelWorksEvenBeforeTheEvacuationStarts) {
     CallGate::Reset();
     CallGate::Hold("PexaInfo.GetNodeType");
@@ -588,8 +608,10 @@ TEST_F(MaintenanceTest, LeavesMaintenanceModeEvenIfTheDirectoryIsStillLoading) {
             CallGate::Fail("PexaUtil.UpdateDecomEntryForClusters", "", c.unknown, 0, 1000);
         }
         if (c.isEntryFound) CallGate::Reset();
+        const Welmo::Test::LogCapture log;
         EXPECT_EQ(Describe(Exit()), "success");
         SimulatedClock::Advance(15 * kSecond);
+        EXPECT_EQ(log.Count("Restored host decommission state"), 0) << "the restore must be repeated after loading";
         SetEntry("", DECOM_DONE);  // the directory loads the old entry, which replaces the one that was written since
         FinishLoading();
         SimulatedClock::Advance(10 * kSecond);
