@@ -451,8 +451,12 @@ HostDecommissionInfo HostDecommission::AwaitEnd(HostDecommissionMode mode, Decom
         if (status != KELM_OK && status != KELM_NOT_READY && _entry->IsWitness()) Fail(status);
         if (status == KELM_OK) {
             stallDetector.Observe(*entry);
-            HostDecommissionInfo current;
-            if (const KELM_ReturnStatus unknown = ToHostDecommissionState(*record, current)) Fail(unknown);
+            // During an upgrade, a host with a newer release may report a phase that is unknown here. Such a phase
+            // leaves `current` unchanged, so the evacuation counts as in progress. An unknown job type sets the mode to
+            // None.
+            HostDecommissionInfo current{.state = HostDecommissionState::InProgress, .mode = mode};
+            const KELM_ReturnStatus unknown = ToHostDecommissionState(*record, current);
+            if (unknown != KELM_OK && current.mode != mode) Fail(unknown);
             const bool isDone = current.state == HostDecommissionState::Decommissioned;
             if (!isDone && current.state != HostDecommissionState::InProgress) Fail(*record, *_logger);
             if (isDone || current.mode != mode) return current;

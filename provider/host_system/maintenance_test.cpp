@@ -479,6 +479,25 @@ TEST_F(MaintenanceTest, TimesOutIfTheKernelMakesNoProgress) {
     EXPECT_EQ(Describe(slow), "success");
 }
 
+TEST_F(MaintenanceTest, KeepsWaitingWhileTheKernelReportsAnUnknownPhase) {
+    constexpr std::uint32_t kUnknownPhase = 11;
+    const Ref<Kor::Task> entering = Enter();
+    SimulatedClock::Advance(20 * kSecond);
+    SetEntry("", kUnknownPhase, kCluster, HostDecommissionMode::EvacuateAllData);
+    SimulatedClock::Advance(60 * kSecond);
+    EXPECT_EQ(Describe(entering), "running 20");
+    SetEntry("", DECOM_DONE, kCluster, HostDecommissionMode::EvacuateAllData);
+    EXPECT_EQ(Describe(entering), "success");
+    EXPECT_EQ(Describe(), "in maintenance 3");
+    EXPECT_EQ(Describe(Exit()), "success");
+
+    const Ref<Kor::Task> stalled = Enter();
+    SetEntry("", kUnknownPhase, kCluster, HostDecommissionMode::EvacuateAllData);
+    SimulatedClock::Advance(1810 * kSecond);
+    EXPECT_EQ(Describe(stalled), "Timedout");
+    EXPECT_EQ(Describe(), "in service");
+}
+
 TEST_F(MaintenanceTest, LogsEachDecisionOnlyWhenItIsMade) {
     Welmo::Test::LogCapture log;
     /// Returns which of these messages were logged since the last call.
