@@ -678,6 +678,8 @@ std::uint64_t HostDecommission::CountEvents() const {
 
 void HostDecommission::WaitForEvent(std::uint64_t known, std::int64_t micros) {
     const std::int64_t end = Welmo::Clock::MonotonicMicros() + micros;
+    // If the host agent is slow, progress reports would otherwise be queued faster than they can be sent.
+    _progress->Settle();
     const ScopedLock guard(_lock);
     bool isEnding = _isStopped;
     while (_events == known && !isEnding) {

@@ -173,7 +173,8 @@ private:
     std::uint64_t CountEvents() const;
     /// Waits until Wake() is called, but no longer than the given time. `known` is the result of CountEvents() before
     /// the caller read the host's entry. If Wake() has been called since, returns immediately, so that no event is
-    /// lost. Throws RequestCanceled if the daemon is shutting down.
+    /// lost. In any case, first waits until all progress reports are sent, which can take up to 10 s. Throws
+    /// RequestCanceled if the daemon is shutting down.
     void WaitForEvent(std::uint64_t known, std::int64_t micros);
 
     const Welmo::Ref<Welmo::System::LockableObject> _providerLock;

@@ -498,6 +498,24 @@ TEST_F(MaintenanceTest, KeepsWaitingWhileTheKernelReportsAnUnknownPhase) {
     EXPECT_EQ(Describe(), "in service");
 }
 
+/// The host agent needs a second for each report, and each step of another host's evacuation causes new reports.
+TEST_F(MaintenanceTest, ShowsCurrentProgressEvenIfTheHostAgentIsSlow) {
+    Ardel::GetAdapterServer()->SetRouter([](auto*, const Ardel::ManagedMethod* method, auto&, auto&) {
+        const std::string name = method->GetName();
+        if (name == "setDescription" || name == "setProgress") Welmo::Clock::Sleep(kSecond);
+        return false;
+    });
+    const Ref<Kor::Task> entering = Enter();
+    for (int i = 0; i < 55; ++i) {
+        SetEntry("b", DECOM_MOVING_DATA);
+        SimulatedClock::Advance(kSecond);
+    }
+    EXPECT_EQ(Describe(entering), "running 50");
+    entering->Cancel();
+    SimulatedClock::Advance(10 * kSecond);
+    EXPECT_EQ(Describe(entering), "RequestCanceled");
+}
+
 TEST_F(MaintenanceTest, LogsEachDecisionOnlyWhenItIsMade) {
     Welmo::Test::LogCapture log;
     /// Returns which of these messages were logged since the last call.
