@@ -34,16 +34,15 @@ constexpr std::int64_t kKernelTimeout = 1800 * kSecond;
 HostDecommissionInfo GetState(KELM_ReturnStatus status, const DecommissionRecord& record,
                               const Welmo::Service::Logger& logger) {
     HostDecommissionInfo info;
-    KELM_ReturnStatus failure = status == KELM_NOT_FOUND ? KELM_OK : status;
-    if (status == KELM_OK) failure = ToHostDecommissionState(*record, info);
-    if (failure == KELM_OK) {
+    const KELM_ReturnStatus result = status == KELM_OK ? ToHostDecommissionState(*record, info) : status;
+    if (result == KELM_OK || result == KELM_NOT_FOUND) {
         logger.Log(Welmo::LEVEL_INFO, "curState: %1 curMode: %2 curVersion: %3",
                    HostDecommissionStateToString(info.state), HostDecommissionModeToString(info.mode), info.version);
-    } else {
-        logger.Log(Welmo::LEVEL_ERROR, "Failed to get decommission state: %1", KelmStatusToString(failure));
+        return info;
     }
-    if (status != KELM_OK && status != KELM_NOT_FOUND) Fail(status);
-    return info;
+    logger.Log(Welmo::LEVEL_ERROR, "Failed to get decommission state: %1", KelmStatusToString(result));
+    if (status != KELM_OK) Fail(status);
+    return info;  // the entry could be read, but contains an unknown phase or job type
 }
 
 /// Returns a message with this key and text. Clients have a general text for each key, so `message` should contain the
