@@ -139,15 +139,16 @@ class Wipes(scenario.Scenario):
                 what = 6 if call.startswith("DiskLunApi") else "PexaCtlException"
                 scenario.fail_call(undisturbed, number, what)
                 _, state = run()
-                erased = {disk["name"]: disk["erasing"] == 1 for disk in kernel_state()["disks"]}
+                begun = {disk["name"]: disk["erasingBegin"] / 1e6 for disk in kernel_state()["disks"]}
                 control("reset")  # removes the failure, which is unused if this wipe made fewer calls
                 statuses = provider.QueryWipeDiskStatus(["h1", "h2"])
                 found = {status.disk: status.wipeState for status in statuses}
+                started = {status.disk: status.wipeStartTime.timestamp() for status in statuses}
                 if state == scenario.SUCCESS:
                     self.assertEqual(set(found.values()), {"Success"})
                 self.assertNotIn("Wiping", found.values())
                 for name, wipe_state in found.items():
-                    self.assertTrue(erased[name] or wipe_state != "Success", f"{name} was not erased")
+                    self.assertTrue(begun[name] >= started[name] or wipe_state != "Success", f"{name} was not erased")
                 self.assertEqual(run()[1], scenario.SUCCESS)
 
 

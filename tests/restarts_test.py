@@ -1,5 +1,7 @@
 """Tests what happens to a host's operations if its daemon stops or is killed, and another daemon starts on the same
 host."""
+import contextlib
+import sqlite3
 import subprocess
 import unittest
 
@@ -25,7 +27,11 @@ print(sum("IssueSanitizeRequest" in call for call in control("calls")))
         self.assertEqual(lines, [f"Wiping {begin}", "Success Success", "0"])
 
     def test_reports_a_wipe_as_failed_if_a_kill_prevented_it(self):
-        self.run_daemon(0, """
+        """A host's kernel may store the completion time of a wipe only if the wipe has finished."""
+        for is_time_stored in (True, False):
+            with self.subTest(is_time_stored=is_time_stored):
+                make_host(self.root)
+                self.run_daemon(0, """
 start("wipe", provider.WipeDisk, ["naa.cap0"])
 ardelbridge.advance_time(15)
 control("hold", call="DiskLunApi.IssueSanitizeRequest", disk="naa.cap0")
@@ -33,14 +39,48 @@ provider.QueueThrottledNotify("another thread", lambda: start("wipe", provider.W
 ardelbridge.advance_time(1)
 os.kill(os.getpid(), signal.SIGKILL)
 """)
-        lines, _ = self.run_daemon(20, """
+                if not is_time_stored:
+                    with contextlib.closing(sqlite3.connect(self.root + "/etc/orvanta/settingstore.db")) as store, store:
+                        store.execute("DELETE FROM fields WHERE name = 'completion_time'")
+                lines, _ = self.run_daemon(20, """
 ardelbridge.advance_time(5)
 print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0", "naa.cap1"])])
 start("wipe", provider.WipeDisk, ["naa.cap0", "naa.cap1"])
 ardelbridge.advance_time(20)
 print(*[status.wipeState for status in provider.QueryWipeDiskStatus(["naa.cap0", "naa.cap1"])])
 """)
-        self.assertEqual(lines, ["Failure None", "Success Success"])
+                self.assertEqual(lines, ["Failure None", "Success Success"])
+
+    def test_a_wipe_only_succeeds_after_a_kill_if_it_is_known_to_have_begun(self):
+        """The disk was wiped before, and begins to erase itself again for 12 s. The daemon is killed before it has
+        recorded that the disk has begun."""
+        store = 'call="PexaUtil.AddOrUpdateWipeDiskInfoToSettingStore", disk="naa.cap0"'
+        hold = f'control("hold", {store})'
+        fail = f'control("fail", {store}, what="PexaCtlException")'
+        for before, seconds, states in (
+                (hold, 1, {20: "Wiping", 40: "Success"}),  # the second daemon records it
+                (hold, 1, {40: "Failure"}),  # the disk may still report its former wipe
+                (fail, 5, {40: "Success"})):  # the first daemon tries to record it again
+            with self.subTest(before, states=states):
+                make_host(self.root)
+                self.run_daemon(0, f"""
+start("wipe", provider.WipeDisk, ["naa.cap0"])
+ardelbridge.advance_time(15)
+control("hold", call="DiskLunApi.IssueSanitizeRequest", disk="naa.cap0")
+provider.QueueThrottledNotify("another thread", lambda: start("wipe", provider.WipeDisk, ["naa.cap0"]), 1)
+ardelbridge.advance_time(1)
+{before}
+control("release", call="DiskLunApi.IssueSanitizeRequest", disk="naa.cap0")
+ardelbridge.advance_time({seconds})
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+                for start, state in states.items():
+                    lines, _ = self.run_daemon(start, """
+ardelbridge.advance_time(5)
+print(provider.QueryWipeDiskStatus(["naa.cap0"])[0].wipeState, flush=True)
+os.kill(os.getpid(), signal.SIGKILL)
+""")
+                    self.assertEqual(lines, [state])
 
     def test_finishes_a_rebuild_after_a_kill(self):
         trim = "PexaInfoDisk.TrimDisks"

@@ -175,6 +175,9 @@ class Pool(scenario.Scenario):
         control("fail", call="PexaInfoDisk.WipeDisks", disk="h2", what="PexaCtlException")
         _, fault = self.add("h1 h2", seconds=110)
         self.assertEqual((fault.device, pool(), states()), ("h2", {}, ["Success", "Failure"]))
+        control("fail", call="PexaInfoDisk.WipeDisks", disk="h1", what="PexaCtlException")
+        _, fault = self.add("h1", seconds=110)
+        self.assertEqual((fault.device, states()[0]), ("h1", "Failure"))  # the disk still reports its last wipe
         task = scenario.Task()
         provider.AddStoragePoolDisk(task.id, pool_disks("h1 h2"))
         ardelbridge.advance_time(10)

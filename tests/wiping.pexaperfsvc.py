@@ -156,6 +156,14 @@ class Wiping(scenario.Scenario):
             self.assertEqual((requests()[before:], keys(ardelbridge.call(task, "GetInfo").error)), (begun, ["cancel"]))
             self.assertNotEqual(state("h1")[1], "Wiping")
 
+    def test_a_wipe_succeeds_if_the_store_fails_after_it_has_begun(self):
+        control("set", name="sanitizeSeconds", value=3)
+        control("fail", call="PexaUtil.AddOrUpdateWipeDiskInfoToSettingStore", disk="h1", what="PexaCtlException",
+                skip=1)
+        task = self.wipe("h1")
+        ardelbridge.advance_time(5)
+        self.assertEqual((task.ends, state("h1")[1]), ([(scenario.SUCCESS, ["h1"], None)], "Success"))
+
     def test_a_disk_that_returns_in_time_is_still_wiped(self):
         control("set", name="sanitizeSeconds", value=100)
         task = self.wipe("h1")

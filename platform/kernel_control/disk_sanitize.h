@@ -36,7 +36,7 @@ using HostCtl::Storage::Lun::LunSanitizeReturnStatus;
 LunSanitizeReturnStatus GetSanitizeSupport(const std::string& disk, HostCtl::Storage::Lun::LunSanitizeSupport& support);
 LunSanitizeReturnStatus IssueSanitizeRequest(const std::string& disk);
 /// Reports the progress or result of the disk's last erasure, even if the storage kernel erased it instead of the disk
-/// itself. A successful result is reported until the disk is claimed or gets a new wipe record.
+/// itself. A successful result is reported until the disk is claimed or erased again.
 LunSanitizeReturnStatus GetSanitizeProgress(const std::string& disk,
                                             HostCtl::Storage::Lun::LunSanitizeProgress& progress);
 LunSanitizeReturnStatus AbortSanitize(const std::string& disk);

@@ -28,8 +28,7 @@ struct WipeDiskInfo {
 
 namespace KelmCtl::Pexa::PexaUtil {
 
-/// Replaces the disk's stored record, and clears the result of the disk's last erasure. If this fails, throws
-/// PexaCtlException and leaves both unchanged.
+/// Replaces the disk's stored record. If this fails, throws PexaCtlException and leaves the record unchanged.
 void AddOrUpdateWipeDiskInfoToSettingStore(const HostCtl::Pexa::WipeDiskInfo& info);
 /// Adds all stored records to `infos`, with the names of their disks as keys.
 void RestoreWipeDiskInfosFromSettingStore(std::map<std::string, std::shared_ptr<HostCtl::Pexa::WipeDiskInfo>>& infos);

@@ -14,6 +14,9 @@ using Welmo::System::ScopedLock;
 void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::TaskProgressCbData& data) {
     _logger->Log(Welmo::LEVEL_VERBOSE, "WipeStoragePoolDisks starts.");
     Luns byKernel;
+    // The disks of `byKernel` that reported no successful wipe before this one. If the kernel fails, the other disks
+    // count as failed, because they may still report the result of an earlier wipe.
+    std::set<std::string> unerased;
     Ref<WipeDiskTask> wipe;
     // Stores the results of the disks that the kernel erases. `isErased` returns true if a disk was erased. Call this
     // even if the wipe fails. Otherwise, the records would say indefinitely that the disks are being erased.
@@ -31,7 +34,7 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
     const Welmo::OnExit giveUp([&] {
         if (std::uncaught_exceptions() == 0 || !wipe) return;
         const ScopedLock guard(_wipeLock);
-        endKernelDisks(IsErased);
+        endKernelDisks([&](const std::string& disk) { return unerased.contains(disk) && IsErased(disk); });
     });
     try {
         {
@@ -55,6 +58,9 @@ void DiskWipes::WipeStoragePoolDisks(const Luns& disks, const HostCtl::Pexa::Tas
             wipe = new WipeDiskTask(nullptr, distinct.size(), data);
             StartMonitoring(wipe);
             for (const auto& disk : byKernel) {
+                Welmo::System::RunGuarded("Check of a disk before its wipe", [&] {
+                    if (!IsErased(disk->name)) unerased.insert(disk->name);
+                });
                 wipe->records.push_back(_records.AddOrUpdateWipeDiskInfo(disk->name, false));
             }
             SendRequests(bySanitize, *wipe);

@@ -100,6 +100,15 @@ void DiskWipes::StartMonitoring(const Ref<WipeDiskTask>& wipe) {
     _monitor.Request([self = Ref<DiskWipes>(this)] { self->MonitorWipeDiskTask(); });
 }
 
+void DiskWipes::Confirm(WipeDiskTask& wipe, size_t index) {
+    wipe.begun.insert(index);
+    try {
+        _records.Confirm(wipe.records[index]);
+    } catch (const std::exception& e) {  // the next check of this wipe tries again
+        _logger->Log(Welmo::LEVEL_ERROR, "Failed to record the start of a wipe: %1", e);
+    }
+}
+
 void DiskWipes::End(const Record& record, WipeDiskState state) const {
     try {
         _records.End(record, state);
@@ -120,7 +129,10 @@ void DiskWipes::SendRequests(const std::vector<std::string>& disks, WipeDiskTask
             MakeCancelFault()->Raise();
         }
         const LunSanitizeReturnStatus status = DiskLunApi::IssueSanitizeRequest(disk);
-        if (status == SANITIZE_SUCCESS) continue;
+        if (status == SANITIZE_SUCCESS) {
+            Confirm(wipe, wipe.records.size() - 1);
+            continue;
+        }
         _logger->Log(Welmo::LEVEL_ERROR, "Exception happened while running %1: %2 status %3",
                      wipe.task ? "WipeDisk" : "WipeStoragePoolDisks", disk, static_cast<int>(status));
         End(record, WipeDiskState::Failure);
@@ -237,11 +249,17 @@ void DiskWipes::UpdateDiskRecord(WipeDiskTask& wipe, size_t index) {
     }
     switch (status) {
         case SANITIZE_IN_PROGRESS:
+            Confirm(wipe, index);
             _records.SetProgress(record, progress.percentage, progress.estimatedTime);
             wipe.progress.UpdateWholeProgress(index, progress.percentage);
             return;
         case SANITIZE_SUCCESS:
-            return End(record, WipeDiskState::Success);
+            if (wipe.begun.contains(index) || WipeDiskInfoCache::IsConfirmed(info)) {
+                return End(record, WipeDiskState::Success);
+            }
+            _logger->Log(Welmo::LEVEL_ERROR, "The wipe of %1 counts as failed because it may never have begun",
+                         info.diskName);
+            return End(record, WipeDiskState::Failure);
         case SANITIZE_NOT_IN_PROGRESS:
         case SANITIZE_NO_DISK:
             _logger->Log(Welmo::LEVEL_ERROR, "GetSanitizeProgress %1 returns unexpected status %2", info.diskName,

@@ -70,8 +70,9 @@ private:
     void RequireRecords();
     /// Checks whether the disks can be erased, and starts to erase them.
     void StartWipe(const std::vector<std::string>& names, const Welmo::Ref<WipeDiskTask>& wipe);
-    /// For each disk, stores a record of the wipe, and then requests the wipe from the disk. Stops and throws a fault
-    /// if a disk refuses, or if the task was canceled. Disks that have already started continue to erase themselves.
+    /// For each disk, stores a record of the wipe, requests the wipe from the disk, and then confirms the record. Stops
+    /// and throws a fault if a disk refuses, or if the task was canceled. Disks that have already started continue to
+    /// erase themselves.
     void SendRequests(const std::vector<std::string>& disks, WipeDiskTask& wipe) REQUIRES(_wipeLock);
     void StartMonitoring(const Welmo::Ref<WipeDiskTask>& wipe) REQUIRES(_wipeLock);
 
@@ -86,6 +87,8 @@ private:
 
     void WipeDiskCancelCallback(Kor::Task* task);
     Welmo::Ref<Kor::Pexa::Host::AbortWipeDiskStatus> Abort(const std::string& disk) const;
+    /// Records that a disk has begun to erase itself. If the store fails, only logs that.
+    void Confirm(WipeDiskTask& wipe, size_t index) REQUIRES(_wipeLock);
     void End(const Record& record, HostCtl::Pexa::WipeDiskState state) const;
 
     const Welmo::Ref<KelmCtl::Pexa::PexaInfo> _kernel;

@@ -11,6 +11,12 @@ namespace {
 
 std::string GetNow() { return Welmo::System::GetUtcDateTime().ToString(); }
 
+// These two functions return the completion times of wipes that haven't finished. The time also says whether the wipe
+// is confirmed, because the stored record has no other field for that. Earlier releases ignore the time until the wipe
+// has finished.
+std::string GetConfirmedTime() { return Welmo::System::DateTime(0).ToString(); }
+std::string GetUnconfirmedTime() { return Welmo::System::DateTime(1'000'000).ToString(); }
+
 }  // namespace
 
 WipeDiskInfoCache& WipeDiskInfoCache::GetInstance() {
@@ -36,13 +42,24 @@ bool WipeDiskInfoCache::IsRestored() const {
 WipeDiskInfoCache::Record WipeDiskInfoCache::AddOrUpdateWipeDiskInfo(const std::string& disk, bool isSanitize) {
     const Record record(new Info{.diskName = disk,
                                  .startTime = GetNow(),
-                                 .completionTime = Welmo::System::DateTime(0).ToString(),
+                                 .completionTime = isSanitize ? GetUnconfirmedTime() : GetConfirmedTime(),
                                  .isSanitize = isSanitize});
     PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(*record);
     const ScopedLock guard(_lock);
     _records[disk] = record;
     return record;
 }
+
+void WipeDiskInfoCache::Confirm(const Record& record) {
+    Info confirmed = Get(record);
+    if (IsConfirmed(confirmed)) return;
+    confirmed.completionTime = GetConfirmedTime();
+    PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(confirmed);
+    const ScopedLock guard(_lock);
+    *record = confirmed;
+}
+
+bool WipeDiskInfoCache::IsConfirmed(const Info& info) { return info.completionTime == GetConfirmedTime(); }
 
 void WipeDiskInfoCache::End(const Record& record, State state) {
     Info ended = Get(record);

@@ -30,8 +30,13 @@ public:
     void Restore(bool isRepeated);
     bool IsRestored() const;
     /// Records that a wipe of the disk starts now. `isSanitize` is true if the disk erases itself, and false if the
-    /// kernel erases it.
+    /// kernel erases it. If the disk erases itself, the record is unconfirmed until Confirm() is called.
     Record AddOrUpdateWipeDiskInfo(const std::string& disk, bool isSanitize);
+    /// Records that the disk has begun to erase itself. Does nothing if the record is already confirmed.
+    void Confirm(const Record& record);
+    /// Returns false if the wipe is unconfirmed. In that case, the disk may never have received the request, and may
+    /// still report the result of an earlier wipe.
+    static bool IsConfirmed(const Info& info);
     /// Records that the wipe has ended with this result.
     void End(const Record& record, State state);
     void SetProgress(const Record& record, uint8_t percentage, int64_t estimatedTime);

@@ -50,6 +50,9 @@ public:
     bool isOver = false;
     /// When each missing disk was first found missing. The keys are indices of `records`.
     std::map<std::size_t, std::int64_t> missingSince{};
+    /// The disks that are known to have begun to erase themselves, as indices of `records`. Their wipes can succeed
+    /// even if the store fails to confirm the records.
+    std::set<std::size_t> begun{};
     /// The names of the disks that the kernel has erased. Has no value until the kernel has finished. The kernel only
     /// erases disks that can't erase themselves.
     std::optional<std::set<std::string>> erasedByKernel{};

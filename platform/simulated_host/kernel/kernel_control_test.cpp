@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <filesystem>
 #include <functional>
 
 #include "platform/config_store/setting_store.h"
@@ -178,12 +177,6 @@ TEST_F(KernelControl, ReportsADiskAsErasedUntilItsNextWipeOrClaim) {
     Luns::IssueSanitizeRequest(disk);
     EXPECT_EQ(describe(), "first: Success");
 
-    // If the record or the kernel's state can't be saved, neither of them changes.
-    const std::filesystem::path obstacle = Welmo::System::RealPath("/etc/orvanta/simulated_host.json.new");
-    std::filesystem::create_directory(obstacle);
-    EXPECT_THROW(record("the kernel's state can't be saved"), PexaCtlException);
-    std::filesystem::remove(obstacle);
-    EXPECT_EQ(describe(), "first: Success");
     const auto store = TekuSettingStore::SettingStore::GetStore(TekuSettingStore::sGlobalNamespace);
     store->BeginTransaction();
     EXPECT_THROW(record("the record can't be saved"), PexaCtlException);
@@ -191,8 +184,12 @@ TEST_F(KernelControl, ReportsADiskAsErasedUntilItsNextWipeOrClaim) {
     EXPECT_EQ(describe(), "first: Success");
 
     record("second");
-    EXPECT_EQ(describe(), "second: Not in progress");
+    EXPECT_EQ(describe(), "second: Success");  // of the first wipe, because the disk has received no new request
+    World::Get().Apply([](Host& state) { state.sanitizeSeconds = 1000; });
     Luns::IssueSanitizeRequest(disk);
+    EXPECT_EQ(describe(), "second: In progress");
+    World::Get().Apply([&](Host& state) { SimulatedHost::GetDisk(state, disk).erasingEnd = 0; });
+    EXPECT_EQ(describe(), "second: Success");
     World::Get().Apply([&](Host& state) {
         state.personality = 2;
         SimulatedHost::AddToPool(state, disk);

@@ -1,17 +1,12 @@
 #include "platform/kernel_control/wipe_records.h"
 
-#include <utility>
-
 #include "platform/config_store/transaction.h"
 #include "platform/kernel_control/exceptions.h"
-#include "platform/simulated_host/disks.h"
 #include "platform/simulated_host/kernel/operation.h"
 
 using HostCtl::Lib::Pexa::PexaCtlException;
 using HostCtl::Pexa::WipeDiskInfo;
 using HostCtl::Pexa::WipeDiskState;
-using SimulatedHost::Disk;
-using SimulatedHost::Host;
 using TekuSettingStore::SettingStore;
 using TekuSettingStore::SettingStoreObject;
 using TekuSettingStore::SettingStoreObjectId;
@@ -54,23 +49,6 @@ std::shared_ptr<WipeDiskInfo> ReadRecord(const SettingStoreObject& object) {
     return info;
 }
 
-/// Sets the disk's erasing state back to `erasing`, because its new wipe record could not be saved. `claims` is the
-/// earlier value of `Host::formatCount`. If it has changed, does nothing, because the disk may have been claimed.
-void RestoreErasingState(const std::string& name, uint32_t erasing, uint64_t claims) {
-    try {
-        SimulatedHost::World::Get().Apply([&](Host& state) {
-            if (state.formatCount != claims) return;
-            for (Disk& disk : state.disks) {
-                if (disk.name == name && disk.erasing == SimulatedHost::NEVER) disk.erasing = erasing;
-            }
-        });
-    } catch (const std::exception& e) {  // only logged, because the disk can simply be erased again
-        KelmCtl::Pexa::LogLibraryLine(
-            Welmo::LEVEL_WARNING,
-            "Disk " + name + " has to be erased again because its state could not be restored: " + e.what());
-    }
-}
-
 }  // namespace
 
 void WipeDiskInfo::SetWipeStateAndTime(WipeDiskState newState, const std::string& time) {
@@ -84,23 +62,7 @@ void WipeDiskInfo::SetWipeStateAndTime(WipeDiskState newState, const std::string
 
 void KelmCtl::Pexa::PexaUtil::AddOrUpdateWipeDiskInfoToSettingStore(const WipeDiskInfo& info) {
     EnterGate("PexaUtil.AddOrUpdateWipeDiskInfoToSettingStore", info.diskName);
-    // Clear the result of the disk's last erasure before writing the new record. Otherwise, if the process ended in
-    // between, the new wipe would look successful although it never began.
-    uint32_t previousErasing = SimulatedHost::NEVER;
-    uint64_t claims = 0;
-    SimulatedHost::World::Get().Apply([&](Host& state) {
-        claims = state.formatCount;
-        for (Disk& disk : state.disks) {
-            if (disk.name != info.diskName || SimulatedHost::IsBeingErased(disk)) continue;
-            previousErasing = std::exchange(disk.erasing, SimulatedHost::NEVER);
-        }
-    });
-    try {
-        Write(info);
-    } catch (...) {
-        RestoreErasingState(info.diskName, previousErasing, claims);
-        throw;
-    }
+    Write(info);
 }
 
 void KelmCtl::Pexa::PexaUtil::RestoreWipeDiskInfosFromSettingStore(
