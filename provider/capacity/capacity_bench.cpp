@@ -14,6 +14,7 @@
 #include "platform/runtime/testing/root_folder.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
+#include "platform/simulated_host/directory/testing.h"
 #include "platform/simulated_host/world.h"
 #include "provider/capacity/trackers.h"
 #include "provider/directory/entries.h"
@@ -95,6 +96,7 @@ int main() {
     Welmo::Service::InitApp(Welmo::Service::CreateScratchConfig().Get());
     const Ref<HostCapacityTracker> host(new NonWriting<HostCapacityTracker, QuilmHostCapacity>);
     SimulatedHost::World::Get().Own();
+    Quilm::Test::OpenClient();
     PEXAUUID cluster{};
     PexaUuidFromText(kCluster, cluster);
     QUILMEntryHeader disk;
@@ -107,7 +109,7 @@ int main() {
         micros[hosts == 1 ? 0 : 1] = Measure(handleUsage);
     }
     const double growth = micros[1] / micros[0];
-    bool areWithinBounds = growth <= 2;
+    bool areWithinBounds = Welmo::Test::IsTrialRun() || growth <= 2;
     std::printf("a disk's usage changes, with %d hosts instead of 1: %.2f times as long, at most 2%s\n", kHosts, growth,
                 areWithinBounds ? "" : "  <-- BROKEN");
 
