@@ -12,5 +12,10 @@ namespace KelmCtl::Pexa::PexaUtil {
 
 }  // namespace KelmCtl::Pexa::PexaUtil
 
-inline bool Pexa_IsVFVCSDCompatible(const PEXAUUID&) { return KelmCtl::Pexa::PexaUtil::Pexa_IsVFVCSDCompatible(); }
-inline bool PexaIsEncryptedCluster() { return KelmCtl::Pexa::PexaUtil::PexaIsEncryptedCluster(); }
+extern "C" {
+
+/// Returns false if the host agent must be notified whenever a disk of this cluster has changed its capacity.
+bool Pexa_IsVFVCSDCompatible(const PEXAUUID* cluster);
+bool PexaIsEncryptedCluster();
+
+}  // extern "C"

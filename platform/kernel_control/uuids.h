@@ -5,11 +5,15 @@
 
 #include "platform/directory/pexa_uuid.h"
 
+extern "C" {
+
 /// Returns the text of a new random uuid, or null on failure. The caller must free the text.
 char* UUID_CreateRandom();
 /// Writes the uuid's canonical text to `packed`, which has `length` bytes. Returns 0 if `text` isn't a uuid or `packed`
 /// is too small, otherwise 1.
 int UUID_PackText(const char* text, char* packed, int length);
+
+}  // extern "C"
 
 namespace KelmCtl::Pexa::PexaUtil {
 

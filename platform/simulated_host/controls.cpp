@@ -37,6 +37,8 @@ void Set(Arguments& arguments) {
 #define SWITCH(known) \
     if (name == #known) return ReadFields(value, state.switches[name]);
 #include "platform/kernel_control/switches.def"
+        SWITCH(Pexa_IsVFVCSDCompatible)
+        SWITCH(PexaIsEncryptedCluster)
 #undef SWITCH
 #define OPTION(known, standard) \
     if (name == #known) return ReadFields(value, state.options[name]);

@@ -7,15 +7,14 @@
 
 #include "platform/directory/pexa_uuid.h"
 #include "platform/runtime/application.h"
-#include "platform/runtime/call_gate.h"
 #include "platform/runtime/locks.h"
 #include "platform/simulated_host/snapshot_transport.h"
+#include "platform/simulated_host/status_gate.h"
 
 using SimulatedHost::FinishedSync;
 using SimulatedHost::IncomingSync;
 using SimulatedHost::MetadataFile;
 using SimulatedHost::ProtectedMachine;
-using Welmo::CallGate;
 using Welmo::System::MutexValue;
 using Welmo::System::ScopedLock;
 
@@ -107,44 +106,44 @@ const std::string* FindText(const DpSyncData& data, const DpUuid& machine, uint3
 
 }  // namespace
 
-void DpUuid_ToString(const DpUuid& uuid, char* text, size_t size) {
+void DpUuid_ToString(const DpUuid* uuid, char* text, size_t size) {
     if (size == 0) return;
     PEXAUUID same{};
-    std::memcpy(&same, uuid.bytes, sizeof(uuid.bytes));
+    std::memcpy(&same, uuid->bytes, sizeof(uuid->bytes));
     const size_t length = PexaUuidToText(same).copy(text, size - 1);
     text[length] = '\0';
 }
 
-DpStatus DpTransport_Create(const DpTransportCallbacks& callbacks, const char* name, void* context, uint32_t, uint32_t,
+DpStatus DpTransport_Create(const DpTransportCallbacks* callbacks, const char* name, void* context, uint32_t, uint32_t,
                             uint32_t, DpTransport** handle) {
-    if (const int64_t status = CallGate::Enter("DpTransport_Create", name)) return static_cast<DpStatus>(status);
+    if (const auto status = EnterCFunction("DpTransport_Create", name)) return static_cast<DpStatus>(status);
     Library& library = Library::Get();
     const ScopedLock guard(library.lock);
-    library.consumers.push_back(std::make_unique<DpTransport>(callbacks, context));
+    library.consumers.push_back(std::make_unique<DpTransport>(*callbacks, context));
     *handle = library.consumers.back().get();
     return DP_OK;
 }
 
 DpUuid DpTransport_GetSyncSnapshotId(DpSyncData* data) {
-    CallGate::Enter("DpTransport_GetSyncSnapshotId", data->sync.snapshot);
+    EnterCFunction("DpTransport_GetSyncSnapshotId", data->sync.snapshot);
     return ReadUuid(data->sync.snapshot);
 }
 
 void DpTransport_SetSyncConsumerData(DpSyncData* data, void* consumerData) {
-    CallGate::Enter("DpTransport_SetSyncConsumerData", data->sync.snapshot);
+    EnterCFunction("DpTransport_SetSyncConsumerData", data->sync.snapshot);
     const ScopedLock guard(Library::Get().lock);
     data->consumerData = consumerData;
 }
 
 void* DpTransport_GetSyncConsumerData(DpSyncData* data) {
-    CallGate::Enter("DpTransport_GetSyncConsumerData", data->sync.snapshot);
+    EnterCFunction("DpTransport_GetSyncConsumerData", data->sync.snapshot);
     const ScopedLock guard(Library::Get().lock);
     return data->consumerData;
 }
 
 void DpTransport_SyncComplete(DpSyncData* data, uint32_t status, DpMetadata* metadata) {
     const std::unique_ptr<DpMetadata> given(metadata);
-    CallGate::Enter("DpTransport_SyncComplete", data->sync.snapshot);
+    EnterCFunction("DpTransport_SyncComplete", data->sync.snapshot);
     Library& library = Library::Get();
     const Sync sync = library.Find(data);
     const ScopedLock guard(library.lock);
@@ -153,46 +152,46 @@ void DpTransport_SyncComplete(DpSyncData* data, uint32_t status, DpMetadata* met
 }
 
 DpMetadata* DpTransport_CreateMetadata() {
-    return CallGate::Enter("DpTransport_CreateMetadata") == 0 ? new DpMetadata : nullptr;
+    return EnterCFunction("DpTransport_CreateMetadata") == 0 ? new DpMetadata : nullptr;
 }
 
 void DpTransport_AddMetadataItem(DpMetadata* metadata, const char* key, const char* value) {
-    if (CallGate::Enter("DpTransport_AddMetadataItem", key) == 0) metadata->items[key] = value;
+    if (EnterCFunction("DpTransport_AddMetadataItem", key) == 0) metadata->items[key] = value;
 }
 
 const char* DpTransport_GetMetadataItem(const DpMetadata* metadata, const char* key) {
-    if (CallGate::Enter("DpTransport_GetMetadataItem", key) != 0) return nullptr;
+    if (EnterCFunction("DpTransport_GetMetadataItem", key) != 0) return nullptr;
     const auto found = metadata->items.find(key);
     return found != metadata->items.end() ? found->second.c_str() : nullptr;
 }
 
-uint64_t DpTransport_GetPeFileMetadataCount(DpSyncData* data, const DpUuid& entity, uint32_t keyType) {
-    CallGate::Enter("DpTransport_GetPeFileMetadataCount", data->sync.snapshot);
-    return ListFiles(*data, entity, keyType).size();
+uint64_t DpTransport_GetPeFileMetadataCount(DpSyncData* data, const DpUuid* entity, uint32_t keyType) {
+    EnterCFunction("DpTransport_GetPeFileMetadataCount", data->sync.snapshot);
+    return ListFiles(*data, *entity, keyType).size();
 }
 
-void DpTransport_GetPeFileMetadataSize(DpSyncData* data, const DpUuid& entity, uint32_t keyType,
+void DpTransport_GetPeFileMetadataSize(DpSyncData* data, const DpUuid* entity, uint32_t keyType,
                                        uint64_t collectionIndex, DpSizeCallback callback, void* context) {
     const auto failure =
-        static_cast<DpStatus>(CallGate::Enter("DpTransport_GetPeFileMetadataSize", data->sync.snapshot));
-    Post([=, sync = Library::Get().Find(data)] {
+        static_cast<DpStatus>(EnterCFunction("DpTransport_GetPeFileMetadataSize", data->sync.snapshot));
+    Post([=, machine = *entity, sync = Library::Get().Find(data)] {
         uint64_t size = 0;
         DpStatus status = failure;
-        if (status == DP_OK && FindText(*sync, entity, keyType, collectionIndex, size) == nullptr) {
+        if (status == DP_OK && FindText(*sync, machine, keyType, collectionIndex, size) == nullptr) {
             status = DP_NOT_FOUND;
         }
         callback(context, status, data, keyType, collectionIndex, size);
     });
 }
 
-void DpTransport_ReadPeFileMetadata(DpSyncData* data, const DpUuid& entity, uint32_t keyType, uint64_t collectionIndex,
+void DpTransport_ReadPeFileMetadata(DpSyncData* data, const DpUuid* entity, uint32_t keyType, uint64_t collectionIndex,
                                     uint64_t offset, void* buffer, uint64_t length, DpReadCallback callback,
                                     void* context) {
-    const auto failure = static_cast<DpStatus>(CallGate::Enter("DpTransport_ReadPeFileMetadata", data->sync.snapshot));
-    Post([=, sync = Library::Get().Find(data)] {
+    const auto failure = static_cast<DpStatus>(EnterCFunction("DpTransport_ReadPeFileMetadata", data->sync.snapshot));
+    Post([=, machine = *entity, sync = Library::Get().Find(data)] {
         if (failure != DP_OK) return callback(context, failure, data, offset, 0);
         uint64_t announced = 0;
-        const std::string* text = FindText(*sync, entity, keyType, collectionIndex, announced);
+        const std::string* text = FindText(*sync, machine, keyType, collectionIndex, announced);
         if (text == nullptr || offset > text->size()) return callback(context, DP_NOT_FOUND, data, offset, 0);
         const uint64_t maxLength =
             sync->sync.maxBytesPerRead != 0 ? std::min(sync->sync.maxBytesPerRead, length) : length;

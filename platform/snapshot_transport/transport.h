@@ -14,7 +14,7 @@ struct DpUuid {
 constexpr size_t kDpUuidTextSize = 37;
 /// Writes the uuid as 8-4-4-4-12 lowercase hexadecimal digits, followed by a zero byte. Truncates the text if `size` is
 /// too small.
-void DpUuid_ToString(const DpUuid& uuid, char* text, size_t size);
+extern "C" void DpUuid_ToString(const DpUuid* uuid, char* text, size_t size);
 
 /// The status of an operation. Values that aren't listed here are errors, too.
 enum DpStatus : int32_t {
@@ -55,9 +55,11 @@ struct DpTransportCallbacks {
     int32_t (*syncCancel)(void* context, DpSyncData* data, uint32_t cancelType);
 };
 
+extern "C" {
+
 /// Registers a consumer, which is notified of every sync. `callbacks` and `context` must stay valid until the process
 /// exits. The flags have no effect.
-DpStatus DpTransport_Create(const DpTransportCallbacks& callbacks, const char* name, void* context, uint32_t flags,
+DpStatus DpTransport_Create(const DpTransportCallbacks* callbacks, const char* name, void* context, uint32_t flags,
                             uint32_t flags2, uint32_t flags3, DpTransport** handle);
 
 DpUuid DpTransport_GetSyncSnapshotId(DpSyncData* data);
@@ -74,7 +76,7 @@ void DpTransport_AddMetadataItem(DpMetadata* metadata, const char* key, const ch
 const char* DpTransport_GetMetadataItem(const DpMetadata* metadata, const char* key);
 
 /// Returns how many files of this type a virtual machine has.
-uint64_t DpTransport_GetPeFileMetadataCount(DpSyncData* data, const DpUuid& entity, uint32_t keyType);
+uint64_t DpTransport_GetPeFileMetadataCount(DpSyncData* data, const DpUuid* entity, uint32_t keyType);
 
 using DpSizeCallback = void (*)(void* context, DpStatus status, DpSyncData* data, uint32_t keyType,
                                 uint64_t collectionIndex, uint64_t size);
@@ -83,9 +85,11 @@ using DpReadCallback = void (*)(void* context, DpStatus status, DpSyncData* data
 // The next two functions are asynchronous. They don't call `callback` themselves: one of the transport's threads calls
 // it once, with the result.
 
-void DpTransport_GetPeFileMetadataSize(DpSyncData* data, const DpUuid& entity, uint32_t keyType,
+void DpTransport_GetPeFileMetadataSize(DpSyncData* data, const DpUuid* entity, uint32_t keyType,
                                        uint64_t collectionIndex, DpSizeCallback callback, void* context);
 /// May read fewer bytes than `length`.
-void DpTransport_ReadPeFileMetadata(DpSyncData* data, const DpUuid& entity, uint32_t keyType, uint64_t collectionIndex,
+void DpTransport_ReadPeFileMetadata(DpSyncData* data, const DpUuid* entity, uint32_t keyType, uint64_t collectionIndex,
                                     uint64_t offset, void* buffer, uint64_t length, DpReadCallback callback,
                                     void* context);
+
+}  // extern "C"

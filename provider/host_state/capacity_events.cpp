@@ -128,7 +128,7 @@ void CapacityEvents::UponDiskEntry(const EntryEvent& event, const PEXAUUID& self
         return;
     }
     if (isCacheStale) _logger->Log(Welmo::LEVEL_VERBOSE, "Invalidate storage info cache");
-    const bool isUpdatePosted = !Pexa_IsVFVCSDCompatible(cluster);
+    const bool isUpdatePosted = !Pexa_IsVFVCSDCompatible(&cluster);
     _logger->Log(Welmo::LEVEL_VERBOSE, "Schedule capacity update cacheRefresh %1 postUpdate %2", isCacheStale,
                  isUpdatePosted);
     if (!isCacheStale && !isUpdatePosted) return;

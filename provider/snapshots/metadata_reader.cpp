@@ -47,7 +47,7 @@ void MetadataReader::Start(const Completion& completion) {
 
 void MetadataReader::RequestSize(DpKeyType keyType) {
     _keyType = keyType;
-    DpTransport_GetPeFileMetadataSize(_data, _entity, keyType, kCollectionIndex, &OnSize, this);
+    DpTransport_GetPeFileMetadataSize(_data, &_entity, keyType, kCollectionIndex, &OnSize, this);
 }
 
 void MetadataReader::OnSize(void* context, DpStatus status, DpSyncData*, uint32_t, uint64_t, uint64_t size) {
@@ -92,7 +92,7 @@ void MetadataReader::ReadNext() {
     const uint64_t size = std::min(_totalSize - _bytesRead, _buffer.size());
     if (size == 0) return EndItem();
     _logger->Log(Welmo::LEVEL_VERBOSE, "Next chunk size = %1 and total bytes read = %2", size, _bytesRead);
-    DpTransport_ReadPeFileMetadata(_data, _entity, _keyType, kCollectionIndex, _bytesRead, _buffer.data(), size,
+    DpTransport_ReadPeFileMetadata(_data, &_entity, _keyType, kCollectionIndex, _bytesRead, _buffer.data(), size,
                                    &OnRead, this);
 }
 

@@ -39,7 +39,7 @@ std::string GetSnapId(DpSyncData* data) {
     const DpUuid uuid = DpTransport_GetSyncSnapshotId(data);
     if (uuid == DpUuid{}) return "nil";
     char text[kDpUuidTextSize];
-    DpUuid_ToString(uuid, text, sizeof(text));
+    DpUuid_ToString(&uuid, text, sizeof(text));
     return text;
 }
 
@@ -107,7 +107,7 @@ void SnapSvcDltTransport::TryCreation(int iteration) {
         _creationInProgress = false;
     });
     DpTransport* handle = nullptr;
-    const DpStatus status = DpTransport_Create(kCallbacks, _name.c_str(), this, 0, 0, 1, &handle);
+    const DpStatus status = DpTransport_Create(&kCallbacks, _name.c_str(), this, 0, 0, 1, &handle);
     if (status == DP_OK) {
         _logger->Log(Welmo::LEVEL_INFO, "Transport API handle created successfully with status %1", int32_t{status});
         const ScopedLock guard(_lock);

@@ -126,8 +126,7 @@ TEST_F(SnapshotTransport, LimitsHowManyFilesAreCopiedAtOnce) {
     SimulatedClock::Settle();
     EXPECT_EQ(DescribeLast(++count), "1 successSync");
 
-    const auto refuse = [] { throw Welmo::Exception("refused"); };
-    CallGate::Fail("DpTransport_GetPeFileMetadataSize", "", refuse, 0, 200);
+    CallGate::Fail("DpTransport_GetPeFileMetadataSize", "", DP_FAILED, 0, 200);
     EXPECT_EQ(Run(sync), "2 failSync");
 }
 

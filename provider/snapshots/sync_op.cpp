@@ -81,10 +81,10 @@ SyncOp::Readers SyncOp::MakeReaders() const {
     for (size_t i = 0; i < _spec->entityCount; ++i) {
         const DpUuid& entity = _spec->entities[i];
         char uuid[kDpUuidTextSize];
-        DpUuid_ToString(entity, uuid, sizeof(uuid));
+        DpUuid_ToString(&entity, uuid, sizeof(uuid));
         for (const Kind& kind : {Kind{"Got %1 zelt metadata file.", "-zeltReader", DP_ZELT_PATH, DP_ZELT},
                                  Kind{"Got %1 nvram metadata file", "-nvramReader", DP_NVRAM_PATH, DP_NVRAM}}) {
-            const uint64_t count = DpTransport_GetPeFileMetadataCount(_data, entity, kind.path);
+            const uint64_t count = DpTransport_GetPeFileMetadataCount(_data, &entity, kind.path);
             _logger->Log(Welmo::LEVEL_VERBOSE, kind.found, count);
             if (count == 0) continue;
             const std::string name = std::string(uuid) + kind.suffix;

@@ -2,6 +2,7 @@
 
 #include "platform/kernel_control/advanced_options.h"
 #include "platform/simulated_host/kernel/operation.h"
+#include "platform/simulated_host/status_gate.h"
 
 namespace KelmCtl {
 
@@ -9,8 +10,7 @@ using SimulatedHost::World;
 
 namespace {
 
-bool ReadSwitch(const char* name) {
-    Pexa::EnterGate(std::string("PexaUtil.") + name);
+bool IsOn(const char* name) {
     const World::Snapshot host = World::Get().Read();
     const auto found = host->switches.find(name);
     return found != host->switches.end() && found->second;
@@ -18,8 +18,11 @@ bool ReadSwitch(const char* name) {
 
 }  // namespace
 
-#define SWITCH(name) \
-    bool Pexa::PexaUtil::name() { return ReadSwitch(#name); }
+#define SWITCH(name)                        \
+    bool Pexa::PexaUtil::name() {           \
+        Pexa::EnterGate("PexaUtil." #name); \
+        return IsOn(#name);                 \
+    }
 #include "platform/kernel_control/switches.def"
 #undef SWITCH
 
@@ -35,3 +38,12 @@ int64_t Adv::AdvancedOptionApi::AdvOptGetIntegerValue(const std::string& group, 
 }
 
 }  // namespace KelmCtl
+
+bool Pexa_IsVFVCSDCompatible(const PEXAUUID* cluster) {
+    constexpr const char* kName = "Pexa_IsVFVCSDCompatible";
+    return EnterCFunction(kName, PexaUuidToText(*cluster)) == KELM_OK && KelmCtl::IsOn(kName);
+}
+
+// Doesn't pass the call gate. Tests recognize C functions by the underscore in their names, and would let this one
+// throw.
+bool PexaIsEncryptedCluster() { return KelmCtl::IsOn("PexaIsEncryptedCluster"); }

@@ -6,10 +6,10 @@
 
 #include "platform/directory/container_id.h"
 #include "platform/kernel_control/exceptions.h"
-#include "platform/runtime/call_gate.h"
+#include "platform/simulated_host/status_gate.h"
 
 char* UUID_CreateRandom() {
-    if (Welmo::CallGate::Enter("UUID_CreateRandom") != 0) return nullptr;
+    if (EnterCFunction("UUID_CreateRandom") != KELM_OK) return nullptr;
     std::random_device random;
     PEXAUUID uuid{};
     for (uint64_t& word : uuid.words) word = uint64_t{random()} << 32 | random();
