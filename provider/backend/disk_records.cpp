@@ -50,9 +50,9 @@ std::string ReadStorageUuid(const PexaInfo& info, const std::string& name) {
     return record != nullptr ? record->pexaUuid : "";
 }
 
-DiskGroupList ReadDiskGroups(const PexaInfo& info) {
+DiskGroupList ReadDiskGroups(const PexaInfo& info, bool withLostCacheDisk) {
     DiskGroupList groups;
-    info.GetInfoDisk().ListDiskGroups(groups, true);
+    info.GetInfoDisk().ListDiskGroups(groups, withLostCacheDisk);
     return groups;
 }
 

@@ -22,7 +22,8 @@ DiskRecordList ReadDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::v
 DiskRecordList ReadUsableDiskRecords(const KelmCtl::Pexa::PexaInfo& info, const std::vector<std::string>& names = {});
 /// Returns the storage uuid of the disk with this name, or an empty string if the product doesn't use the disk.
 std::string ReadStorageUuid(const KelmCtl::Pexa::PexaInfo& info, const std::string& name);
-DiskGroupList ReadDiskGroups(const KelmCtl::Pexa::PexaInfo& info);
+/// Returns all disk groups. If `withLostCacheDisk` is false, skips those whose cache disk is lost.
+DiskGroupList ReadDiskGroups(const KelmCtl::Pexa::PexaInfo& info, bool withLostCacheDisk = true);
 
 /// Finds a record by the disk's canonical name, or by "pexa:" followed by its storage uuid. Returns null if there is
 /// none.

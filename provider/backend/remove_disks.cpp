@@ -35,7 +35,7 @@ Ref<MethodFault> Try(const char* failure, const Change& change) {
 
 bool HasDiskMapping(const KelmCtl::Pexa::PexaInfo& info, const DiskMapping& mapping) {
     return LogFailure(Log(), "Failed to validate disk mapping: %1",
-                      [&] { return IsExistingDiskMapping(mapping, ReadDiskGroups(info)); });
+                      [&] { return IsExistingDiskMapping(mapping, ReadDiskGroups(info, false)); });
 }
 
 constexpr char kLostDisk[] = "Given PDL'd disk input (PEXA UUID: '%1')";

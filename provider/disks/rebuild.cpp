@@ -8,6 +8,7 @@
 #include "platform/runtime/on_exit.h"
 #include "provider/backend/disk_faults.h"
 #include "provider/backend/disk_names.h"
+#include "provider/backend/disk_records.h"
 #include "provider/util/text.h"
 
 namespace Hostsvc {
@@ -88,10 +89,10 @@ bool LoadKek(const KelmCtl::Pexa::PexaInfoEncrypt& encryption, const Welmo::Serv
 void CheckDisksKnown(const KelmCtl::Pexa::PexaInfoDisk& kernel, const TrimDiskSpec& specification) {
     if (!specification.disks) return;
     std::vector<HostCtl::Pexa::PexaDiskRecord> records;
-    kernel.QueryDisks({}, records, false);
+    kernel.QueryDisks({}, records, true);
     for (const TrimDiskEntry* disk : *specification.disks) {
         if (Pexasvc::HasPexaDiskPrefix(disk->diskName)) continue;
-        if (std::ranges::find(records, disk->diskName, &HostCtl::Pexa::PexaDiskRecord::name) != records.end()) continue;
+        if (Pexasvc::FindDiskRecord(records, disk->diskName) != nullptr) continue;
         Pexasvc::MakeUnknownDiskFault(disk->diskName)->Raise();
     }
 }
@@ -314,7 +315,7 @@ bool DiskRebuild::NeedsRebuild(RebuiltGroup& group) const {
     if (_parts.kernel->GetInfoCluster().IsPexaKrennEnabled(true)) return false;
     const std::string cacheDisk = group.disks.front().name;
     std::vector<PexaDiskRecord> records;
-    _parts.kernel->GetInfoDisk().QueryDisks({}, records, false);
+    _parts.kernel->GetInfoDisk().QueryDisks({}, records, true);
     // Disks that were used or erased in the meantime no longer belong to this group, even if they are unused again.
     std::erase_if(group.disks, [&](const RebuiltGroup::Disk& disk) {
         const auto record = std::ranges::find(records, disk.name, &PexaDiskRecord::name);
