@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <memory>
 
 #include "platform/directory/expression.h"
 
@@ -68,9 +67,10 @@ KELM_ReturnStatus PEXADOBM_UmshSingleConfiguration(const ExprAllocator* allocato
     if (nodes == nullptr) return KELM_NO_MEMORY;
     bool good = true;
     for (uint32_t i = 0; i < count && good; ++i) {
-        PexaDobmNode* node = std::construct_at(&nodes[i], PexaDobmNode{});
-        good = ReadNode(reader, i > 0 ? &nodes[i - 1] : nullptr, *node);
-        if (good && i > 0) Link(nodes[i - 1], *node);
+        PexaDobmNode& node = nodes[i];
+        node.parent = node.firstChild = node.nextSibling = nullptr;
+        good = ReadNode(reader, i > 0 ? &nodes[i - 1] : nullptr, node);
+        if (good && i > 0) Link(nodes[i - 1], node);
     }
     if (!good || !reader.AtEnd()) {
         PEXADOBM_DeallocConfiguration(allocator, nodes);

@@ -25,7 +25,8 @@ enum PexaDobmComponentState : uint64_t {
 /// A flag in the root's `configFlags`: disks may be decommissioned without regard to this object.
 inline constexpr uint32_t DOBM_CONFIG_FLAG_IGNORE_FOR_DISK_DECOM = 0x1;
 
-/// A node in an object's configuration. An attribute is 0 if the payload didn't contain it.
+/// A node in an object's configuration. An attribute that the payload didn't contain is 0 if the tree
+/// was read with kZeroingAlloc.
 struct PexaDobmNode : PexaDobmNodeAttributes {
     static constexpr uint32_t kMaxDepth = 64;
 
@@ -46,8 +47,9 @@ using PexaDobmCallback = KELM_ReturnStatus (*)(const PexaDobmNode* node, PexaDob
 
 extern "C" {
 
-/// Reads an object's configuration from a payload. The caller must free the tree with PEXADOBM_DeallocConfiguration().
-/// Returns KELM_BAD_PARAM if the payload doesn't contain a valid configuration.
+/// Reads an object's configuration from a payload. Attributes that the payload doesn't contain aren't set, so pass
+/// kZeroingAlloc. The caller must free the tree with PEXADOBM_DeallocConfiguration() and the same allocator. Returns
+/// KELM_BAD_PARAM if the payload doesn't contain a valid configuration.
 KELM_ReturnStatus PEXADOBM_UmshSingleConfiguration(const ExprAllocator* allocator, const void* payload, uint32_t length,
                                                    PexaDobmNode** root);
 void PEXADOBM_DeallocConfiguration(const ExprAllocator* allocator, PexaDobmNode* root);

@@ -11,7 +11,7 @@ namespace {
 std::vector<PexaDobmNode> ListNodes(const std::vector<uint8_t>& payload) {
     std::vector<PexaDobmNode> nodes;
     PexaDobmNode* root = nullptr;
-    if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, payload.data(), static_cast<uint32_t>(payload.size()),
+    if (PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, payload.data(), static_cast<uint32_t>(payload.size()),
                                          &root) != KELM_OK)
         return nodes;
     PexaDobmTraversal traversal;
@@ -20,7 +20,7 @@ std::vector<PexaDobmNode> ListNodes(const std::vector<uint8_t>& payload) {
         return KELM_ReturnStatus{KELM_OK};
     };
     PEXADOBM_TraverseConfiguration(&traversal, root, add, &nodes);
-    PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+    PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root);
     return nodes;
 }
 

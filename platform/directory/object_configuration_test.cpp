@@ -22,10 +22,10 @@ PexaDobmNode Node(uint32_t depth, uint32_t type, uint64_t uuid = 0) {
 class Configuration {
 public:
     explicit Configuration(const std::vector<uint8_t>& payload)
-        : status(PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, payload.data(),
-                                                  static_cast<uint32_t>(payload.size()), &root)) {}
+        : status(PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, payload.data(), static_cast<uint32_t>(payload.size()),
+                                                  &root)) {}
     ~Configuration() {
-        if (status == KELM_OK) PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+        if (status == KELM_OK) PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root);
     }
     Configuration(const Configuration&) = delete;
     Configuration& operator=(const Configuration&) = delete;

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <vector>
 
 #include "platform/directory/kernel_status_codes.h"
@@ -14,6 +15,9 @@ struct ExprAllocator {
     void* context;
 };
 extern const ExprAllocator exprDefaultAlloc;
+/// Does the same as exprDefaultAlloc, but sets the memory to zero.
+inline constexpr ExprAllocator kZeroingAlloc = {[](void*, size_t size) { return std::calloc(1, size); },
+                                                [](void*, void* block) { std::free(block); }, nullptr};
 
 extern "C" {
 

@@ -235,9 +235,9 @@ KELM_ReturnStatus AppendRecord(JsonLine& line, const QuilmPayloadSchemaRow& sche
 
 KELM_ReturnStatus AppendConfiguration(JsonLine& line, const void* payload, uint32_t length) {
     PexaDobmNode* root = nullptr;
-    if (const auto status = PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, payload, length, &root)) return status;
+    if (const auto status = PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, payload, length, &root)) return status;
     AppendNode(line, *root);
-    PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+    PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root);
     return KELM_OK;
 }
 

@@ -91,7 +91,7 @@ protected:
     static std::vector<std::string> Components() {
         const std::vector<uint8_t> payload = List(QUILM_TYPE_DOBM_OBJECT).at(0).payload;
         PexaDobmNode* root = nullptr;
-        EXPECT_EQ(PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, payload.data(),
+        EXPECT_EQ(PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, payload.data(),
                                                    static_cast<uint32_t>(payload.size()), &root),
                   KELM_OK);
         EXPECT_EQ(root->referenceValue, 2U);
@@ -104,7 +104,7 @@ protected:
                           node->suspended.values[0] != 0 ? " suspended" : "");
             components.emplace_back(text);
         }
-        PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+        PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root);
         return components;
     }
     static uint64_t WriteRate(const std::string& node) {

@@ -13,14 +13,14 @@ namespace {
 bool VisitEntry(const QUILMEntryHeader& entry, const QuilmObjectVisitor& visit,
                 std::vector<PEXAUUID>* damaged = nullptr) {
     PexaDobmNode* root = nullptr;
-    if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, entry.Payload(), entry.payloadLength, &root) != KELM_OK) {
+    if (PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, entry.Payload(), entry.payloadLength, &root) != KELM_OK) {
         Welmo::Service::Logger::sDefaultLogger->Log(
             Welmo::LEVEL_ERROR, "resynceta: Umarshalling issue with object: %1, buffer size: %2, revision: %3",
             PexaUuidToText(entry.uuid), entry.payloadLength, entry.revision);
         if (damaged != nullptr) damaged->push_back(entry.uuid);
         return true;
     }
-    const Welmo::OnExit release([&] { PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root); });
+    const Welmo::OnExit release([&] { PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root); });
     return visit(entry, *root);
 }
 

@@ -86,12 +86,12 @@ bool IsPresent(const QUILMEntryHeader& object, const Welmo::Optional<PEXAUUID>& 
 /// can't be read.
 bool IsOlderThan(uint32_t version, const QUILMEntryHeader& object) {
     PexaDobmNode* root = nullptr;
-    if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, object.Payload(), object.payloadLength, &root) != KELM_OK) {
+    if (PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, object.Payload(), object.payloadLength, &root) != KELM_OK) {
         MainLog().Log(Welmo::LEVEL_ERROR, "Failed to get info for DOBM_OBJECT: %1.", PexaUuidToText(object.uuid));
         return false;
     }
     const bool isOlder = root->objectVersion < version;
-    PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+    PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root);
     return isOlder;
 }
 

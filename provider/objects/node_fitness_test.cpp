@@ -25,9 +25,9 @@ PexaDobmNode* Layout(const std::string& text, uint32_t subConfiguration) {
     }
     const std::vector<uint8_t> payload = MakeConfigurationPayload(nodes);
     PexaDobmNode* root = nullptr;
-    EXPECT_EQ(PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, payload.data(), static_cast<uint32_t>(payload.size()),
-                                               &root),
-              KELM_OK);
+    EXPECT_EQ(
+        PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, payload.data(), static_cast<uint32_t>(payload.size()), &root),
+        KELM_OK);
     return root;
 }
 
@@ -44,7 +44,7 @@ TEST(NodeFitness, FindsObjectsThatDependOnOtherFaultDomains) {
         for (const uint32_t subConfiguration : {0U, 1U}) {
             SCOPED_TRACE(layout);
             PexaDobmNode* root = Layout(layout, subConfiguration);
-            const Welmo::OnExit free([&] { PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root); });
+            const Welmo::OnExit free([&] { PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root); });
             EXPECT_EQ(DependsOnOtherFaultDomains(*root, kHere), leans);
         }
     }

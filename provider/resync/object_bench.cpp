@@ -84,11 +84,11 @@ std::vector<uint8_t> Configure(uint64_t object, const PEXAUUID& disk) {
 void Decode(const std::vector<std::vector<uint8_t>>& configurations) {
     for (const std::vector<uint8_t>& payload : configurations) {
         PexaDobmNode* root = nullptr;
-        if (PEXADOBM_UmshSingleConfiguration(&exprDefaultAlloc, payload.data(), static_cast<uint32_t>(payload.size()),
+        if (PEXADOBM_UmshSingleConfiguration(&kZeroingAlloc, payload.data(), static_cast<uint32_t>(payload.size()),
                                              &root) != KELM_OK) {
             std::abort();
         }
-        PEXADOBM_DeallocConfiguration(&exprDefaultAlloc, root);
+        PEXADOBM_DeallocConfiguration(&kZeroingAlloc, root);
     }
 }
 
