@@ -1,4 +1,4 @@
-// Functions that return whether a feature switch of the kernel is on.
+// Functions that return whether a feature switch of the kernel is on, and properties of clusters.
 #pragma once
 
 #include "platform/directory/pexa_uuid.h"
@@ -16,6 +16,7 @@ extern "C" {
 
 /// Returns false if the host agent must be notified whenever a disk of this cluster has changed its capacity.
 bool Pexa_IsVFVCSDCompatible(const PEXAUUID* cluster);
-bool PexaIsEncryptedCluster();
+/// Returns true if the cluster of this disk group is encrypted.
+bool PexaIsEncryptedCluster(const PEXAUUID* diskGroup);
 
 }  // extern "C"

@@ -73,9 +73,11 @@ const DiskCapacityCacheEntry* DiskGroupCapacity::FindDisk(const PEXAUUID& uuid) 
     return disk == _disks.end() ? nullptr : &disk->second;
 }
 
-bool DiskGroupCapacity::HasGroupAddedWhile(bool isClusterEncrypted) const {
-    return std::ranges::any_of(
-        _groups, [&](const auto& group) { return group.second.isClusterEncrypted == isClusterEncrypted; });
+std::vector<std::pair<PEXAUUID, bool>> DiskGroupCapacity::ListClusterEncryption() const {
+    std::vector<std::pair<PEXAUUID, bool>> groups;
+    groups.reserve(_groups.size());
+    for (const auto& [uuid, group] : _groups) groups.emplace_back(uuid, group.isClusterEncrypted);
+    return groups;
 }
 
 template <class Change>

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "provider/capacity/capacity_records.h"
@@ -69,8 +70,8 @@ class DiskGroupCapacity {
 public:
     const DiskCapacityCacheEntry* FindDisk(const PEXAUUID& uuid) const;
     bool HasGroup(const PEXAUUID& uuid) const { return _groups.contains(uuid); }
-    /// Returns true if any disk group was added while the cluster's encryption was in the given state.
-    bool HasGroupAddedWhile(bool isClusterEncrypted) const;
+    /// Returns the uuids of all disk groups, and whether the cluster was encrypted when each group was added.
+    std::vector<std::pair<PEXAUUID, bool>> ListClusterEncryption() const;
 
     void AddGroup(const PEXAUUID& uuid, bool isClusterEncrypted, bool isHealthy);
     /// Adds a disk, or replaces the disk with the same uuid. The disk's group must already exist.

@@ -1,5 +1,6 @@
 #include "provider/capacity/host_tracker.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "platform/directory/quilm.h"
@@ -235,7 +236,7 @@ HostCapacityTracker::Change HostCapacityTracker::ReadDisk(const PEXAUUID& uuid, 
     const DiskCapacityCacheEntry added(disk, Query<QuilmDiskHealthInfo>(uuid), Query<QuilmDiskStatusInfo>(uuid),
                                        Query<QuilmDiskUsageInfo>(uuid));
     const bool isGroupHealthy = Query<QuilmDiskHealthInfo>(disk.ssdUuid).isHealthy;
-    const bool isClusterEncrypted = PexaIsEncryptedCluster();
+    const bool isClusterEncrypted = PexaIsEncryptedCluster(&disk.ssdUuid);
     return [=](Cache& cache) {
         if (cache.disks.FindDisk(uuid) != nullptr) {
             cache.disks.UpdateDisk(uuid, disk);
@@ -271,11 +272,9 @@ void HostCapacityTracker::StartStatistics() {
 }
 
 void HostCapacityTracker::CheckClusterEncryption() {
-    const auto [hasPlain, hasEncrypted] = _cache.Read([](const Cache& cache) {
-        return std::pair(cache.disks.HasGroupAddedWhile(false), cache.disks.HasGroupAddedWhile(true));
-    });
-    if (!hasPlain && !hasEncrypted) return;
-    if (PexaIsEncryptedCluster() ? hasPlain : hasEncrypted) RestoreCapacityCache();
+    const auto groups = _cache.Read([](const Cache& cache) { return cache.disks.ListClusterEncryption(); });
+    const auto hasChanged = [](const auto& group) { return PexaIsEncryptedCluster(&group.first) != group.second; };
+    if (std::ranges::any_of(groups, hasChanged)) RestoreCapacityCache();
 }
 
 void HostCapacityTracker::PrintCapacityStats() {

@@ -44,6 +44,6 @@ bool Pexa_IsVFVCSDCompatible(const PEXAUUID* cluster) {
     return EnterCFunction(kName, PexaUuidToText(*cluster)) == KELM_OK && KelmCtl::IsOn(kName);
 }
 
-// Doesn't pass the call gate. Tests recognize C functions by the underscore in their names, and would let this one
-// throw.
-bool PexaIsEncryptedCluster() { return KelmCtl::IsOn("PexaIsEncryptedCluster"); }
+// Doesn't pass the call gate. Tests recognize C functions by the underscore in their names, so they would make this one
+// throw an exception.
+bool PexaIsEncryptedCluster(const PEXAUUID*) { return KelmCtl::IsOn("PexaIsEncryptedCluster"); }
