@@ -136,7 +136,7 @@ bool ConversionEntries::ReadHostProgress(HostConversions& hosts, std::int64_t no
     return true;
 }
 
-void ConversionEntries::Subscribe(const std::function<void()>& callback) {
+void ConversionEntries::Subscribe(const std::function<void(bool areEventsLost)>& callback) {
     for (std::size_t i = 0; i < kSubscribed.size(); ++i) {
         const auto& [type, failure] = kSubscribed[i];
         const KELM_ReturnStatus status =
@@ -145,7 +145,7 @@ void ConversionEntries::Subscribe(const std::function<void()>& callback) {
                     logger->Log(Welmo::LEVEL_WARNING, "Host %1 moved out for convert objects task.",
                                 FormatUuidLogArg(&event.entry->uuid));
                 }
-                callback();
+                callback(event.status == KELM_IS_ENABLED || event.status == KELM_EOVERFLOW);
             });
         if (status != KELM_OK && status != KELM_EXISTS) {
             _logger->Log(Welmo::LEVEL_ERROR, failure, KelmStatusToString(status));

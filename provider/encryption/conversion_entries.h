@@ -55,10 +55,11 @@ public:
     /// convert.
     bool ReadHostProgress(HostConversions& hosts, std::int64_t now);
 
-    /// Calls `callback` on the directory's queue whenever one of the entries may have changed. Failures are only
-    /// logged. After a failure, or after the directory has ended a subscription, call Subscribe() again: it keeps
-    /// existing subscriptions and renews the others.
-    void Subscribe(const std::function<void()>& callback);
+    /// Calls `callback` on the directory's queue whenever one of the entries may have changed. `areEventsLost` is true
+    /// if there may have been earlier changes without a call. Failures are only logged. After a failure, or after the
+    /// directory has ended a subscription, call Subscribe() again: it keeps existing subscriptions and renews the
+    /// others.
+    void Subscribe(const std::function<void(bool areEventsLost)>& callback);
     void Unsubscribe();
 
 private:

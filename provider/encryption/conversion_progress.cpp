@@ -20,7 +20,8 @@ bool UpdateHostProgress(HostConversions& hosts, const PEXAUUID& host, const Quil
                         std::int64_t now) {
     HostConversion& known = hosts[host];
     if (known.counts && AsTuple(*known.counts) == AsTuple(counts)) return false;
-    known = {counts, now};
+    const bool staysFinished = known.IsFinished() && counts.nObjToProcess == 0;
+    known = {.counts = counts, .lastChange = now, .finishedSince = staysFinished ? known.finishedSince : now};
     return true;
 }
 
@@ -28,15 +29,15 @@ ConversionStep DecideConversionStep(const HostConversions& hosts, const Conversi
                                     const ConversionLimits& limits, std::int64_t now) {
     using enum ConversionStep::Action;
     ConversionStep step;
-    std::int64_t lastChange = times.start;
+    std::int64_t finishedSince = times.start;
     bool isFinished = !hosts.empty();
     for (const auto& [uuid, host] : hosts) {
-        lastChange = std::max(lastChange, host.lastChange);
         if (host.counts) {
             step.bytesDone += host.counts->nBytesProcessed;
             step.bytesLeft += host.counts->nBytesToProcess;
         }
         if (host.IsFinished()) {
+            finishedSince = std::max(finishedSince, host.finishedSince);
             step.hasFailures = step.hasFailures || host.counts->nObjFailed != 0;
             continue;
         }
@@ -50,7 +51,7 @@ ConversionStep DecideConversionStep(const HostConversions& hosts, const Conversi
     const std::uint64_t bytes = step.bytesDone + step.bytesLeft;
     if (isFinished) {
         step.percent = kAlmostDone;
-        step.quietSince = times.quietSince && *times.quietSince >= lastChange ? times.quietSince : now;
+        step.quietSince = times.quietSince && *times.quietSince >= finishedSince ? times.quietSince : now;
         if (now - *step.quietSince >= kQuiescePeriod) step.action = CheckObjects;
     } else if (bytes != 0) {
         step.percent = std::min(static_cast<int>(step.bytesDone * 100 / bytes), kAlmostDone);

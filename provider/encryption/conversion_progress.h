@@ -15,6 +15,7 @@ namespace Hostsvc {
 struct HostConversion {
     std::optional<QuilmHostEncrStateEntry> counts;  // unset until the host has published its progress
     std::int64_t lastChange = 0;                    // time of the last progress, or when the host was first seen
+    std::int64_t finishedSince = 0;                 // since when the host has been finished, if it is
 
     bool IsFinished() const { return counts && counts->nObjToProcess == 0; }
 };
@@ -29,8 +30,9 @@ struct ConversionTimes {
     std::optional<std::int64_t> quietSince{};  // since when all hosts have been finished; unset if one isn't
 };
 
-/// All hosts must stay finished for this number of seconds before the result is checked. Any change of a host's
-/// progress restarts the period.
+/// All hosts must stay finished for this number of seconds before the result is checked. The period starts again if a
+/// host has more objects to convert, if a new host joins, or if events of the directory were lost. It continues if a
+/// finished host only updates its counts.
 inline constexpr std::int64_t kQuiescePeriod = 300;
 
 /// Time limits of a conversion. A limit of 0 means that there is none.

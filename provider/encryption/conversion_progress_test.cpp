@@ -25,7 +25,8 @@ std::string Decide(const std::vector<Host>& given, const ConversionLimits& limit
                    std::int64_t seconds) {
     HostConversions hosts;
     for (const Host& host : given) {
-        hosts[PEXAUUID{{hosts.size(), 0}}] = {.counts = host.counts, .lastChange = kStart + host.since};
+        const std::int64_t since = kStart + host.since;
+        hosts[PEXAUUID{{hosts.size(), 0}}] = {.counts = host.counts, .lastChange = since, .finishedSince = since};
     }
     ConversionTimes times{.start = kStart};
     if (quietSince != kNever) times.quietSince = kStart + quietSince;
@@ -64,7 +65,7 @@ TEST(ConversionStep, WaitsUntilAllHostsHaveFinishedOrATimeLimitHasPassed) {
              Case{"all have finished", finished, none, kNever, 10, "99 quiet since 10"},
              Case{"quiet for 299 s", finished, none, 10, 309, "99 quiet since 10"},
              Case{"quiet for 300 s", finished, none, 10, 310, "99 quiet since 10, check"},
-             Case{"a host received more objects", {Counts(200, 1, 0, 0)}, none, 10, 310, "99 quiet since 310"},
+             Case{"a host has converted more objects", {Counts(200, 1, 0, 0)}, none, 10, 310, "99 quiet since 310"},
              Case{"an object could not be converted",
                   {Counts(5, 1, 9, 0, 3)},
                   none,

@@ -207,7 +207,8 @@ void ObjectConversions::ScheduleProgressUpdate() {
     {
         const ScopedLock guard(_lock);
         if (!_current) return;
-        _current->entries.Subscribe([self = Ref<ObjectConversions>(this)] {
+        _current->entries.Subscribe([self = Ref<ObjectConversions>(this)](bool areEventsLost) {
+            if (areEventsLost) self->_areEventsLost = true;
             self->_updateSoon.Request([self] { self->UpdateFromDirectory(); });
         });
         ended = UpdateLocked();
@@ -253,10 +254,19 @@ void ObjectConversions::CheckObjects(const Conversion& conversion, bool haveHost
     {
         const ScopedLock guard(_lock);
         // The check above takes some time. In the meantime, the conversion may have ended, or a host may have found
-        // more objects to convert.
-        if (_current != conversion || DecideStepLocked().action != ConversionStep::Action::CheckObjects) return;
-        _logger->Log(Welmo::LEVEL_INFO, haveSucceeded ? "%1 convert succeed" : "%1 convert fail", "QuiesceTimerExpire");
-        ended = EndLocked(haveSucceeded ? kSucceeded : kFailed);
+        // more objects to convert, or failed to convert some.
+        if (_current != conversion) return;
+        try {
+            if (!conversion->entries.ReadHostProgress(conversion->hosts, GetSeconds())) return;
+        } catch (const std::exception& e) {
+            _logger->Log(Welmo::LEVEL_ERROR, "Failed to read the hosts' progress after checking their objects: %1", e);
+            if (haveSucceeded) return;  // the next pass checks the objects again
+        }
+        const ConversionStep step = DecideStepLocked();
+        if (step.action != ConversionStep::Action::CheckObjects) return;
+        const bool isSuccess = haveSucceeded && !step.hasFailures;
+        _logger->Log(Welmo::LEVEL_INFO, isSuccess ? "%1 convert succeed" : "%1 convert fail", "QuiesceTimerExpire");
+        ended = EndLocked(isSuccess ? kSucceeded : kFailed);
     }
     CompleteTask(ended);
 }
@@ -281,6 +291,11 @@ ObjectConversions::Ending ObjectConversions::UpdateLocked() {
 
 std::optional<ObjectConversions::Outcome> ObjectConversions::ReadDirectoryLocked() {
     ConversionEntries& entries = _current->entries;
+    if (_areEventsLost.exchange(false) && _current->times.quietSince) {
+        // A host may have had more objects to convert in the meantime.
+        _current->times.quietSince.reset();
+        _logger->Log(Welmo::LEVEL_INFO, "%1 Cancel conversion quiesce scheduler", "Restore");
+    }
     if (GetOwnClusterUuid(_kernel->GetInfoCluster()) != entries.GetClusterUuid()) return kAborted;
     const std::optional<ClusterConversion> found = entries.QueryQuilmClusterEncrStateEntry();
     if (!found) {

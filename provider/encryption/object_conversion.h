@@ -1,6 +1,8 @@
 // Re-encrypts all objects of the cluster with the current data key, or decrypts them if there is none.
 #pragma once
 
+#include <atomic>
+
 #include "platform/base_types/tasks.h"
 #include "platform/kernel_control/pexa_info.h"
 #include "provider/encryption/conversion_entries.h"
@@ -96,6 +98,7 @@ private:
     DelayedWork _nextPass{10s};
     DelayedWork _updateSoon{0s};
     DelayedWork _publishAgain{10s};
+    std::atomic<bool> _areEventsLost{false};  // set by the directory's callbacks, which must not wait for the lock
     /// Guards the current conversion, and is held while its directory entry is being written. Not held during calls to
     /// the host agent. Lock order: the provider lock is acquired before this one.
     mutable Welmo::System::MutexValue _lock;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/kernel_control/cluster_entries.h"
+#include "platform/runtime/clock.h"
 #include "platform/runtime/log_sinks.h"
 #include "platform/simulated_host/clusters.h"
 #include "platform/simulated_host/directory/directory.h"
@@ -12,6 +13,8 @@
 #include "platform/simulated_host/entries.h"
 #include "platform/simulated_host/storage_pool.h"
 #include "provider/agent_connection/task_monitor.h"
+#include "provider/directory/entries.h"
+#include "provider/directory/entry_subscription.h"
 #include "provider/encryption/object_check.h"
 #include "provider/testing/host.h"
 
@@ -131,6 +134,15 @@ protected:
         SimulatedClock::Settle();
     }
 
+    /// Writes how many objects a neighbor has converted, has to convert and failed to convert, as its kernel would.
+    static void WriteProgress(const char* neighbor, std::uint32_t done, std::uint32_t left, std::uint32_t failed) {
+        const QuilmHostEncrStateEntry counts{done, left, 0, 0, failed, 0};
+        ChangeHost([&](Host& state) {
+            SimulatedHost::WriteNodeEntry(state, QUILM_TYPE_QUILM_HOST_ENCR_STATE,
+                                          SimulatedHost::GetNeighbor(state, neighbor).uuid, MakePayload(counts), false);
+        });
+    }
+
     Ref<ObjectConversions> conversions;
 };
 
@@ -188,6 +200,86 @@ TEST_F(ObjectConversionTest, LogsWhenTheQuiescencePeriodBeginsOrIsInterrupted) {
     AdvanceSeconds(400);
     EXPECT_EQ(Describe(task), "success");
     EXPECT_EQ(count(), "3 1 1");
+}
+
+TEST_F(ObjectConversionTest, RestartsTheQuiescencePeriodOnlyIfThereMayBeMoreObjectsToConvert) {
+    struct Case {
+        const char* name;
+        std::function<void()> disturb;
+        const char* expected;  // the task's state when the period would have ended without a restart
+    };
+    for (const Case& c : {
+             Case{"a finished host updates its counts", [] { WriteProgress("d", 7, 0, 0); }, "success"},
+             Case{"a finished host reports a failure", [] { WriteProgress("d", 0, 0, 1); }, "failureOnHosts"},
+             Case{"a host has another object", [] { WriteProgress("d", 0, 1, 0); }, "running 99"},
+             Case{"a host joins",
+                  [] {
+                      ChangeHost([](Host& state) {
+                          SimulatedHost::AddNode(state, kCluster, {.name = "e", .disks = 1, .gb = 1000});
+                      });
+                  },
+                  "running 99"},
+             Case{"events were lost",
+                  [] {
+                      PEXAUUID cluster{};
+                      PexaUuidFromText(kCluster, cluster);
+                      Quilm::Directory::Get().LoseEvents(cluster);
+                  },
+                  "running 99"},
+         }) {
+        SCOPED_TRACE(c.name);
+        const Ref<Kor::Task> task = Convert();
+        AdvanceSeconds(200);
+        c.disturb();
+        AdvanceSeconds(200);
+        EXPECT_EQ(Describe(task), c.expected);
+        AdvanceSeconds(200);
+        EXPECT_EQ(Describe(task), std::string_view(c.expected) == "running 99" ? "success" : c.expected);
+    }
+}
+
+TEST_F(ObjectConversionTest, FailsIfAHostReportsAFailureDuringTheFinalCheck) {
+    // Another callback of the directory may delay the event about the failure.
+    const PexaQuilmUtil::QuilmUtil directory;
+    std::atomic<std::int64_t> delay{0};
+    EntrySubscription slow;
+    ASSERT_EQ(slow.Subscribe(AllEntries(QUILM_TYPE_QUILM_HOST_ENCR_STATE),
+                             [&](const EntryEvent&) { Welmo::Clock::Sleep(delay); }),
+              KELM_OK);
+    constexpr const char* kRead = "QUILM_FindFullEntryByQueryForCluster";
+    CallGate::Hold(kRead, "CONFIG_STATUS");
+    const Ref<Kor::Task> task = Convert();
+    AdvanceSeconds(400);
+    EXPECT_EQ(Describe(task), "running 99");
+    delay = 1'000'000;
+    WriteProgress("d", 0, 0, 1);
+    CallGate::Release(kRead, "CONFIG_STATUS");
+    SimulatedClock::Settle();
+    EXPECT_EQ(Describe(task), "failureOnHosts");
+    // Let the last call of the callback return before its variables are destroyed.
+    delay = 0;
+    slow.Unsubscribe();
+    AdvanceSeconds(5);
+}
+
+TEST_F(ObjectConversionTest, FailsEvenIfTheDirectoryRefusesReadsWhenAHostReportsAFailure) {
+    struct Case {
+        const char* call;
+        const char* type;
+    };
+    constexpr const char* kRead = "QUILM_FindFullEntryByQueryForCluster";
+    for (const Case& c : {Case{kRead, "QUILM_HOST_ENCR_STATE"}, Case{"PexaUtil.QueryQuilmClusterEncrStateEntry", ""}}) {
+        SCOPED_TRACE(c.call);
+        CallGate::Hold(kRead, "CONFIG_STATUS");
+        const Ref<Kor::Task> task = Convert();
+        AdvanceSeconds(400);
+        EXPECT_EQ(Describe(task), "running 99");
+        CallGate::Fail(c.call, c.type, KELM_TIMEOUT, 0, 2);
+        WriteProgress("d", 0, 0, 1);
+        CallGate::Release(kRead, "CONFIG_STATUS");
+        AdvanceSeconds(400);
+        EXPECT_EQ(Describe(task), "failureOnHosts");
+    }
 }
 
 TEST_F(ObjectConversionTest, ConvertsFailedObjectsWithTheNextRequest) {
