@@ -202,7 +202,7 @@ bool EncryptionUpdate::UpdatePexa2Encryption(const EncryptionUpdateSpec& specifi
     return isOldKeyGone;
 }
 
-void EncryptionUpdate::PublishDataKeys(const EncryptionUpdateSpec& specification, bool isOldKeyGone) const {
+void EncryptionUpdate::PublishDataKeys(const EncryptionUpdateSpec& specification, bool isOldKeyGone) {
     const PexaInfoEncrypt& kernel = _kernel->GetInfoEncrypt();
     const bool isEncrypted = kernel.IsEncryptionEnabled();
     const std::string dekId = kernel.GetDekId();
@@ -217,10 +217,19 @@ void EncryptionUpdate::PublishDataKeys(const EncryptionUpdateSpec& specification
     const auto isObsolete = [&](const std::string& id) { return !id.empty() && id != dekId && id != oldDekId; };
     const bool isKeyObsolete =
         isOldKeyGone || (published && (isObsolete(published->dekId) || isObsolete(published->oldDekId)));
-    const bool isCurrent = published && published->dekId == dekId && published->oldDekId == oldDekId;
-    // A new key is published only after all hosts have received it.
-    const bool isSyncing = isEncrypted && specification.syncing.GetValue();
-    if (isKeyObsolete || (!isCurrent && !isSyncing)) PublishEncrDekEntry(isKeyObsolete && !isEncrypted);
+    const KeyState state{kernel.GetDekGenerationId(), kernel.IsEncryptionChanging(), kernel.IsEncryptionSyncing()};
+    const bool areKeysCurrent = published && published->dekId == dekId && published->oldDekId == oldDekId;
+    const bool isCurrent = areKeysCurrent && _publishedState == state;
+    const bool areKeysDistributed = areKeysCurrent && !state.isSyncing;
+    // A new key is published only after all hosts have received it. Until then, a request that only changes other
+    // settings must not publish it either.
+    const bool keepsKeys =
+        specification.enabled.GetValueOr(true) && !specification.dekId.IsSet() && !specification.oldDekId.IsSet();
+    const bool isSyncing = isEncrypted && specification.syncing.GetValueOr(keepsKeys && state.isSyncing);
+    if (!isKeyObsolete && (isCurrent || (isSyncing && !areKeysDistributed))) return;
+    _publishedState.reset();  // unknown if publishing fails
+    PublishEncrDekEntry(isKeyObsolete && !isEncrypted);
+    _publishedState = state;
 }
 
 void EncryptionUpdate::PublishEncrDekEntry(bool deleteClusterEncrState) const {

@@ -26,9 +26,20 @@ public:
                                const Kor::Pexa::Host::ConfigInfoEx& config) REQUIRES(theProviderLock);
     /// Clears the encryption settings of a host that has left its cluster, and removes the cluster's keys from the
     /// kernel's key cache. `isKrenn` is true if the host had a storage pool. Throws PexaCtlException.
-    void ForgetCluster(bool isKrenn) const { _backend->ForgetEncryption(isKrenn); }
+    void ForgetCluster(bool isKrenn) REQUIRES(theProviderLock) {
+        _publishedState.reset();  // the entry in the next cluster may be another one
+        _backend->ForgetEncryption(isKrenn);
+    }
 
 private:
+    /// The settings that the kernel publishes together with the ids of the data keys.
+    struct KeyState {
+        std::uint32_t generation;
+        bool isChanging, isSyncing;
+
+        bool operator==(const KeyState&) const = default;
+    };
+
     bool IsConfigForCurrentCluster(const Kor::Pexa::Host::ConfigInfoEx& config) const;
 
     void EnforceDiskGroupEncryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
@@ -40,7 +51,7 @@ private:
     bool UpdatePexa2Encryption(const EncryptionUpdateSpec& specification) REQUIRES(theProviderLock);
     /// Loads the configured data keys into the key cache, and publishes their ids in the cluster's directory.
     /// `isOldKeyGone` is the result of UpdatePexa2Encryption().
-    void PublishDataKeys(const EncryptionUpdateSpec& specification, bool isOldKeyGone) const;
+    void PublishDataKeys(const EncryptionUpdateSpec& specification, bool isOldKeyGone) REQUIRES(theProviderLock);
     void PublishEncrDekEntry(bool deleteClusterEncrState) const;
 
     const Welmo::Ref<Welmo::System::LockableObject> _lock;
@@ -53,6 +64,8 @@ private:
     const Welmo::Ref<HostKey> _hostKey;
     const Welmo::Ref<Welmo::Service::Logger> _logger;
     const KernelEncryption _encryption;
+    /// The state that was published last. Unset if this daemon hasn't published any yet, or if its last attempt failed.
+    std::optional<KeyState> _publishedState GUARDED_BY(theProviderLock);
 };
 
 }  // namespace Hostsvc

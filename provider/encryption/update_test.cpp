@@ -174,6 +174,11 @@ protected:
         }
     }
 
+    Ref<EncryptionUpdate> MakeEncryptionUpdate() const {
+        return Ref<EncryptionUpdate>(new EncryptionUpdate(lock, kernel, backend, state, refresh,
+                                                          new PexaCapacity::Trackers(logger), claims, hostKey, logger));
+    }
+
     const Ref<Welmo::System::LockableObject> lock = Welmo::System::SystemFactory::CreateLockable();
     const Ref<Welmo::Service::Logger> logger = Welmo::Service::Logger::sDefaultLogger;
     const Ref<KelmCtl::Pexa::PexaInfo> kernel = KelmCtl::Pexa::PexaPluginImpl().GetPexaInfo();
@@ -182,8 +187,7 @@ protected:
     const Ref<DatastoreRefresh> refresh{new DatastoreRefresh(state, new ThrottledNotifyQueue(logger), logger, 30)};
     const Ref<Claims> claims{
         new Claims(kernel, backend, state, refresh, [this] { return hostKey->CheckAndLoadKeys(); }, logger)};
-    const Ref<EncryptionUpdate> encryption{new EncryptionUpdate(
-        lock, kernel, backend, state, refresh, new PexaCapacity::Trackers(logger), claims, hostKey, logger)};
+    Ref<EncryptionUpdate> encryption = MakeEncryptionUpdate();
 };
 
 TEST_F(EncryptionUpdateTest, EnablesEncryptionChangesKeysAndDisablesIt) {
@@ -293,6 +297,10 @@ TEST_F(EncryptionUpdateTest, PublishesANewKeyOnceAllHostsHaveIt) {
     EncryptionInfo& info = *config->encryptionInfo;
     info.syncing = info.changing = true;
     EXPECT_EQ(Update(config), "");
+    const Ref<ConfigInfoEx> other(new ConfigInfoEx);
+    other->encryptionInfo = new EncryptionInfo;
+    other->encryptionInfo->eraseDisksBeforeUse = true;
+    EXPECT_EQ(Update(other), "");
     EXPECT_EQ(Describe(), "k1 of kms-a: d1; disks d1 d1");
     const Ref<ConfigInfoEx> end(new ConfigInfoEx);
     end->encryptionInfo = new EncryptionInfo;
@@ -307,6 +315,108 @@ TEST_F(EncryptionUpdateTest, PublishesANewKeyOnceAllHostsHaveIt) {
     info.syncing = info.changing = false;
     EXPECT_EQ(Update(config), "");
     EXPECT_FALSE(World::Get().Read()->encryption.changing);
+}
+
+// The directory entry also tells other hosts the state of the keys.
+TEST_F(EncryptionUpdateTest, PublishesTheKeysAgainOnlyIfTheirStateMayHaveChanged) {
+    const std::string kPublish = "PexaInfoEncrypt.PublishQuilmEncrDekEntry";
+    const auto countPublications = [&](const Ref<ConfigInfoEx>& config) {
+        CallGate::Reset();
+        EXPECT_EQ(Update(config), "");
+        return std::ranges::count(CallGate::Calls(), kPublish);
+    };
+    for (const Step& step : {kSteps[5], kSteps[0]}) {
+        SCOPED_TRACE(step.name);
+        const Ref<ConfigInfoEx> config = MakeConfig(step);
+        EncryptionInfo& info = *config->encryptionInfo;
+        const auto expectOnePublication = [&](const char* reason) {
+            EXPECT_EQ(countPublications(config), 1) << reason;
+            EXPECT_EQ(countPublications(config), 0) << reason;
+        };
+        expectOnePublication("new keys");
+        info.dekGenerationId = 7L;
+        expectOnePublication("new generation");
+        encryption = MakeEncryptionUpdate();
+        expectOnePublication("the daemon has restarted");
+
+        for (const long failing : {8L, 9L}) {
+            info.dekGenerationId = failing;
+            CallGate::Fail(kPublish, "", [] { throw PexaCtlException("refused"); });
+            EXPECT_EQ(Update(config), "refused");
+            info.dekGenerationId = 8L;
+            expectOnePublication("it is unknown which generation the last attempt has published");
+        }
+    }
+
+    const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
+    EncryptionInfo& info = *config->encryptionInfo;
+    info.changing = true;
+    EXPECT_EQ(countPublications(config), 1);
+    info.dekGenerationId = 10L;
+    info.syncing.Unset();
+    EXPECT_EQ(countPublications(config), 1);
+    info.syncing = false;
+    EXPECT_EQ(countPublications(config), 1) << "syncing has ended";
+
+    info.dekGenerationId = 11L;
+    info.syncing = true;
+    EXPECT_EQ(countPublications(config), 0) << "some hosts may not have the new generation yet";
+    info.syncing = false;
+    EXPECT_EQ(countPublications(config), 1);
+}
+
+TEST_F(EncryptionUpdateTest, PublishesTheKeysAgainAfterTheHostWasInAnotherCluster) {
+    const std::string kPublish = "PexaInfoEncrypt.PublishQuilmEncrDekEntry";
+    const std::string kOther = "0c000000-0000-0000-0000-000000000002";
+    ChangeHost([&](Host& state) {
+        SimulatedHost::AddNode(state, kCluster, {.name = "b", .disks = 1, .gb = 100});
+        state.objects.clear();
+    });
+    const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
+    config->encryptionInfo->changing = true;
+    EXPECT_EQ(Update(config), "");
+    const auto move = [&](const std::string& from, const std::string& to) {
+        ChangeHost([&](Host& state) { SimulatedHost::LeaveCluster(state, from); });
+        {
+            const ProviderGuard guard(lock);
+            encryption->ForgetCluster(true);
+        }
+        ChangeHost([&](Host& state) { SimulatedHost::JoinCluster(state, to, SimulatedHost::DATA_NODE, "", 2); });
+        SimulatedClock::Settle();
+    };
+    move(kCluster, kOther);
+    config->encryptionInfo->changing = false;
+    EXPECT_EQ(Update(config), "");
+    move(kOther, kCluster);
+    CallGate::Reset();
+    EXPECT_EQ(Update(config), "");
+    EXPECT_EQ(std::ranges::count(CallGate::Calls(), kPublish), 1) << "the entry still says that the keys are changing";
+}
+
+TEST_F(EncryptionUpdateTest, PublishesTheEndOfAChangeEvenIfSyncingIsRequested) {
+    const std::string kPublish = "PexaInfoEncrypt.PublishQuilmEncrDekEntry";
+    struct Case {
+        const char* reason;
+        std::function<void(const Ref<ConfigInfoEx>& config)> disturb;
+    };
+    for (const Case& c : {Case{"no disturbance", [](const auto&) {}},
+                          Case{"the daemon has restarted", [&](const auto&) { encryption = MakeEncryptionUpdate(); }},
+                          Case{"the first attempt has failed", [&](const auto& config) {
+                                   CallGate::Fail(kPublish, "", [] { throw PexaCtlException("refused"); });
+                                   EXPECT_EQ(Update(config), "refused");
+                               }}}) {
+        SCOPED_TRACE(c.reason);
+        const Ref<ConfigInfoEx> config = MakeConfig(kSteps[0]);
+        EncryptionInfo& info = *config->encryptionInfo;
+        info.changing = true;
+        EXPECT_EQ(Update(config), "");
+        info.syncing = true;
+        info.changing = false;
+        c.disturb(config);
+        CallGate::Reset();
+        EXPECT_EQ(Update(config), "");
+        EXPECT_EQ(std::ranges::count(CallGate::Calls(), kPublish), 1);
+    }
 }
 
 TEST_F(EncryptionUpdateTest, EndingSyncingDoesNotDisableEncryption) {
