@@ -25,8 +25,8 @@ enum PexaDobmComponentState : uint64_t {
 /// A flag in the root's `configFlags`: disks may be decommissioned without regard to this object.
 inline constexpr uint32_t DOBM_CONFIG_FLAG_IGNORE_FOR_DISK_DECOM = 0x1;
 
-/// A node in an object's configuration. An attribute that the payload didn't contain is 0 if the tree
-/// was read with kZeroingAlloc.
+/// A node in an object's configuration. An attribute that the payload didn't contain is 0 if the tree was read with
+/// kZeroingAlloc.
 struct PexaDobmNode : PexaDobmNodeAttributes {
     static constexpr uint32_t kMaxDepth = 64;
 

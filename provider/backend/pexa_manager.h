@@ -236,8 +236,8 @@ public:
     bool RunEncryptionPostCheck(const ClaimUnmountedDGReq& request, bool areGroupsMounted);
     /// Checks whether disk groups still need replaced key servers. If they may, first encrypts the keys of all disk
     /// groups with the configured KEK, as far as this is possible now. Returns a message that names the key servers
-    /// that may still be needed, or an empty string if none are. Doesn't remove any keys or key servers. Waits up to 5
-    /// s for other changes to the disks. Throws PexaCtlException.
+    /// that may still be needed, or an empty string if none are. Doesn't remove any keys or key servers. If the disks
+    /// are being changed, waits up to 5 s. Throws PexaCtlException.
     std::string FindNeedForOldKeyServers();
 
 private:

@@ -341,16 +341,9 @@ bool PexaInfoEncrypt::IsHostKeyMatchKeyCache() const {
 
 bool PexaInfoEncrypt::ShallowRekey(const std::vector<std::string>& cacheDisks, bool isKekUnchanged) const {
     EnterGate("PexaInfoEncrypt.ShallowRekey", cacheDisks);
+    if (isKekUnchanged) return true;
     bool isDone = false;
-    World::Get().Apply([&](Host& state) {
-        Host changed = state;
-        isDone = SimulatedHost::RewrapGroups(changed, cacheDisks);
-        if (isKekUnchanged) {
-            isDone = changed == state;
-        } else {
-            state = std::move(changed);
-        }
-    });
+    World::Get().Apply([&](Host& state) { isDone = SimulatedHost::RewrapGroups(state, cacheDisks); });
     return isDone;
 }
 
